@@ -1,0 +1,72 @@
+// Holds the order of the layers: a file may import from its own layer and from those before it.
+import { readdirSync, readFileSync } from "node:fs"
+import { dirname, join, relative, resolve } from "node:path"
+import { fileURLToPath } from "node:url"
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), "..")
+
+/** Lowest first. Layers that share a line may import each other. */
+const layers = [
+  ["shared/lib"],
+  ["model"],
+  ["data"],
+  ["core/navigation"],
+  ["shared/controls", "shared/objectDisplay"],
+  ["outline/state"],
+  ["editor"],
+  ["outline"],
+  ["objects"],
+  ["tasks"],
+  ["collections"],
+  ["graph"],
+  ["settings"],
+  ["app"],
+]
+
+/** Packages that only one file may import, so that they can be replaced there. */
+const ownedPackages = { "@powersync/web": "src/data/sync/webDatabase.ts" }
+
+const flat = layers.flatMap((names, rank) => names.map(name => ({ name, rank })))
+// The longest name wins, since outline/state lies inside outline.
+flat.sort((a, b) => b.name.length - a.name.length)
+const layerOf = path => flat.find(layer => path.startsWith(`src/${layer.name}/`))
+
+const sourceFiles = folder =>
+  readdirSync(folder, { withFileTypes: true }).flatMap(entry => {
+    const path = join(folder, entry.name)
+    return entry.isDirectory() ? sourceFiles(path) : /\.tsx?$/.test(path) ? [path] : []
+  })
+
+const importPattern =
+  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*\(?\s*["']([^"']+)["']/g
+
+const problems = []
+for (const file of sourceFiles(join(root, "src"))) {
+  const from = relative(root, file)
+  const layer = layerOf(from)
+  if (!layer) problems.push(`${from}: lies in no layer`)
+  const isTest = /\.test\.tsx?$/.test(from)
+  for (const match of readFileSync(file, "utf8").matchAll(importPattern)) {
+    const name = match[1] ?? match[2]
+    const owner = ownedPackages[name]
+    if (owner && from !== owner) problems.push(`${from}: only ${owner} imports ${name}`)
+    const target = name.startsWith("#")
+      ? `src/${name.slice(1)}`
+      : name.startsWith(".")
+        ? relative(root, resolve(dirname(file), name))
+        : null
+    if (!target || !layer) continue
+    const targetLayer = layerOf(target)
+    if (!targetLayer) {
+      // Tests may use the harness, which starts the real server.
+      if (!isTest) problems.push(`${from}: imports ${target}, which lies outside the layers`)
+    } else if (targetLayer.rank > layer.rank) {
+      problems.push(`${from}: ${layer.name} must not import ${targetLayer.name} (${name})`)
+    }
+  }
+}
+
+if (problems.length) {
+  console.error(problems.join("\n"))
+  process.exit(1)
+}

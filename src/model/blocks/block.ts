@@ -1,0 +1,80 @@
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+
+/** One paragraph or one piece of structured content of an outline. */
+export interface Block {
+  readonly id: string
+  /** Null at the top level. */
+  readonly parentId: string | null
+  /** Order key among the siblings; empty only between creation and placement. */
+  readonly sortKey: string
+  readonly content: InlineContent
+  /** The children are hidden. */
+  readonly collapsed: boolean
+  readonly createdAt: number
+  readonly lastUpdated: number
+  /** Absent for a plain text block. */
+  readonly kind?: string
+  /** Settings of the kind. */
+  readonly props?: BlockProps
+}
+
+export type BlockProps = Readonly<Record<string, unknown>>
+
+/** The parent key of top-level blocks. */
+export const rootKey = "__root__"
+
+/** What readers of a tree need; a tree and a draft of one both have it. */
+export interface TreeView {
+  readonly blocks: ReadonlyMap<string, Block>
+  /** Ordered child ids by parent id; an absent list means no children. */
+  readonly children: ReadonlyMap<string, readonly string[]>
+}
+
+/** One outline body of an object. Changed only by tree operations, through a `TreeDraft`. */
+export interface BlockTree extends TreeView {
+  readonly blocks: PersistentMap<Block>
+  readonly children: PersistentMap<readonly string[]>
+}
+
+export const emptyTree: BlockTree = {
+  blocks: PersistentMap.empty(),
+  children: PersistentMap.from([[rootKey, []]]),
+}
+
+/** The portable form of a block and what is under it: templates, paste, import, conversion. */
+export interface BlockSpec {
+  readonly id?: string
+  readonly content: InlineContent
+  readonly kind?: string
+  readonly props?: BlockProps
+  readonly collapsed?: boolean
+  readonly children?: readonly BlockSpec[]
+}
+
+/** Where an operation wants the caret: an offset counts as in the content's text form. */
+export interface CaretFocus {
+  readonly id: string
+  readonly at: "start" | "end" | number
+}
+
+export type ObjectPart = "notes" | "agency" | "reference"
+
+export const objectParts: readonly ObjectPart[] = ["notes", "agency", "reference"]
+
+/** The parts beyond the main body. */
+export const extraParts: readonly ObjectPart[] = ["agency", "reference"]
+
+export const isPartName = (name: unknown): name is ObjectPart =>
+  objectParts.includes(name as ObjectPart)
+
+export const normalizePart = (name: unknown): ObjectPart => (isPartName(name) ? name : "notes")
+
+export const treeKey = (objectId: string, part: ObjectPart): string =>
+  part === "notes" ? objectId : `${objectId}#${part}`
+
+export const parseTreeKey = (key: string): { objectId: string; part: ObjectPart } => {
+  const at = key.lastIndexOf("#")
+  const part = at < 0 ? null : key.slice(at + 1)
+  return isPartName(part) ? { objectId: key.slice(0, at), part } : { objectId: key, part: "notes" }
+}

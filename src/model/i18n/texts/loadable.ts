@@ -1,0 +1,3 @@
+import type { TextTable } from "../textRow.ts"
+
+export const loadableTexts = {} as const satisfies TextTable

@@ -1,0 +1,3 @@
+import type { TextTable } from "../textRow.ts"
+
+export const tidyHeadingsTexts = {} as const satisfies TextTable

@@ -1,0 +1,95 @@
+import { defaultLanguage, intlLocale, type Language, pickLanguage } from "./languages.ts"
+import { type MessageKey, messages } from "./messages.ts"
+import type { Message, TextRow } from "./textRow.ts"
+
+export type MessageParams = Readonly<Record<string, unknown>>
+
+const columnOf: Record<Language, number> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
+
+let current: Language = defaultLanguage
+let saveChoice: (language: Language) => void = () => {}
+const listeners = new Set<() => void>()
+
+export const currentLanguage = (): Language => current
+
+export const onLanguageChange = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+const makeCurrent = (language: Language) => {
+  if (typeof document !== "undefined") document.documentElement.lang = language
+  if (language === current) return
+  current = language
+  for (const listener of [...listeners]) listener()
+}
+
+export const initLanguage = (choice: {
+  preferred: readonly string[]
+  saved?: string | null
+  save: (language: Language) => void
+}): void => {
+  saveChoice = choice.save
+  makeCurrent(pickLanguage(choice.preferred, choice.saved))
+}
+
+export const setLanguage = (language: Language): void => {
+  makeCurrent(language)
+  saveChoice(language)
+}
+
+const numberFormats = new Map<Language, Intl.NumberFormat>()
+
+export const formatNumber = (value: number, language = current): string => {
+  let format = numberFormats.get(language)
+  if (!format) numberFormats.set(language, (format = new Intl.NumberFormat(intlLocale(language))))
+  return format.format(value)
+}
+
+/** Placeholders without a value stay as written. */
+export const fillTemplate = (text: string, values: MessageParams): string =>
+  text.replace(/\{\{(\w+)\}\}/g, (whole, name: string) =>
+    Object.hasOwn(values, name) && values[name] !== undefined ? String(values[name]) : whole,
+  )
+
+const messageOf = (key: string, language: Language): Message | null => {
+  if (!Object.hasOwn(messages, key)) return null
+  const row = (messages as Readonly<Record<string, TextRow>>)[key]!
+  return row[columnOf[language]] || row[columnOf[defaultLanguage]] || null
+}
+
+const pluralRules = new Intl.PluralRules("en")
+
+const textIn = (language: Language, key: string, params: MessageParams = {}): string => {
+  const message = messageOf(key, language)
+  // A key from stored or foreign data may have no text; the key itself says more than nothing.
+  if (message === null) return key
+  const values: Record<string, unknown> = {}
+  for (const [name, value] of Object.entries(params)) {
+    values[name] = typeof value === "number" ? formatNumber(value, language) : value
+  }
+  if (typeof params.count === "number") {
+    values.formattedCount = values.count
+    values.count = params.count
+  }
+  if (typeof message === "string") return fillTemplate(message, values)
+  const forms = message as Readonly<Record<string, string>>
+  const form = typeof params.count === "number" ? pluralRules.select(params.count) : "other"
+  return fillTemplate(forms[form] ?? forms.other ?? key, values)
+}
+
+export type Translate = (key: MessageKey, params?: MessageParams) => string
+
+export const translate: Translate = (key, params) => textIn(current, key, params)
+
+export const translatorFor =
+  (language: Language): Translate =>
+  (key, params) =>
+    textIn(language, key, params)
+
+/** For keys that are known only at run time, such as the code of an issue. */
+export const translateAny = (key: string, params?: MessageParams, language = current): string =>
+  textIn(language, key, params)
+
+/** The list or record of texts of a key, as it stands. */
+export const translateObject = (key: MessageKey): Message => messageOf(key, current)!

@@ -1,0 +1,37 @@
+/** What a block outline, a task, a tag or any other thing of the user's is known by. */
+export interface ObjectRecord {
+  readonly id: string
+  readonly title: string
+  /** A built-in class id or the id of a custom class. */
+  readonly objectClassId: string
+  /** Values by property id, beside the system keys of `SystemProperties`. */
+  readonly properties: ObjectProperties
+  readonly createdAt: number
+  readonly lastUpdated: number
+  /** Present only while the object is in the trash. */
+  readonly deletedAt?: number
+}
+
+export interface SystemProperties {
+  readonly aliases?: readonly string[]
+  readonly tags?: readonly string[]
+  /** Days on which the object was iterated, as YYYY-MM-DD. */
+  readonly iteration?: readonly string[]
+  readonly description?: string
+  readonly icon?: string
+  readonly cover?: unknown
+  /** The day of a journal day. */
+  readonly date?: string
+  /** The key of a period object, such as `w2609`. */
+  readonly period?: string
+  readonly templateFor?: string
+  /** Another object that this one may be merged with. */
+  readonly mergeCandidate?: string
+  /** Last known titles of linked objects that are gone. */
+  readonly missingLinks?: Readonly<Record<string, string>>
+  readonly zevrinBanner?: string
+  readonly database?: unknown
+  readonly layout?: string
+}
+
+export type ObjectProperties = SystemProperties & Readonly<Record<string, unknown>>

@@ -1,0 +1,135 @@
+import type { BlockProps, BlockSpec, CaretFocus } from "../blocks/block.ts"
+import type { TreeDraft } from "../blocks/treeDraft.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+
+/** The arguments of every edit that an outline knows, by the name of the operation. */
+export interface TreeOpArguments {
+  fold: {
+    ids?: readonly string[]
+    mode: "targets" | "all" | "level"
+    collapsed: boolean | "toggle"
+  }
+  repairHierarchy: { entries: readonly { id: string; parentId: string | null }[] }
+  normalizeHeadings: Record<never, never>
+  importBlocks: { blocks: readonly BlockSpec[] }
+  setTableCell: { id: string; row: number; column: number; content: InlineContent }
+  tableAxis: { id: string; axis: "row" | "column"; index: number; remove: boolean }
+  setTableWidths: { id: string; widths: readonly number[] | null }
+  setTableHeader: { id: string; which: "row" | "column"; on: boolean }
+  setTableCellColor: { id: string; row: number; column: number; color: string | null }
+  insertMedia: {
+    id: string
+    blocks: readonly BlockSpec[]
+    place?: "replaceEmpty" | "before" | "after"
+    scope?: string | null
+  }
+  insertTemplate: { id: string; blocks: readonly BlockSpec[] }
+  imageFromLink: { id: string; src: string }
+  linkDisplay: {
+    id: string
+    as: string
+    titles?: Readonly<Record<string, string>>
+    meta?: Readonly<Record<string, unknown>> | null
+  }
+  linkToEmbed: { id: string; objectId: string }
+  setEmbedView: { id: string; viewId: string | null }
+  setPreviewRows: { id: string; rows?: number | null }
+  setEmbedDisplay: { id: string; display: "card" | "expanded" }
+  setQuery: { id: string; query: unknown }
+  queryToEmbed: { id: string; databaseId: string }
+  setFrameHeight: { id: string; height: number | null }
+  setPdfPreview: { id: string; open?: boolean; height?: number | null }
+  setDiagram: { id: string; save: Readonly<Record<string, unknown>> }
+  setImageWidth: { id: string; width: number | null }
+  leaveMedia: { id: string }
+  appendBlock: Record<never, never>
+  commitTask: { id: string; objectId: string }
+  split: { id: string; before: InlineContent; after: InlineContent; bulletAsPlain?: boolean }
+  mergeIntoPrevious: { id: string }
+  indent: { ids: readonly string[] }
+  outdent: { ids: readonly string[] }
+  moveUp: { ids: readonly string[] }
+  moveDown: { ids: readonly string[] }
+  toggleCollapse: { id: string }
+  delete: { ids: readonly string[] }
+  setContent: { id: string; content: InlineContent }
+  paste: {
+    id: string
+    before: InlineContent
+    after: InlineContent
+    blocks: readonly BlockSpec[]
+  }
+  insertAfter: { afterId: string; blocks: readonly BlockSpec[] }
+  applyTemplate: { blocks: readonly BlockSpec[] }
+  swapTemplate: { blocks: readonly BlockSpec[]; known: readonly (readonly BlockSpec[])[] }
+  setKind: {
+    ids: readonly string[]
+    kind: string | null
+    titles?: Readonly<Record<string, string>>
+    lang?: string
+  }
+  applyMarkdownKind: { id: string; kind: string; content: InlineContent; props?: BlockProps }
+  addTab: { tabsId: string; name: string; after?: string | null }
+  renameTab: { id: string; name: string }
+  removeTab: { id: string }
+  moveTab: { id: string; delta: number }
+  moveTabTo: { id: string; to: number }
+  setTabIcon: { id: string; icon: string | null }
+  fillTab: { id: string }
+  setCallout: { id: string; callout: string }
+  setCalloutIcon: { id: string; icon: string | null }
+  setCodeLang: { id: string; lang: string }
+  setCodeView: { id: string; view: "code" | "both" | "diagram" }
+  exitCode: { id: string }
+  makeDivider: { id: string }
+  toggleTodo: { ids: readonly string[] }
+  toggleHighlight: { ids: readonly string[]; color?: string }
+  moveBlocks: { ids: readonly string[]; targetId: string; place: "before" | "after" | "child" }
+  linkMention: { id: string; text: string; targetId: string }
+  linkMentions: { items: readonly { id: string; text: string }[]; targetId: string }
+  replaceMatch: {
+    id: string
+    cell?: readonly [row: number, column: number] | null
+    from: number
+    to: number
+    expected: string
+    replacement: string
+  }
+  replaceAllMatches: { query: string; replacement: string; matchCase: boolean }
+}
+
+export type TreeOpType = keyof TreeOpArguments
+
+export type TreeOpOf<Type extends TreeOpType> = { readonly type: Type } & Readonly<
+  TreeOpArguments[Type]
+>
+
+export type TreeOp = { [Type in TreeOpType]: TreeOpOf<Type> }[TreeOpType]
+
+export interface OpContext {
+  /** The block that the pane is zoomed into. */
+  readonly scope: string | null
+  /** The time of the edit, stamped on every block that it changes. */
+  readonly now: number
+  /** The titles of linked objects, for operations that write links as text. */
+  readonly titleOf: (objectId: string) => string | undefined
+}
+
+/**
+ * Where the caret or the selection goes. Whether anything changed is decided by the draft alone:
+ * some operations change the tree and have nothing to point at.
+ */
+export type OpHint =
+  | boolean
+  | null
+  | CaretFocus
+  | { readonly select: { readonly anchor: string; readonly head: string } }
+
+export type OpHandler<Type extends TreeOpType> = (
+  tree: TreeDraft,
+  op: TreeOpOf<Type>,
+  context: OpContext,
+) => OpHint
+
+/** Each file of operations exports its handlers as such a table. */
+export type OpHandlers<Type extends TreeOpType> = { readonly [Name in Type]: OpHandler<Name> }
