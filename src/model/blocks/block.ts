@@ -58,6 +58,12 @@ export interface CaretFocus {
   readonly at: "start" | "end" | number
 }
 
+/** The visible blocks from one to another, in either direction. */
+export interface BlockRange {
+  readonly anchor: string
+  readonly head: string
+}
+
 export type ObjectPart = "notes" | "agency" | "reference"
 
 export const objectParts: readonly ObjectPart[] = ["notes", "agency", "reference"]

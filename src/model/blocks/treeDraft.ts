@@ -1,4 +1,5 @@
 import { diffMaps, type MapEditor } from "#shared/lib/persistentMap.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import { type Block, type BlockTree, rootKey, type TreeView } from "./block.ts"
 
 /**
@@ -10,11 +11,13 @@ export type TreePatch =
   | { readonly type: "block"; readonly id: string; readonly block: Block | null }
   /** New values of single members; undefined removes the member. */
   | { readonly type: "members"; readonly id: string; readonly members: Partial<Block> }
-  /** A child list is one value and is replaced whole. */
+  /** One stretch of a child list gives way to another. */
   | {
       readonly type: "children"
       readonly parent: string
-      readonly ids: readonly string[] | null
+      readonly at: number
+      readonly removed: readonly string[]
+      readonly inserted: readonly string[]
     }
 
 export interface TreeChange {
@@ -41,8 +44,17 @@ export class TreeDraft implements TreeView {
     if (block) this.blocks.set(id, withMembers(block, members))
   }
 
+  /** As `update`, and the block counts as changed `now`, unless all values are equal to the old. */
+  edit(id: string, members: Partial<Block>, now: number): boolean {
+    const block = this.blocks.get(id)
+    const names = Object.keys(members) as (keyof Block)[]
+    if (!block || names.every(name => sameValue(block[name], members[name]))) return false
+    this.update(id, { ...members, lastUpdated: now })
+    return true
+  }
+
   setChildren(parentId: string | null, ids: readonly string[]): void {
-    this.children.set(parentId ?? rootKey, ids)
+    setList(this.children, parentId ?? rootKey, ids)
   }
 
   /** The new tree with what changed, or null when the draft equals the tree it began with. */
@@ -61,10 +73,12 @@ export class TreeDraft implements TreeView {
         inversePatches.push({ type: "block", id, block: before ?? null })
       }
     })
-    diffMaps(this.base.children, tree.children, (parent, before, after) => {
-      if (sameIds(before, after)) return
-      patches.push({ type: "children", parent, ids: after ?? null })
-      inversePatches.push({ type: "children", parent, ids: before ?? null })
+    diffMaps(this.base.children, tree.children, (parent, before = noIds, after = noIds) => {
+      const change = changedStretch(before, after)
+      if (!change) return
+      const { at, removed, inserted } = change
+      patches.push({ type: "children", parent, at, removed, inserted })
+      inversePatches.push({ type: "children", parent, at, removed: inserted, inserted: removed })
     })
     return patches.length ? { tree, patches, inversePatches } : null
   }
@@ -91,68 +105,77 @@ const changedMembers = (before: Block, after: Block) => {
   return Object.keys(change.after).length ? change : null
 }
 
-const sameIds = (a: readonly string[] = [], b: readonly string[] = []): boolean =>
-  a === b || (a.length === b.length && a.every((id, index) => id === b[index]))
+const noIds: readonly string[] = []
 
-/** Throws when the patches do not fit the tree; the tree itself is never changed. */
+/** Blocks without children have no list; only the top level keeps an empty one. */
+const setList = (
+  children: MapEditor<readonly string[]>,
+  parent: string,
+  ids: readonly string[],
+): void => {
+  if (ids.length || parent === rootKey) children.set(parent, ids)
+  else children.delete(parent)
+}
+
+/** What differs between the equal beginning and the equal end of two lists. */
+const changedStretch = (before: readonly string[], after: readonly string[]) => {
+  const shorter = Math.min(before.length, after.length)
+  let at = 0
+  while (at < shorter && before[at] === after[at]) at++
+  if (at === before.length && at === after.length) return null
+  let end = 0
+  while (end < shorter - at && before[before.length - 1 - end] === after[after.length - 1 - end]) {
+    end++
+  }
+  return {
+    at,
+    removed: before.slice(at, before.length - end),
+    inserted: after.slice(at, after.length - end),
+  }
+}
+
+/**
+ * Throws when the patches do not fit the tree, which is never changed itself. An edit patches both
+ * the lists that a block left and the one that it came into, so that a tree stays whole as long as
+ * every removed stretch is still found, parents exist, and nothing is left under deleted blocks.
+ */
 export const applyTreePatches = (tree: BlockTree, patches: readonly TreePatch[]): BlockTree => {
   const blocks = tree.blocks.edit()
   const children = tree.children.edit()
-  const refuse = (reason: string): never => {
-    throw new Error(`patches do not fit the tree: ${reason}`)
-  }
   for (const patch of patches) {
     if (patch.type === "children") {
-      if (patch.ids) children.set(patch.parent, patch.ids)
-      else children.delete(patch.parent)
+      const list = children.get(patch.parent) ?? noIds
+      const { at, removed, inserted } = patch
+      if (removed.some((id, index) => id !== list[at + index]) || at > list.length) {
+        refuse(`the children of ${patch.parent} have changed`)
+      }
+      const kept = list.slice(at + removed.length)
+      setList(children, patch.parent, list.slice(0, at).concat(inserted, kept))
     } else if (patch.type === "members") {
       const block = blocks.get(patch.id) ?? refuse(`block ${patch.id} is gone`)
       blocks.set(patch.id, withMembers(block, patch.members))
     } else if (patch.block) {
       if (blocks.has(patch.id)) refuse(`block ${patch.id} exists already`)
       blocks.set(patch.id, patch.block)
-    } else if (!blocks.delete(patch.id)) refuse(`block ${patch.id} is gone`)
+    } else {
+      if (!blocks.delete(patch.id)) refuse(`block ${patch.id} is gone`)
+      if (!children.get(patch.id)?.length) children.delete(patch.id)
+    }
   }
-  const next: BlockTree = { blocks: blocks.finish(), children: children.finish() }
-  checkTouched(next, patches, refuse)
-  return next
+  for (const patch of patches) {
+    const isList = patch.type === "children"
+    const parent = isList ? patch.parent : patch.id
+    if (parent !== rootKey && !blocks.has(parent) && children.has(parent)) {
+      refuse(`children of ${parent} are left`)
+    }
+    for (const id of isList ? patch.inserted : noIds) {
+      const block = blocks.get(id) ?? refuse(`block ${id} is gone`)
+      if ((block.parentId ?? rootKey) !== parent) refuse(`block ${id} has another parent`)
+    }
+  }
+  return { blocks: blocks.finish(), children: children.finish() }
 }
 
-/**
- * Whatever happened between the edit and its undo, a block must stand in exactly the child list of
- * its parent. Only what the patches touched can have broken that.
- */
-const checkTouched = (
-  tree: BlockTree,
-  patches: readonly TreePatch[],
-  refuse: (reason: string) => never,
-): void => {
-  const parents = new Set<string>()
-  for (const patch of patches) {
-    if (patch.type === "children") parents.add(patch.parent)
-    else {
-      const block = tree.blocks.get(patch.id)
-      const moved = patch.type === "block" || "parentId" in patch.members
-      if (block && moved) parents.add(block.parentId ?? rootKey)
-      if (!block && tree.children.get(patch.id)?.length) refuse(`children of ${patch.id} are left`)
-    }
-  }
-  const listed = new Set<string>()
-  for (const parent of parents) {
-    if (parent !== rootKey && !tree.blocks.has(parent)) {
-      if (tree.children.get(parent)?.length) refuse(`parent ${parent} is gone`)
-      continue
-    }
-    for (const id of tree.children.get(parent) ?? []) {
-      const block = tree.blocks.get(id) ?? refuse(`listed block ${id} is gone`)
-      if ((block.parentId ?? rootKey) !== parent) refuse(`block ${id} has another parent`)
-      if (listed.has(id)) refuse(`block ${id} is listed twice`)
-      listed.add(id)
-    }
-  }
-  for (const patch of patches) {
-    if (patch.type === "children" || !tree.blocks.has(patch.id)) continue
-    const moved = patch.type === "block" || "parentId" in patch.members
-    if (moved && !listed.has(patch.id)) refuse(`block ${patch.id} is in no list`)
-  }
+const refuse = (reason: string): never => {
+  throw new Error(`patches do not fit the tree: ${reason}`)
 }

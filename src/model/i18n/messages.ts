@@ -12,6 +12,7 @@ import { bulkEditTexts } from "./texts/bulkEdit.ts"
 import { calloutTexts } from "./texts/callout.ts"
 import { changelogTexts } from "./texts/changelog.ts"
 import { clientVersionTexts } from "./texts/clientVersion.ts"
+import { cloudTexts } from "./texts/cloud.ts"
 import { codeBlockTexts } from "./texts/codeBlock.ts"
 import { codeLanguagesTexts } from "./texts/codeLanguages.ts"
 import { commonTexts } from "./texts/common.ts"
@@ -104,6 +105,7 @@ import { treeViewTexts } from "./texts/treeView.ts"
 import { wenguTexts } from "./texts/wengu.ts"
 import { wordCountTexts } from "./texts/wordCount.ts"
 import { workspaceTabsTexts } from "./texts/workspaceTabs.ts"
+import { zoomBarTexts } from "./texts/zoomBar.ts"
 import { zoomDialogTexts } from "./texts/zoomDialog.ts"
 
 /** Every text of the application by its key. */
@@ -122,6 +124,7 @@ export const messages = {
   ...calloutTexts,
   ...changelogTexts,
   ...clientVersionTexts,
+  ...cloudTexts,
   ...codeBlockTexts,
   ...codeLanguagesTexts,
   ...commonTexts,
@@ -214,6 +217,7 @@ export const messages = {
   ...wenguTexts,
   ...wordCountTexts,
   ...workspaceTabsTexts,
+  ...zoomBarTexts,
   ...zoomDialogTexts,
 } as const
 

@@ -1,3 +1,6 @@
+import type { PersistentMap } from "#shared/lib/persistentMap.ts"
+import type { BlockTree } from "../blocks/block.ts"
+
 /** What a block outline, a task, a tag or any other thing of the user's is known by. */
 export interface ObjectRecord {
   readonly id: string
@@ -35,3 +38,16 @@ export interface SystemProperties {
 }
 
 export type ObjectProperties = SystemProperties & Readonly<Record<string, unknown>>
+
+/** False for what lies in the trash, which counts as gone for names, links and merges. */
+export const isLive = (object: Pick<ObjectRecord, "deletedAt">): boolean => object.deletedAt == null
+
+/** Loaded data at one moment, on which merges and conversions are computed. */
+export interface StoreSnapshot {
+  readonly objects: PersistentMap<ObjectRecord>
+  /** By `treeKey`. */
+  readonly trees: ReadonlyMap<string, BlockTree>
+  /** Merged objects by their old id; absent, like the favourites, when a change leaves them alone. */
+  readonly redirects?: PersistentMap<string>
+  readonly favorites?: readonly string[]
+}

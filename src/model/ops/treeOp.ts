@@ -1,6 +1,7 @@
-import type { BlockProps, BlockSpec, CaretFocus } from "../blocks/block.ts"
+import type { BlockProps, BlockRange, BlockSpec, CaretFocus } from "../blocks/block.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
+import type { DiagramSave } from "../kinds/diagramScene.ts"
 
 /** The arguments of every edit that an outline knows, by the name of the operation. */
 export interface TreeOpArguments {
@@ -39,7 +40,7 @@ export interface TreeOpArguments {
   queryToEmbed: { id: string; databaseId: string }
   setFrameHeight: { id: string; height: number | null }
   setPdfPreview: { id: string; open?: boolean; height?: number | null }
-  setDiagram: { id: string; save: Readonly<Record<string, unknown>> }
+  setDiagram: { id: string; save: DiagramSave }
   setImageWidth: { id: string; width: number | null }
   leaveMedia: { id: string }
   appendBlock: Record<never, never>
@@ -119,11 +120,7 @@ export interface OpContext {
  * Where the caret or the selection goes. Whether anything changed is decided by the draft alone:
  * some operations change the tree and have nothing to point at.
  */
-export type OpHint =
-  | boolean
-  | null
-  | CaretFocus
-  | { readonly select: { readonly anchor: string; readonly head: string } }
+export type OpHint = boolean | null | CaretFocus | { readonly select: BlockRange }
 
 export type OpHandler<Type extends TreeOpType> = (
   tree: TreeDraft,

@@ -1,3 +1,14 @@
 import type { TextTable } from "../textRow.ts"
 
-export const batchTrashTexts = {} as const satisfies TextTable
+export const batchTrashTexts = {
+  "batchTrash.done": [
+    "已将 {{count}} 个对象移到回收站",
+    "已將 {{count}} 個物件移到垃圾桶",
+    { one: "{{count}} object moved to the trash", other: "{{count}} objects moved to the trash" },
+  ],
+  "batchTrash.skippedTail": [
+    "，跳过了 {{count}} 个",
+    "，略過了 {{count}} 個",
+    ", {{count}} skipped",
+  ],
+} as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const blockMenuTexts = {} as const satisfies TextTable
+export const blockMenuTexts = {
+  "blockMenu.copied": ["已复制", "已複製", "Copied"],
+} as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const commonTexts = {} as const satisfies TextTable
+export const commonTexts = {
+  "common.copyFailed": ["复制失败", "複製失敗", "Couldn’t copy"],
+} as const satisfies TextTable

@@ -1,3 +1,15 @@
 import type { TextTable } from "../textRow.ts"
 
-export const convertTexts = {} as const satisfies TextTable
+export const convertTexts = {
+  "convert.changed": [
+    "内容在此期间有改动，请重试",
+    "內容在此期間有變動，請重試",
+    "The notes have changed in the meantime. Try again.",
+  ],
+  "convert.conflict": [
+    "标题重复，请先改成不同的标题",
+    "標題重複，請先改成不同的標題",
+    "Two titles are the same. Change one of them first.",
+  ],
+  "convert.invalid": ["这里的内容不能转换", "這裡的內容不能轉換", "This can't be converted"],
+} as const satisfies TextTable

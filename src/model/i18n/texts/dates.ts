@@ -2,4 +2,5 @@ import type { TextTable } from "../textRow.ts"
 
 export const datesTexts = {
   "dates.today": ["今天", "今天", "Today"],
+  "dates.yesterday": ["昨天", "昨天", "Yesterday"],
 } as const satisfies TextTable

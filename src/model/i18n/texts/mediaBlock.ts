@@ -1,3 +1,9 @@
 import type { TextTable } from "../textRow.ts"
 
-export const mediaBlockTexts = {} as const satisfies TextTable
+export const mediaBlockTexts = {
+  "mediaBlock.objectNotFound": ["找不到该内容", "找不到該內容", "Not found"],
+  "mediaBlock.video": ["视频", "影片", "Video"],
+  "mediaBlock.bookmark": ["书签", "書籤", "Bookmark"],
+  "mediaBlock.tweet": ["帖子", "貼文", "Post"],
+  "mediaBlock.webembed": ["嵌入网页", "嵌入網頁", "Web embed"],
+} as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const registryTexts = {} as const satisfies TextTable
+export const registryTexts = {
+  "registry.undo": ["撤销", "復原", "Undo"],
+} as const satisfies TextTable

@@ -1,0 +1,23 @@
+/**
+ * One measured figure. Times differ from machine to machine, so a limit should be a ratio to
+ * something measured in the same run wherever the issue allows it.
+ */
+export interface Figure {
+  readonly name: string
+  readonly value: number
+  readonly unit: "ms" | "×" | "/s"
+  /** The highest value that is still good; for `/s` the lowest. */
+  readonly limit?: number
+}
+
+export const isWithinLimit = ({ value, unit, limit }: Figure): boolean =>
+  limit === undefined || (unit === "/s" ? value >= limit : value <= limit)
+
+export const median = (values: readonly number[]): number =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+
+export const elapsed = async (work: () => unknown): Promise<number> => {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}

@@ -1,0 +1,151 @@
+import { openMemoryDatabase, openThreadedDatabase } from "../harness/nodeDatabase.ts"
+import { createAccount, openClient, type TestAccount } from "../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../harness/testServer.ts"
+import { spacesOfUser } from "../server/store/accounts.ts"
+import type { Store } from "../server/store/openStore.ts"
+import { elapsed, type Figure, median } from "./figure.ts"
+
+const seedObjects = (store: Store, { id: userId }: TestAccount, count: number) => {
+  const [spaceId = ""] = spacesOfUser(store, userId)
+  const now = new Date().toISOString()
+  store.transaction(() => {
+    const version = store.nextVersion(spaceId)
+    for (let i = 0; i < count; i++) {
+      store.writeRow("objects", {
+        id: crypto.randomUUID(),
+        space_id: spaceId,
+        title: `A note with an ordinary title, number ${i}`,
+        class_id: "RootNote",
+        properties: JSON.stringify({ tags: [crypto.randomUUID()], status: "open", rating: i % 5 }),
+        version,
+        created_at: now,
+        updated_at: now,
+      })
+    }
+  })
+}
+
+/** From a new device to the whole space on it. */
+const firstSync = async (server: TestServer, account: TestAccount) => {
+  const measure = async (openDatabase: typeof openMemoryDatabase) => {
+    const start = performance.now()
+    const client = await openClient(server, account, { openDatabase })
+    const ms = performance.now() - start
+    await client.close()
+    return ms
+  }
+  await measure(openMemoryDatabase)
+  const inMemory = await measure(openMemoryDatabase)
+  const onDisk = await measure(openThreadedDatabase)
+  return { inMemory, onDisk }
+}
+
+/** From a write on one device to the row on another. */
+const rowLatency = async (server: TestServer, account: TestAccount) => {
+  const [a, b] = await Promise.all([openClient(server, account), openClient(server, account)])
+  const times: number[] = []
+  for (let i = 0; i < 30; i++) {
+    const title = `Written at ${i}`
+    const arrived = new Promise<void>(resolve => {
+      const stop = b.data.syncDatabase.onChange(
+        {
+          onChange: async () => {
+            const found = "SELECT 1 FROM objects WHERE title = ?"
+            if (!(await b.data.syncDatabase.getOptional(found, [title]))) return
+            stop()
+            resolve()
+          },
+        },
+        { tables: ["objects"], throttleMs: 0 },
+      )
+    })
+    times.push(
+      await elapsed(async () => {
+        await a.data.syncDatabase.execute(
+          "INSERT INTO objects (id, space_id, title, properties, version) VALUES (?, ?, ?, '{}', 0)",
+          [crypto.randomUUID(), a.data.currentSpaceId(), title],
+        )
+        await arrived
+      }),
+    )
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
+  await Promise.all([a.close(), b.close()])
+  return median(times)
+}
+
+/** How long the server takes to answer a device that has all and now opens one more note. */
+const subscriptionAnswer = async (server: TestServer, { cookie }: TestAccount) => {
+  const tokenAnswer = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
+  const { token, endpoint } = (await tokenAnswer.json()) as { token: string; endpoint: string }
+
+  /** The lines up to the one that completes the checkpoint. */
+  const stream = async (buckets: { name: string; after: string }[]) => {
+    const abort = new AbortController()
+    const response = await fetch(`${endpoint}/sync/stream`, {
+      method: "POST",
+      headers: { authorization: `Token ${token}` },
+      signal: abort.signal,
+      body: JSON.stringify({
+        buckets,
+        streams: {
+          include_defaults: true,
+          subscriptions: [
+            { stream: "object_body", parameters: { object_id: crypto.randomUUID() } },
+          ],
+        },
+      }),
+    })
+    let text = ""
+    const decoder = new TextDecoder()
+    for await (const chunk of response.body!) {
+      text += decoder.decode(chunk as Uint8Array, { stream: true })
+      if (text.includes('"checkpoint_complete"')) break
+    }
+    abort.abort()
+    return text.split("\n")
+  }
+
+  const [first = ""] = await stream([])
+  const { checkpoint } = JSON.parse(first) as {
+    checkpoint: { last_op_id: string; buckets: { bucket: string }[] }
+  }
+  const known = checkpoint.buckets.map(({ bucket }) => ({
+    name: bucket,
+    after: checkpoint.last_op_id,
+  }))
+  const times: number[] = []
+  for (let i = 0; i < 50; i++) times.push(await elapsed(() => stream(known)))
+  return median(times)
+}
+
+export const run = async (): Promise<Figure[]> => {
+  const server = await startTestServer()
+  try {
+    const account = await createAccount(server, "Bench")
+    const large = await createAccount(server, "Bench large")
+    seedObjects(server.store!, account, 20_000)
+    seedObjects(server.store!, large, 100_000)
+    await server.restart("own process")
+    const { inMemory, onDisk } = await firstSync(server, account)
+    return [
+      { name: "first sync of 20,000 rows, in memory", value: inMemory, unit: "ms" },
+      { name: "the same on disk", value: onDisk, unit: "ms" },
+      { name: "on disk against in memory", value: onDisk / inMemory, unit: "×", limit: 2.5 },
+      {
+        name: "a row from one device to another",
+        value: await rowLatency(server, account),
+        unit: "ms",
+        limit: 150,
+      },
+      {
+        name: "answer to a new subscription at 100,000 rows",
+        value: await subscriptionAnswer(server, large),
+        unit: "ms",
+        limit: 10,
+      },
+    ]
+  } finally {
+    await server.close()
+  }
+}

@@ -1,0 +1,85 @@
+import { type AddressInfo, connect, createServer, type Socket } from "node:net"
+
+/**
+ * The way from one client to the server. It can be cut at any moment, also between the server's
+ * doing something and the client's hearing of it.
+ */
+export interface Network {
+  readonly url: string
+  /** Where the server is now. */
+  setServerPort(port: number): void
+  /** Ends all connections and accepts no new ones until `restore`. */
+  cut(): void
+  restore(): void
+  /**
+   * Resolves when the server has begun to answer the next request that holds this text. That answer
+   * is lost, and the network is cut.
+   */
+  loseAnswerTo(text: string): Promise<void>
+  close(): void
+}
+
+export const openNetwork = async (serverPort: number): Promise<Network> => {
+  const sockets = new Set<Socket>()
+  let port = serverPort
+  let up = true
+  let losing: { readonly text: string; readonly lost: () => void } | null = null
+
+  const cut = () => {
+    up = false
+    for (const socket of sockets) socket.destroy()
+  }
+
+  const listener = createServer(client => {
+    if (!up) return client.destroy()
+    const server = connect(port, "127.0.0.1")
+    let awaited = false
+    for (const [socket, other] of [
+      [client, server],
+      [server, client],
+    ] as const) {
+      socket.setNoDelay(true)
+      sockets.add(socket)
+      socket.on("error", () => {})
+      socket.on("close", () => {
+        sockets.delete(socket)
+        other.destroy()
+      })
+    }
+    client.on("data", bytes => {
+      awaited ||= losing !== null && bytes.includes(losing.text)
+      if (!server.write(bytes)) client.pause()
+    })
+    server.on("drain", () => client.resume())
+    server.on("data", bytes => {
+      if (awaited && losing) {
+        const { lost } = losing
+        losing = null
+        cut()
+        return lost()
+      }
+      if (!client.write(bytes)) server.pause()
+    })
+    client.on("drain", () => server.resume())
+  })
+  await new Promise<void>(resolve => listener.listen(0, "127.0.0.1", resolve))
+
+  return {
+    url: `http://127.0.0.1:${(listener.address() as AddressInfo).port}`,
+    setServerPort: next => {
+      port = next
+    },
+    cut,
+    restore: () => {
+      up = true
+    },
+    loseAnswerTo: text =>
+      new Promise(lost => {
+        losing = { text, lost }
+      }),
+    close: () => {
+      cut()
+      listener.close()
+    },
+  }
+}

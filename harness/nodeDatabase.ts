@@ -1,0 +1,174 @@
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { Worker } from "node:worker_threads"
+import {
+  type BatchedUpdateNotification,
+  type CommonPowerSyncDatabase,
+  DBAdapter,
+  LockContext,
+  type PowerSyncLogger,
+  type RawQueryResult,
+  type Schema,
+} from "@powersync/common"
+import { PowerSyncDatabase } from "@powersync/node"
+import Database from "better-sqlite3"
+
+export interface NodeDatabaseOptions {
+  readonly schema: Schema
+  readonly folder: string
+  /** The sync client locks by this name, for the life of the process. */
+  readonly name: string
+  readonly logger?: PowerSyncLogger
+}
+
+export interface NodeDatabase {
+  readonly database: CommonPowerSyncDatabase
+  /** Ends the database between two steps, as a crash would. */
+  kill(): void
+}
+
+/** The package names the extension for the platform but keeps that function to itself. */
+const extensionPath = () => {
+  const system = { linux: "linux.so", darwin: "macos.dylib" }[process.platform as string]
+  const folder = fileURLToPath(new URL(".", import.meta.resolve("@powersync/node")))
+  return join(
+    folder,
+    system
+      ? `libpowersync_${process.arch === "arm64" ? "aarch64" : "x64"}.${system}`
+      : `powersync_${process.arch === "arm64" ? "aarch64" : "x64"}.dll`,
+  )
+}
+
+class Connection extends LockContext {
+  readonly handle: Database.Database
+  private readonly statements = new Map<string, Database.Statement>()
+
+  constructor(path: string, options: Database.Options) {
+    super()
+    this.handle = new Database(path, options)
+    // The types know only the path; the extension's entry point has a name of its own.
+    const load = this.handle.loadExtension as (path: string, entry: string) => unknown
+    load.call(this.handle, extensionPath(), "sqlite3_powersync_init")
+  }
+
+  async executeRaw(query: string, params: unknown[] = []): Promise<RawQueryResult> {
+    // A killed client is silent: its calls neither succeed nor fail.
+    if (!this.handle.open) return new Promise(() => {})
+    let statement = this.statements.get(query)
+    if (!statement) {
+      statement = this.handle.prepare(query)
+      if (statement.reader) statement.raw()
+      this.statements.set(query, statement)
+    }
+    if (!statement.reader) {
+      const { changes, lastInsertRowid } = statement.run(params)
+      return {
+        rowsAffected: changes,
+        insertId: Number(lastInsertRowid),
+        rawRows: [],
+        columnNames: [],
+      }
+    }
+    const rawRows = statement.all(params) as RawQueryResult["rawRows"]
+    return { rowsAffected: 0, rawRows, columnNames: statement.columns().map(({ name }) => name) }
+  }
+}
+
+/** One user at a time, in the order of asking. */
+class Turn {
+  private last: Promise<unknown> = Promise.resolve()
+
+  take<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.last.then(work)
+    this.last = result.catch(() => {})
+    return result
+  }
+}
+
+/**
+ * Both connections in the thread of the test: a client opens in a few milliseconds and can be
+ * killed between any two statements.
+ */
+class LocalConnections extends DBAdapter {
+  readonly name: string
+  private readonly writer: Connection
+  private readonly reader: Connection
+  private readonly writing = new Turn()
+  private readonly reading: Turn
+
+  constructor(name: string, path: string) {
+    super()
+    this.name = name
+    this.writer = new Connection(path, {})
+    this.writer.handle.pragma("journal_mode = WAL")
+    this.writer.handle.pragma("synchronous = OFF")
+    this.writer.handle.exec("SELECT powersync_update_hooks('install')")
+    // A database in memory has but one connection.
+    const shared = path === ":memory:"
+    this.reader = shared ? this.writer : new Connection(path, { readonly: true })
+    this.reading = shared ? this.writing : new Turn()
+  }
+
+  readLock<T>(work: (context: LockContext) => Promise<T>): Promise<T> {
+    return this.reading.take(() => work(this.reader))
+  }
+
+  writeLock<T>(work: (context: LockContext) => Promise<T>): Promise<T> {
+    return this.writing.take(async () => {
+      try {
+        return await work(this.writer)
+      } finally {
+        const { rawRows } = await this.writer.executeRaw("SELECT powersync_update_hooks('get')")
+        const tables = JSON.parse(String(rawRows[0]?.[0])) as BatchedUpdateNotification["tables"]
+        if (tables.length) this.iterateListeners(listener => listener.tablesUpdated?.({ tables }))
+      }
+    })
+  }
+
+  async refreshSchema() {}
+
+  async close() {
+    await this.writing.take(async () => this.kill())
+  }
+
+  /** An open transaction is lost, as in a crash. */
+  kill() {
+    this.reader.handle.close()
+    this.writer.handle.close()
+  }
+}
+
+const openLocal = (options: NodeDatabaseOptions, path: string): NodeDatabase => {
+  const { schema, name, logger } = options
+  const opened = new LocalConnections(name, path)
+  const database = new PowerSyncDatabase({ schema, opened, ...(logger && { logger }) })
+  return { database, kill: () => opened.kill() }
+}
+
+export const openLocalDatabase = (options: NodeDatabaseOptions): NodeDatabase =>
+  openLocal(options, join(options.folder, options.name))
+
+export const openMemoryDatabase = (options: NodeDatabaseOptions): NodeDatabase =>
+  openLocal(options, ":memory:")
+
+/** As the package runs it, with each connection in a thread of its own: slow to open. */
+export const openThreadedDatabase = (options: NodeDatabaseOptions): NodeDatabase => {
+  const { schema, folder, name, logger } = options
+  const workers: Worker[] = []
+  const database = new PowerSyncDatabase({
+    schema,
+    ...(logger && { logger }),
+    database: {
+      dbFilename: name,
+      dbLocation: folder,
+      implementation: { type: "better-sqlite3" },
+      readWorkerCount: 1,
+      openWorker: (...settings) => {
+        const worker = new Worker(...settings)
+        workers.push(worker)
+        return worker
+      },
+    },
+  })
+  return { database, kill: () => workers.forEach(worker => void worker.terminate()) }
+}

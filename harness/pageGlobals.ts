@@ -1,0 +1,106 @@
+/**
+ * The parts of a browser that the device's code asks for outside the screen, one set for each page.
+ * Storage outlives the page, as it does in a browser.
+ */
+export class MemoryStorage implements Storage {
+  private readonly items = new Map<string, string>()
+
+  get length() {
+    return this.items.size
+  }
+  key(index: number) {
+    return [...this.items.keys()][index] ?? null
+  }
+  getItem(key: string) {
+    return this.items.get(key) ?? null
+  }
+  setItem(key: string, value: string) {
+    this.items.set(key, String(value))
+  }
+  removeItem(key: string) {
+    this.items.delete(key)
+  }
+  clear() {
+    this.items.clear()
+  }
+}
+
+export interface PageGlobals {
+  readonly globals: Record<string, unknown>
+  setOnline(online: boolean): void
+  /** No timer fires any more and no request returns, as if the process were gone. */
+  kill(): void
+}
+
+export const createPageGlobals = (options: {
+  readonly url: string
+  readonly cookie: string
+  readonly storage: Storage
+}): PageGlobals => {
+  const events = new EventTarget()
+  const timers = new Set<NodeJS.Timeout>()
+  const sessionStorage = new MemoryStorage()
+  let online = true
+  let alive = true
+
+  const timer =
+    (start: typeof setTimeout | typeof setInterval) =>
+    (work: (...values: unknown[]) => void, ms?: number, ...values: unknown[]) => {
+      const handle = (start as typeof setTimeout)(() => {
+        if (start === setTimeout) timers.delete(handle)
+        work(...values)
+      }, ms)
+      if (alive) timers.add(handle)
+      else clearTimeout(handle)
+      return handle
+    }
+  const stopTimer = (handle?: NodeJS.Timeout) => {
+    if (handle) timers.delete(handle)
+    clearTimeout(handle)
+  }
+
+  const pageFetch = async (address: string | URL | Request, init: RequestInit = {}) => {
+    const request = new Request(new URL(address as string, options.url), init)
+    request.headers.set("cookie", options.cookie)
+    const settled = fetch(request)
+    try {
+      const response = await settled
+      return alive ? response : await new Promise<never>(() => {})
+    } catch (error) {
+      if (alive) throw error
+      return new Promise<never>(() => {})
+    }
+  }
+
+  return {
+    globals: {
+      fetch: pageFetch,
+      localStorage: options.storage,
+      sessionStorage,
+      navigator: {
+        userAgent: "test",
+        language: "en",
+        languages: ["en"],
+        get onLine() {
+          return online
+        },
+      },
+      addEventListener: events.addEventListener.bind(events),
+      removeEventListener: events.removeEventListener.bind(events),
+      dispatchEvent: events.dispatchEvent.bind(events),
+      setTimeout: timer(setTimeout),
+      setInterval: timer(setInterval),
+      clearTimeout: stopTimer,
+      clearInterval: stopTimer,
+    },
+    setOnline: next => {
+      if (next === online) return
+      online = next
+      events.dispatchEvent(new Event(next ? "online" : "offline"))
+    },
+    kill: () => {
+      alive = false
+      for (const handle of timers) clearTimeout(handle)
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { basename, join } from "node:path"
+import { createConsoleLogger } from "@powersync/common"
+import { type ClientModules, runModules } from "./moduleScope.ts"
+import { type Network, openNetwork } from "./network.ts"
+import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
+import { createPageGlobals, MemoryStorage } from "./pageGlobals.ts"
+import type { TestServer } from "./testServer.ts"
+
+export interface TestAccount {
+  readonly id: string
+  readonly cookie: string
+}
+
+export const createAccount = async (server: TestServer, name: string): Promise<TestAccount> => {
+  const answer = await fetch(`${server.url}/api/auth/login`, {
+    method: "POST",
+    redirect: "manual",
+    body: new URLSearchParams({ name, password: `password of ${name}` }),
+  })
+  const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
+  if (!cookie) throw new Error(`no session for ${name}: ${answer.status}`)
+  const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
+  const { user } = (await me.json()) as { user: { id: string } }
+  return { id: user.id, cookie }
+}
+
+/** What is left of a device when its page is gone. */
+interface Device {
+  readonly folder: string
+  readonly storage: Storage
+  readonly network: Network
+  readonly openDatabase: (options: NodeDatabaseOptions) => NodeDatabase
+  /** How many pages it has had. */
+  pages: number
+}
+
+/** One page of the real application's data layer on a device of its own. */
+export interface TestClient {
+  readonly data: ClientModules
+  readonly network: Network
+  goOffline(): void
+  goOnline(): Promise<void>
+  /** Ends the page between two steps, without warning. */
+  kill(): void
+  /** Opens the next page on the same device, after `kill`. */
+  reopen(): Promise<TestClient>
+  /** Ends the page and throws the device away. */
+  close(): Promise<void>
+}
+
+/** Tests break connections all the time, which the sync client tells at length. */
+const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { log: () => {} }
+
+const openPage = async (account: TestAccount, device: Device): Promise<TestClient> => {
+  const { network } = device
+  const page = createPageGlobals({
+    url: network.url,
+    cookie: account.cookie,
+    storage: device.storage,
+  })
+  const data = await runModules(page.globals)
+  // The sync client locks by the file's name and never frees the lock of a killed page, so each page
+  // has a spelling of its own for the file.
+  const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
+  let killConnections = () => {}
+  data.setDatabaseFactory(options => {
+    const opened = device.openDatabase({ ...options, logger, folder: device.folder, name })
+    killConnections = opened.kill
+    return opened.database
+  })
+  await data.fetchAccount().catch(() => data.cachedAccount())
+  await data.openSyncDatabase(account.id)
+  await data.readSpaceAndUser()
+  data.connectOnce()
+
+  const kill = () => {
+    page.kill()
+    killConnections()
+    network.cut()
+    void data.syncDatabase.close()
+  }
+  return {
+    data,
+    network,
+    goOffline: () => {
+      network.cut()
+      page.setOnline(false)
+    },
+    goOnline: async () => {
+      network.restore()
+      page.setOnline(true)
+      await data.reconnectSync()
+    },
+    kill,
+    reopen: () => {
+      network.restore()
+      return openPage(account, device)
+    },
+    close: async () => {
+      kill()
+      network.close()
+      await rm(device.folder, { recursive: true, force: true })
+    },
+  }
+}
+
+export const openClient = async (
+  server: TestServer,
+  account: TestAccount,
+  { openDatabase = openLocalDatabase }: Partial<Pick<Device, "openDatabase">> = {},
+): Promise<TestClient> =>
+  openPage(account, {
+    openDatabase,
+    folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
+    storage: new MemoryStorage(),
+    network: await openNetwork(server.port),
+    pages: 0,
+  })

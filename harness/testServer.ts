@@ -1,0 +1,79 @@
+import { fork } from "node:child_process"
+import { once } from "node:events"
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { type ServerOptions, startServer } from "../server/startServer.ts"
+import type { Store } from "../server/store/openStore.ts"
+
+/** The real server on a free port, with a data folder of its own that lives as long as the test. */
+export interface TestServer {
+  readonly url: string
+  readonly port: number
+  /** Null while the server runs in a process of its own. */
+  readonly store: Store | null
+  /** Ends the server and leaves its data; in its own process without warning. */
+  stop(): Promise<void>
+  /** Starts it again on the same port and data. */
+  restart(place?: Place): Promise<void>
+  /** Ends it for good. */
+  close(): Promise<void>
+}
+
+export type Place = "this process" | "own process"
+
+interface Running {
+  readonly url: string
+  readonly port: number
+  readonly store?: Store
+  stop(): Promise<void>
+}
+
+const start: Record<Place, (options: ServerOptions) => Promise<Running>> = {
+  "this process": async options => {
+    const server = await startServer(options)
+    return { ...server, stop: server.close }
+  },
+  /** Takes only options that are plain data. */
+  "own process": async options => {
+    const script = fileURLToPath(new URL("serverProcess.ts", import.meta.url))
+    const child = fork(script, [JSON.stringify(options)], { execArgv: ["--import", "tsx"] })
+    const [answer] = (await once(child, "message")) as [{ url: string; port: number }]
+    const stop = async () => {
+      const ended = once(child, "exit")
+      child.kill("SIGKILL")
+      await ended
+    }
+    return { ...answer, stop }
+  },
+}
+
+export const startTestServer = async ({
+  place = "this process",
+  ...options
+}: Omit<ServerOptions, "dataDir" | "port"> & { place?: Place } = {}): Promise<TestServer> => {
+  const dataDir = await mkdtemp(join(tmpdir(), "morvi-server-"))
+  let running: Running | null = await start[place]({ ...options, port: 0, dataDir })
+  const { url, port } = running
+  const stop = async () => {
+    await running?.stop()
+    running = null
+  }
+  return {
+    url,
+    port,
+    get store() {
+      return running?.store ?? null
+    },
+    stop,
+    restart: async (next = place) => {
+      await stop()
+      running = await start[next]({ ...options, port, dataDir })
+    },
+    close: async () => {
+      await stop()
+      await rm(dataDir, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import { afterAll, afterEach, beforeAll } from "vitest"
+import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
+import { startTestServer, type TestServer } from "./testServer.ts"
+
+/**
+ * One server for the tests of a file. Every test gets devices of a new account, whose page has the
+ * objects loaded and saves what it edits.
+ */
+export const useDevices = () => {
+  let server: TestServer
+  let accounts = 0
+  const clients = new Set<TestClient>()
+
+  beforeAll(async () => {
+    server = await startTestServer()
+  })
+  afterEach(async () => {
+    await Promise.all([...clients].map(client => client.close()))
+    clients.clear()
+  })
+  afterAll(() => server.close())
+
+  const openDevice = async (account: TestAccount) => {
+    const client = await openClient(server, account)
+    clients.add(client)
+    await startPage(client)
+    return client
+  }
+  return {
+    openDevice: async () => openDevice(await createAccount(server, `user ${++accounts}`)),
+    openDevices: async () => {
+      const account = await createAccount(server, `user ${++accounts}`)
+      return Promise.all([openDevice(account), openDevice(account)])
+    },
+    /** Opens the next page on the device of a killed one. */
+    reopen: async (killed: TestClient) => {
+      const client = await killed.reopen()
+      clients.delete(killed)
+      clients.add(client)
+      await startPage(client)
+      return client
+    },
+  }
+}
+
+const startPage = async ({ data }: TestClient) => {
+  const { objects } = await data.dataStore.listObjects()
+  data.setObjects(objects.map(data.objectFromRow))
+  await data.loadFavorites()
+  await data.loadClasses()
+  data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
+  data.setSaveState("saved")
+  data.watchTreeChanges()
+}

@@ -1,0 +1,14 @@
+/** Resolves with the first true value that `check` gives. */
+export const waitUntil = async <T>(
+  check: () => T | Promise<T>,
+  what = "what the test waits for",
+  timeoutMs = 10_000,
+): Promise<NonNullable<T>> => {
+  const end = Date.now() + timeoutMs
+  for (;;) {
+    const value = await check()
+    if (value) return value
+    if (Date.now() > end) throw new Error(`timed out: ${what}`)
+    await new Promise(resolve => setTimeout(resolve, 5))
+  }
+}

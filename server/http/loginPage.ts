@@ -1,0 +1,102 @@
+import type { Language } from "#model/i18n/languages.ts"
+
+type Texts = readonly [simplified: string, traditional: string, english: string]
+
+const texts = {
+  title: ["登录 morvi-os", "登入 morvi-os", "Sign in to morvi-os"],
+  hint: [
+    "第一次来？填一个新名字和密码就行。",
+    "第一次來？填一個新名字和密碼就行。",
+    "New here? Choose a name and a password, and the account is yours.",
+  ],
+  name: ["名字", "名字", "Name"],
+  password: ["密码", "密碼", "Password"],
+  submit: ["登录", "登入", "Sign in"],
+  missing: [
+    "请填写名字和密码。",
+    "請填寫名字和密碼。",
+    "Please fill in both the name and the password.",
+  ],
+  too_long: [
+    "名字最多 80 个字，密码最多 1000 个字。",
+    "名字最多 80 個字，密碼最多 1000 個字。",
+    "A name has at most 80 characters, a password at most 1000.",
+  ],
+  wrong_password: [
+    "密码不对。这个名字已经有账号了。",
+    "密碼不對。這個名字已經有帳號了。",
+    "The password is wrong. This name already has an account.",
+  ],
+} as const satisfies Record<string, Texts>
+
+const column: Readonly<Record<Language, 0 | 1 | 2>> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
+
+export type LoginProblem = "missing" | "too_long" | "wrong_password"
+
+const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
+
+// The default theme's values; the application itself is not loaded yet.
+const style = `
+:root{color-scheme:light dark;--sheet:#fff;--desk:#f2f2f3;--text:oklch(14.5% 0 0);--quiet:oklch(52% .006 270);
+--edge:oklch(70% 0 0);--ring:oklch(62% .02 260);--ink:oklch(20.5% 0 0);--on-ink:oklch(98.5% 0 0);--danger:#dc2626;--outline:oklch(0% 0 0/.06)}
+@media (prefers-color-scheme:dark){:root{--sheet:#18181b;--desk:#0c0c0e;--text:#f4f4f5;--quiet:#a1a1aa;
+--edge:oklch(50% 0 0);--ink:oklch(92.2% 0 0);--on-ink:oklch(20.5% 0 0);--danger:#f87171;--outline:#ffffff14}}
+*{box-sizing:border-box}
+body{margin:0;min-height:100dvh;display:grid;place-items:center;padding:20px;background:var(--desk);color:var(--text);
+font:400 14px/20px "Geist Variable","PingFang SC","Hiragino Sans GB","Microsoft YaHei","Noto Sans CJK SC",system-ui,sans-serif;-webkit-font-smoothing:antialiased}
+main{width:100%;max-width:376px;padding:34px;background:var(--sheet);border-radius:16px;box-shadow:0 0 0 1px var(--outline)}
+.mark{width:34px;height:34px;border-radius:10px;background:var(--ink);color:var(--on-ink);display:grid;place-items:center;font-size:20px;font-weight:600}
+h1{margin:20px 0 4px;font-size:22px;line-height:32px;font-weight:650;letter-spacing:-.015em}
+:lang(zh) h1{letter-spacing:0}
+p{margin:0;color:var(--quiet);text-wrap:pretty}
+label{display:block;margin-top:20px;font-weight:500}
+label+label{margin-top:14px}
+input{display:block;width:100%;height:40px;margin-top:6px;padding:0 12px;border:1px solid var(--edge);border-radius:8px;background:transparent;color:inherit;font:inherit;font-size:16px}
+input:focus-visible,button:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
+button{width:100%;height:40px;margin-top:26px;border:0;border-radius:8px;background:var(--ink);color:var(--on-ink);font:inherit;font-weight:550;cursor:pointer}
+button:hover{opacity:.9}
+.problem{margin-top:20px;color:var(--danger)}
+@media (max-width:767px){body{padding:0;place-items:start stretch;background:var(--sheet)}main{max-width:none;padding:34px 20px;box-shadow:none}button,input{height:44px}}
+`
+
+export interface LoginForm {
+  readonly language: Language
+  /** Where to go afterwards. */
+  readonly redirect: string
+  readonly name?: string
+  readonly problem?: LoginProblem
+}
+
+/** The sign-in page: a plain form that needs no script. */
+export const loginPage = ({ language, redirect, name = "", problem }: LoginForm): string => {
+  const text = (key: keyof typeof texts) => escapeHtml(texts[key][column[language]])
+  const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
+  const focus = (field: "name" | "password") =>
+    (problem === "wrong_password") === (field === "password") ? " autofocus" : ""
+  return `<!doctype html>
+<html lang="${language}">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta name="robots" content="noindex">
+<title>${text("title")}</title>
+<style>${style}</style>
+</head>
+<body>
+<main>
+<div class="mark" aria-hidden="true">m</div>
+<h1>${text("title")}</h1>
+<p>${text("hint")}</p>
+<form method="post" action="/api/auth/login">
+${problem ? `<p class="problem" id="problem" role="alert">${text(problem)}</p>` : ""}
+<input type="hidden" name="redirect" value="${escapeHtml(redirect)}">
+<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="80" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
+<label>${text("password")}<input name="password" type="password" required maxlength="1000" autocomplete="current-password"${focus("password")}${described}></label>
+<button>${text("submit")}</button>
+</form>
+</main>
+</body>
+</html>
+`
+}

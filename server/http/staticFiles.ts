@@ -1,0 +1,67 @@
+import { createReadStream } from "node:fs"
+import { stat } from "node:fs/promises"
+import { extname, join } from "node:path"
+import { pipeline } from "node:stream/promises"
+import type { Exchange, Reply } from "./exchange.ts"
+
+const mimeTypes: Readonly<Record<string, string>> = {
+  ".css": "text/css; charset=utf-8",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".map": "application/json; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ttf": "font/ttf",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".webmanifest": "application/manifest+json; charset=utf-8",
+  ".webp": "image/webp",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+}
+
+/** The build puts a hash of the content into the names below `assets/`. */
+const cacheControl = (path: string): string => {
+  if (path.startsWith("assets/")) return "public, max-age=31536000, immutable"
+  return path === "version.json" ? "no-store" : "no-cache"
+}
+
+/** The path as a file below a folder; null when it could lead out of it or names a hidden file. */
+export const safeRelativePath = (path: string): string | null => {
+  let decoded: string
+  try {
+    decoded = decodeURIComponent(path)
+  } catch {
+    return null
+  }
+  const parts = decoded.split("/")
+  const safe = parts.every(part => part !== "" && !part.startsWith(".") && !/[\\\0:]/.test(part))
+  return safe ? parts.join("/") : null
+}
+
+/** Serves the built application. A missing file is missing: never the index page in its place. */
+export const serveStatic =
+  (root: string, prefix: string) =>
+  async ({ request, response, url }: Exchange): Promise<Reply | undefined> => {
+    const notFound: Reply = { status: 404, headers: { "Cache-Control": "no-store" } }
+    const path = safeRelativePath(url.pathname.slice(prefix.length) || "index.html")
+    if (path === null) return notFound
+    const file = join(root, path)
+    const found = await stat(file).catch(() => null)
+    if (!found?.isFile()) return notFound
+    const headers = {
+      "Content-Type": mimeTypes[extname(path)] ?? "application/octet-stream",
+      "Cache-Control": cacheControl(path),
+      ETag: `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`,
+    }
+    if (request.headers["if-none-match"] === headers.ETag) return { status: 304, headers }
+    response.writeHead(200, { ...headers, "Content-Length": found.size })
+    if (request.method === "HEAD") response.end()
+    // A visitor who leaves early is no fault.
+    else await pipeline(createReadStream(file), response).catch(() => {})
+    return undefined
+  }

@@ -1,0 +1,183 @@
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Row } from "../store/buckets.ts"
+import type { RowDraft } from "../upload/rowDraft.ts"
+import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
+import { perStore } from "../upload/uploadTables.ts"
+import { linksOf, mapObjectLinks } from "./contentLinks.ts"
+
+/**
+ * Links follow an object that was merged into another. The device that merges changes the two notes
+ * and the properties that it knows; the server changes the rest, and keeps of each row what it takes
+ * to undo that when the merge is taken back.
+ */
+
+/** One step of the way: the object that took the place of one that is gone. */
+const nextObject = (rows: RowDraft, id: string): string | null => {
+  const redirect = rows.read("object_redirects", id)
+  if (!isRowThere(redirect) || isObjectThere(rows.read("objects", id))) return null
+  return typeof redirect.target_id === "string" ? redirect.target_id : null
+}
+
+/** Where an object that was merged away is now, through all merges; null when it wasn't. */
+export const redirectTarget = (rows: RowDraft, objectId: string): string | null => {
+  const seen = new Set([objectId])
+  let target: string | null = null
+  for (let next = nextObject(rows, objectId); next !== null; next = nextObject(rows, next)) {
+    if (seen.has(next)) return null
+    seen.add(next)
+    target = next
+  }
+  return target
+}
+
+const statements = perStore(({ db }) => ({
+  linkingBlocks: db
+    .prepare<[string], string>(
+      "SELECT DISTINCT block_id FROM refs WHERE target_id = ? AND target_type = 'object'",
+    )
+    .pluck(),
+  mentioningObjects: db
+    .prepare<[string, string], string>(
+      `SELECT id FROM objects WHERE space_id = ? AND purged_at IS NULL AND instr(properties, ?) > 0`,
+    )
+    .pluck(),
+  keepTrace: db.prepare<[string, string, string]>(
+    "INSERT OR REPLACE INTO redirected_links (redirect_id, row_id, trace) VALUES (?, ?, ?)",
+  ),
+  traces: db.prepare<[string], { row_id: string; trace: string }>(
+    "SELECT row_id, trace FROM redirected_links WHERE redirect_id = ?",
+  ),
+  dropTraces: db.prepare<[string]>("DELETE FROM redirected_links WHERE redirect_id = ?"),
+}))
+
+const jsonOf = (value: Row[string] | undefined): unknown =>
+  typeof value === "string" ? JSON.parse(value) : null
+
+/** A block with its links changed, in reading order: the content first, then the props. */
+const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
+  const content = JSON.stringify(mapObjectLinks(jsonOf(block.content), change))
+  const props = String(block.props).includes('"wikiLink"')
+    ? JSON.stringify(mapObjectLinks(jsonOf(block.props), change))
+    : (block.props ?? null)
+  return { ...block, content, props }
+}
+
+const followInBlock = (upload: Upload, id: string): void => {
+  const { rows, store } = upload
+  let block = rows.read("blocks", id)
+  if (!isRowThere(block)) return
+  const seen = new Set<string>()
+  const findOld = (row: Row) =>
+    linksOf(row.content).objects.find(link => !seen.has(link) && nextObject(rows, link) !== null)
+  for (let old = findOld(block); old !== undefined; old = findOld(block)) {
+    const from = old
+    const to = nextObject(rows, from)!
+    seen.add(from)
+    // One digit for each link that leads to the target afterwards: 1 where it led elsewhere before.
+    let trace = ""
+    block = mapBlockLinks(block, link => {
+      if (link === from) trace += "1"
+      else if (link === to) trace += "0"
+      return link === from ? to : link
+    })
+    statements(store).keepTrace.run(from, id, trace)
+  }
+  if (seen.size > 0) rows.write("blocks", block, "server")
+}
+
+const takeBackInBlock = (upload: Upload, block: Row, from: string, to: string, trace: string) => {
+  let at = 0
+  const back = mapBlockLinks(block, link => (link === to && trace[at++] === "1" ? from : link))
+  upload.rows.write("blocks", back, "server")
+}
+
+const replaceId = (value: unknown, from: string, to: string): unknown => {
+  if (value === from) return to
+  if (Array.isArray(value)) {
+    const items = value.map(item => replaceId(item, from, to))
+    return items.filter((item, index) => item !== to || items.indexOf(to) === index)
+  }
+  if (typeof value !== "object" || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, replaceId(member, from, to)]),
+  )
+}
+
+/** By property: the value before and after. */
+type PropertyTrace = Record<string, [before: unknown, after: unknown]>
+
+const followInObject = (upload: Upload, id: string, from: string): void => {
+  const { rows, store } = upload
+  const object = rows.read("objects", id)
+  const to = nextObject(rows, from)
+  if (!isObjectThere(object) || to === null) return
+  const properties = { ...(jsonOf(object.properties) as Record<string, unknown>) }
+  const trace: PropertyTrace = {}
+  for (const [key, value] of Object.entries(properties)) {
+    const replaced = replaceId(value, from, to)
+    if (sameValue(value, replaced)) continue
+    properties[key] = replaced
+    trace[key] = [value, replaced]
+  }
+  if (Object.keys(trace).length === 0) return
+  statements(store).keepTrace.run(from, id, JSON.stringify(trace))
+  rows.write("objects", { ...object, properties: JSON.stringify(properties) }, "server")
+}
+
+const takeBackInObject = (upload: Upload, object: Row, traceText: string): void => {
+  const properties = { ...(jsonOf(object.properties) as Record<string, unknown>) }
+  const trace: PropertyTrace = JSON.parse(traceText)
+  for (const [key, [before, after]] of Object.entries(trace)) {
+    if (sameValue(properties[key], after)) properties[key] = before
+  }
+  upload.rows.write("objects", { ...object, properties: JSON.stringify(properties) }, "server")
+}
+
+const takeBack = (upload: Upload, redirect: Row): void => {
+  const { rows, store } = upload
+  const sql = statements(store)
+  const target = String(redirect.target_id)
+  const present = redirectTarget(rows, target) ?? target
+  for (const { row_id: id, trace } of sql.traces.all(redirect.id)) {
+    const block = rows.read("blocks", id)
+    const object = block ? undefined : rows.read("objects", id)
+    // What the device restored by itself is right already.
+    const isRestored = (row: Row, table: "blocks" | "objects") => row !== rows.readStored(table, id)
+    if (isRowThere(block) && !isRestored(block, "blocks")) {
+      takeBackInBlock(upload, block, redirect.id, present, trace)
+    } else if (isObjectThere(object) && !isRestored(object, "objects")) {
+      takeBackInObject(upload, object, trace)
+    }
+  }
+  sql.dropTraces.run(redirect.id)
+}
+
+const idPattern = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
+
+/** Brings the links in step with the merges that an upload made, took back or did not know of. */
+export const settleLinks = (upload: Upload): void => {
+  const { rows, store } = upload
+  const redirects = rows.changes("object_redirects")
+  for (const { before, after } of redirects) {
+    if (isRowThere(before) && !isRowThere(after)) takeBack(upload, before)
+  }
+
+  for (const { before, after } of rows.changes("blocks")) {
+    if (isRowThere(after) && before?.content !== after.content) followInBlock(upload, after.id)
+  }
+  for (const { before, after } of rows.changes("objects")) {
+    if (!isObjectThere(after) || before?.properties === after.properties) continue
+    for (const id of new Set(String(after.properties).match(idPattern))) {
+      if (nextObject(rows, id) !== null) followInObject(upload, after.id, id)
+    }
+  }
+
+  const sql = statements(store)
+  for (const { after } of redirects) {
+    if (!isRowThere(after) || nextObject(rows, after.id) === null) continue
+    for (const id of sql.linkingBlocks.all(after.id)) followInBlock(upload, id)
+    for (const id of sql.mentioningObjects.all(String(after.space_id), after.id)) {
+      followInObject(upload, id, after.id)
+    }
+  }
+}

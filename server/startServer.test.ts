@@ -1,0 +1,173 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { connect } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { WebSocket } from "ws"
+import { type RunningServer, startServer } from "./startServer.ts"
+
+let folder: string
+let server: RunningServer
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "morvi-"))
+  const appDir = join(folder, "app")
+  mkdirSync(join(appDir, "assets"), { recursive: true })
+  writeFileSync(join(appDir, "index.html"), "the application")
+  writeFileSync(join(appDir, "version.json"), "{}")
+  writeFileSync(join(appDir, "assets", "client-1a2b.wasm"), "wasm")
+  writeFileSync(join(folder, "secret.txt"), "secret")
+  server = await startServer({ dataDir: join(folder, "data"), port: 0, appDir, minBuild: 800 })
+})
+
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+const ask = (path: string, options: RequestInit = {}) =>
+  fetch(server.url + path, { redirect: "manual", ...options })
+
+const login = (name: string, password: string, redirect = "/app/") =>
+  ask("/api/auth/login", {
+    method: "POST",
+    body: new URLSearchParams({ name, password, redirect }),
+  })
+
+const cookieOf = (response: Response) => response.headers.get("set-cookie")!.split(";")[0]!
+
+test("a name belongs to the password that it came with, until the session ends", async () => {
+  expect((await ask("/api/auth/me")).status).toBe(401)
+  const first = await login("Ann", "right")
+  expect(first.status).toBe(303)
+  expect(first.headers.get("set-cookie")).toMatch(/HttpOnly; SameSite=Lax/)
+  expect((await login("ann ", "wrong")).status).toBe(401)
+  expect((await login("Ann", "")).status).toBe(400)
+
+  const headers = { cookie: cookieOf(first) }
+  const account = await (await ask("/api/auth/me", { headers })).json()
+  expect(account).toMatchObject({ access: "ok", user: { displayName: "Ann" } })
+  expect(server.store.readRow("users", account.user.id)?.display_name).toBe("Ann")
+  // The same account from another browser.
+  const again = await ask("/api/auth/me", {
+    headers: { cookie: cookieOf(await login("ANN", "right")) },
+  })
+  expect((await again.json()).user.id).toBe(account.user.id)
+
+  expect((await ask("/api/auth/logout", { method: "POST", headers })).status).toBe(200)
+  expect((await ask("/api/auth/me", { headers })).status).toBe(401)
+})
+
+test("two first sign-ins at once make one account", async () => {
+  const answers = await Promise.all([
+    login("Twin", "same"),
+    login("Twin", "same"),
+    login("Twin", "other"),
+  ])
+  expect(answers.filter(answer => answer.status === 303).length).toBeGreaterThan(0)
+  const count = server.store.db.prepare("SELECT count(*) FROM accounts WHERE name = 'Twin'").pluck()
+  expect(count.get()).toBe(1)
+})
+
+test.each([
+  ["/app/#/o/1", "/app/#/o/1"],
+  ["https://evil.example/app/", "/app/"],
+  ["//evil.example/app/", "/app/"],
+  ["/\\evil.example/app/", "/app/"],
+  ["/app/../api/auth/logout", "/app/"],
+])("after the sign-in %s leads to %s", async (wanted, location) => {
+  expect((await login("Redirected", "x", wanted)).headers.get("location")).toBe(location)
+})
+
+test("pages of other sites change nothing", async () => {
+  const cookie = cookieOf(await login("Cautious", "x"))
+  for (const foreign of [{ origin: "https://evil.example" }, { origin: "null" }]) {
+    const answer = await ask("/api/auth/logout", {
+      method: "POST",
+      headers: { cookie, ...foreign },
+    })
+    expect(answer.status).toBe(403)
+  }
+  expect((await ask("/api/auth/me", { headers: { cookie } })).status).toBe(200)
+  const own = { cookie, origin: server.url }
+  expect((await ask("/api/auth/logout", { method: "POST", headers: own })).status).toBe(200)
+})
+
+test("clients of an old build are told which one they need", async () => {
+  const old = await ask("/api/auth/me", { headers: { "x-client-build": "799" } })
+  expect([old.status, await old.json()]).toEqual([426, { minBuild: 800 }])
+  expect((await ask("/api/auth/me", { headers: { "x-client-build": "812" } })).status).toBe(401)
+})
+
+test("the application's files have their types, and a missing one is missing", async () => {
+  const page = await ask("/app/")
+  expect(await page.text()).toBe("the application")
+  const wasm = await ask("/app/assets/client-1a2b.wasm")
+  expect(wasm.headers.get("content-type")).toBe("application/wasm")
+  expect(wasm.headers.get("cache-control")).toContain("immutable")
+  expect((await ask("/app/version.json")).headers.get("cache-control")).toBe("no-store")
+  expect((await ask("/app/assets/client-old.js")).status).toBe(404)
+  expect((await ask("/")).headers.get("location")).toBe("/app/")
+  expect((await ask("/o/1/b/2")).headers.get("location")).toBe("/app/#/o/1/b/2")
+})
+
+/** A request line as it stands: `fetch` would tidy the path up. */
+const rawStatus = (path: string) =>
+  new Promise<string>((resolve, reject) => {
+    const socket = connect(server.port, "127.0.0.1", () =>
+      socket.write(`GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`),
+    )
+    let text = ""
+    socket.on("data", data => (text += data))
+    socket.on("end", () => resolve(text))
+    socket.on("error", reject)
+  })
+
+test.each([
+  "/app/../secret.txt",
+  "/app/%2e%2e/secret.txt",
+  "/app/..%2fsecret.txt",
+  "/app/assets/..%2f..%2fsecret.txt",
+  "/app/..%5csecret.txt",
+  "/app//etc/passwd",
+  "/app/%00",
+  "/app/%zz",
+])("%s leads to no file", async path => {
+  const answer = await rawStatus(path)
+  expect(answer).toMatch(/^HTTP\/1.1 404/)
+  expect(answer).not.toContain("secret")
+})
+
+test("garbage on the sync socket closes that socket only", async () => {
+  const open = () => new WebSocket(`${server.url.replace("http", "ws")}/sync-service/sync/stream`)
+  for (const garbage of [Buffer.from("x"), Buffer.alloc(6), Buffer.from([0, 0, 0, 0, 4, 0, 0])]) {
+    const socket = open()
+    await new Promise(resolve => socket.on("open", resolve))
+    const closed = new Promise(resolve => socket.on("close", resolve))
+    socket.send(garbage)
+    await closed
+  }
+  expect((await ask("/app/")).status).toBe(200)
+})
+
+test("only a valid token opens a stream", async () => {
+  const cookie = cookieOf(await login("Streamer", "x"))
+  const credentials = await (await ask("/api/auth/powersync/token", { headers: { cookie } })).json()
+  expect(credentials.endpoint).toBe(`${server.url}/sync-service`)
+  const stream = (token: string) =>
+    fetch(`${credentials.endpoint}/sync/stream`, {
+      method: "POST",
+      headers: { authorization: `Token ${token}` },
+      body: "{}",
+    })
+  const [claims, signature] = credentials.token.split(".")
+  const forged = Buffer.from(JSON.stringify({ userId: "x", expiresAt: 1e15 })).toString("base64url")
+  for (const token of ["", "x.y", `${forged}.${signature}`, `${claims}.`]) {
+    expect((await stream(token)).status).toBe(401)
+  }
+  const answer = await stream(credentials.token)
+  const reader = answer.body!.getReader()
+  const line = new TextDecoder().decode((await reader.read()).value)
+  expect(JSON.parse(line.split("\n")[0]!)).toHaveProperty("checkpoint")
+  await reader.cancel()
+})

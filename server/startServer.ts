@@ -1,0 +1,139 @@
+import { createServer, type IncomingMessage, type Server } from "node:http"
+import type { AddressInfo } from "node:net"
+import { resolve } from "node:path"
+import {
+  type Exchange,
+  failure,
+  HttpError,
+  json,
+  type Reply,
+  redirect,
+  sendReply,
+} from "./http/exchange.ts"
+import { createRouter, type Route } from "./http/router.ts"
+import { isForeign, sessionOf } from "./http/sessionCookie.ts"
+import { serveStatic } from "./http/staticFiles.ts"
+import { routes } from "./routes.ts"
+import { accountOfSession } from "./store/accounts.ts"
+import { installOfficialTemplates } from "./store/officialTemplates.ts"
+import { openStore, type Store } from "./store/openStore.ts"
+import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
+
+type AppHandler = (exchange: Exchange) => Promise<Reply | undefined>
+
+export interface ServerOptions extends SyncOptions {
+  readonly dataDir: string
+  /** 0 takes any free port. */
+  readonly port?: number
+  /** Only this machine can reach the server unless another address is given. */
+  readonly host?: string
+  /** The built application. */
+  readonly appDir?: string
+  /** Serves the application in some other way than from `appDir`. */
+  readonly serveApp?: (server: Server) => Promise<AppHandler>
+  /** Clients of an older build are told to update. */
+  readonly minBuild?: number
+  /** Stands around every request: may answer by itself, or spoil the answer of `next` in a test. */
+  readonly intercept?: (
+    request: IncomingMessage,
+    next: () => Promise<Reply | undefined>,
+  ) => Promise<Reply | undefined>
+}
+
+export interface RunningServer {
+  readonly url: string
+  readonly port: number
+  readonly store: Store
+  close(): Promise<void>
+}
+
+const toApp = (): Reply => redirect("/app/")
+
+const appRoutes = (serveApp: AppHandler): readonly Route[] => [
+  { method: "GET", path: "/", open: true, handle: toApp },
+  { method: "GET", path: "/app", open: true, handle: toApp },
+  { method: "GET", path: "/app/*", open: true, handle: serveApp },
+  // A link to an object as people share it; the application keeps its own routes in the fragment.
+  {
+    method: "GET",
+    path: "/o/*",
+    open: true,
+    handle: ({ url }) => redirect(`/app/#${url.pathname}${url.search}`),
+  },
+]
+
+export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
+  const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
+  const { serveApp = async () => serveStatic(resolve(appDir), "/app/") } = options
+  const { intercept = (_request, next) => next() } = options
+  const store = openStore(options.dataDir)
+  installOfficialTemplates(store)
+  const sync = createSyncService(store, options)
+  const server = createServer({ requestTimeout: 3_600_000 })
+  const findRoute = createRouter([...routes, ...appRoutes(await serveApp(server))])
+
+  const answer = async (exchange: Omit<Exchange, "params">): Promise<Reply | undefined> => {
+    const { request, url } = exchange
+    if (isForeign(request)) throw failure(403, "foreign_origin")
+    const build = request.headers["x-client-build"]
+    if (build !== undefined && !(Number(build) >= minBuild)) return json({ minBuild }, 426)
+    const method = request.method === "HEAD" ? "GET" : (request.method ?? "")
+    const found = findRoute(method, url.pathname)
+    if (found === "wrong_method") throw failure(405, "wrong_method")
+    if (!found) throw failure(404, "not_found")
+    const { route, params } = found
+    if (route.open) return route.handle({ ...exchange, params })
+    const session = sessionOf(request)
+    const account = session && accountOfSession(store, session)
+    if (!account) throw failure(401, "signed_out")
+    return route.handle({ ...exchange, params, account })
+  }
+
+  server.on("request", async (request, response) => {
+    response.setHeader("X-Content-Type-Options", "nosniff")
+    try {
+      const url = new URL(request.url ?? "/", "http://local")
+      const reply = await intercept(request, () => answer({ request, response, url, store, sync }))
+      if (reply) sendReply(response, reply)
+    } catch (error) {
+      if (!(error instanceof HttpError)) console.error(request.method, request.url, error)
+      if (response.headersSent || response.destroyed) response.destroy()
+      else
+        sendReply(
+          response,
+          error instanceof HttpError ? error.reply : json({ error: "server_error" }, 500),
+        )
+    }
+  })
+  server.on("upgrade", (request, socket, head) => {
+    if (request.url === "/sync-service/sync/stream") sync.upgrade(request, socket, head)
+    // Otherwise whoever serves the application may have sockets of their own.
+    else if (!options.serveApp) socket.destroy()
+  })
+
+  await new Promise<void>((started, failed) => {
+    server.once("error", failed)
+    server.listen(port, host, () => {
+      server.off("error", failed)
+      started()
+    })
+  }).catch(error => {
+    store.close()
+    throw error
+  })
+
+  const address = server.address() as AddressInfo
+  const name = address.family === "IPv6" ? `[${address.address}]` : address.address
+  return {
+    url: `http://${name}:${address.port}`,
+    port: address.port,
+    store,
+    close: async () => {
+      const closed = new Promise(done => server.close(done))
+      sync.close()
+      server.closeAllConnections()
+      await closed
+      store.close()
+    },
+  }
+}

@@ -1,0 +1,139 @@
+import { createHash, randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto"
+import type { Language } from "#model/i18n/languages.ts"
+import type { Store } from "./openStore.ts"
+import { createStarterSpace } from "./starterSpace.ts"
+
+/** Who is signed in. `id` is also the id of the account's `users` row. */
+export interface Account {
+  readonly id: string
+  readonly name: string
+}
+
+export const accountSchema = `
+  CREATE TABLE IF NOT EXISTS accounts (
+    id TEXT PRIMARY KEY, name TEXT NOT NULL, name_key TEXT NOT NULL UNIQUE,
+    password TEXT NOT NULL, created_at TEXT NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS sessions (
+    token_hash BLOB PRIMARY KEY, account_id TEXT NOT NULL, expires_at INTEGER NOT NULL
+  ) WITHOUT ROWID;
+`
+
+/** Names that look alike are one account. */
+const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
+
+const maxNameLength = 80
+const maxPasswordLength = 1000
+
+const scryptParams = { N: 16384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
+
+const derive = (password: string, salt: Buffer): Promise<Buffer> =>
+  new Promise((resolve, reject) =>
+    scrypt(password.normalize("NFKC"), salt, 32, scryptParams, (error, key) =>
+      error ? reject(error) : resolve(key),
+    ),
+  )
+
+const hashPassword = async (password: string): Promise<string> => {
+  const salt = randomBytes(16)
+  return `${salt.toString("base64")}:${(await derive(password, salt)).toString("base64")}`
+}
+
+const checkPassword = async (password: string, stored: string): Promise<boolean> => {
+  const [salt = "", key = ""] = stored.split(":")
+  return timingSafeEqual(
+    await derive(password, Buffer.from(salt, "base64")),
+    Buffer.from(key, "base64"),
+  )
+}
+
+export type SignIn =
+  { readonly account: Account } | { readonly problem: "missing" | "too_long" | "wrong_password" }
+
+/** Checks the password, or creates the account when nobody has the name yet. */
+export const signIn = async (
+  store: Store,
+  name: string,
+  password: string,
+  language: Language,
+): Promise<SignIn> => {
+  const key = nameKey(name)
+  if (key === "" || password === "") return { problem: "missing" }
+  if (key.length > maxNameLength || password.length > maxPasswordLength) {
+    return { problem: "too_long" }
+  }
+  const find = () =>
+    store.db
+      .prepare<[string], Account & { password: string }>(
+        "SELECT id, name, password FROM accounts WHERE name_key = ?",
+      )
+      .get(key)
+  if (!find()) {
+    const hash = await hashPassword(password)
+    // Someone else may have taken the name in the meantime; then the password decides below.
+    const created = store.transaction(() => {
+      if (find()) return null
+      const account = { id: randomUUID(), name: name.trim() }
+      store.db
+        .prepare(
+          "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
+        )
+        .run(account.id, account.name, key, hash, new Date().toISOString())
+      createStarterSpace(store, account, language)
+      return account
+    })
+    if (created) return { account: created }
+  }
+  const { id, name: ownName, password: stored } = find()!
+  return (await checkPassword(password, stored))
+    ? { account: { id, name: ownName } }
+    : { problem: "wrong_password" }
+}
+
+/** Sessions live this long without use. */
+export const sessionDays = 90
+const sessionMs = sessionDays * 86_400_000
+const dayMs = 86_400_000
+
+const tokenHash = (token: string): Buffer => createHash("sha256").update(token).digest()
+
+/** Returns the secret that the browser keeps in its cookie; only its hash is stored. */
+export const startSession = (store: Store, accountId: string, now = Date.now()): string => {
+  const token = randomBytes(32).toString("base64url")
+  store.transaction(() => {
+    store.db.prepare("DELETE FROM sessions WHERE expires_at < ?").run(now)
+    store.db
+      .prepare("INSERT INTO sessions (token_hash, account_id, expires_at) VALUES (?, ?, ?)")
+      .run(tokenHash(token), accountId, now + sessionMs)
+  })
+  return token
+}
+
+export const accountOfSession = (store: Store, token: string, now = Date.now()): Account | null => {
+  const hash = tokenHash(token)
+  const found = store.db
+    .prepare<[Buffer, number], Account & { expires_at: number }>(
+      `SELECT accounts.id, name, expires_at FROM sessions JOIN accounts ON accounts.id = account_id
+       WHERE token_hash = ? AND expires_at > ?`,
+    )
+    .get(hash, now)
+  if (!found) return null
+  // Use prolongs the session, written at most once a day.
+  if (found.expires_at < now + sessionMs - dayMs) {
+    store.db
+      .prepare("UPDATE sessions SET expires_at = ? WHERE token_hash = ?")
+      .run(now + sessionMs, hash)
+  }
+  return { id: found.id, name: found.name }
+}
+
+export const endSession = (store: Store, token: string): void => {
+  store.db.prepare("DELETE FROM sessions WHERE token_hash = ?").run(tokenHash(token))
+}
+
+/** The spaces that a user may read and write. */
+export const spacesOfUser = (store: Store, userId: string): string[] =>
+  store.db
+    .prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ? ORDER BY created_at, id")
+    .pluck()
+    .all(userId)

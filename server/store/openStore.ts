@@ -1,0 +1,83 @@
+import { randomUUID } from "node:crypto"
+import { mkdirSync } from "node:fs"
+import { join } from "node:path"
+import Database from "better-sqlite3"
+import { accountSchema } from "./accounts.ts"
+import { createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
+
+/**
+ * Everything that the server keeps, in one SQLite file. What a transaction wrote is on the disk
+ * when it returns, so an answered request outlives a kill or a power cut.
+ */
+export interface Store extends RowStore {
+  /** For reading, and for tables of one's own. The synced tables are written by `writeRow` only. */
+  readonly db: Database.Database
+  /** Made with the database file: tells devices of a server that was set up afresh. */
+  readonly databaseId: string
+  /**
+   * Runs `work` in one transaction and returns its result; a throw undoes all of it. A call within
+   * a transaction joins it, and a throw that is caught outside the inner call undoes the inner part.
+   */
+  transaction<T>(work: () => T): T
+  /**
+   * The next number for the `version` column. One counter per space, or per user for rows that
+   * belong to a user.
+   */
+  nextVersion(ownerId: string): number
+  /** Hears after each commit the buckets that changed (see `buckets.ts`). Returns the way out. */
+  onCommit(listener: (buckets: ReadonlySet<string>) => void): () => void
+  close(): void
+}
+
+const schema = `
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS versions (owner_id TEXT PRIMARY KEY, version INTEGER NOT NULL);
+`
+
+export const openStore = (dataDir: string): Store => {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const db = new Database(join(dataDir, "notes.sqlite"), { timeout: 10_000 })
+  db.pragma("journal_mode = WAL")
+  db.pragma("synchronous = FULL")
+  db.pragma("cache_size = -65536")
+  db.exec(schema + rowStoreSchema + accountSchema)
+  db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
+
+  let changed = new Set<string>()
+  const listeners = new Set<(buckets: ReadonlySet<string>) => void>()
+  const rows = createRowStore(db, bucket => changed.add(bucket))
+  const run = db.transaction((work: () => unknown) => work())
+
+  const transaction = <T>(work: () => T): T => {
+    if (db.inTransaction) return run(work) as T
+    changed = new Set()
+    const result = run.immediate(work) as T
+    if (changed.size > 0) for (const listener of [...listeners]) listener(changed)
+    return result
+  }
+
+  const raiseVersion = db
+    .prepare<[string], number>(
+      `INSERT INTO versions (owner_id, version) VALUES (?, 1)
+       ON CONFLICT (owner_id) DO UPDATE SET version = version + 1 RETURNING version`,
+    )
+    .pluck()
+
+  return {
+    db,
+    databaseId: db
+      .prepare<[], string>("SELECT value FROM meta WHERE key = 'database_id'")
+      .pluck()
+      .get()!,
+    transaction,
+    readRow: rows.readRow,
+    writeRow: (table, row) => transaction(() => rows.writeRow(table, row)),
+    removeRow: (table, id) => transaction(() => rows.removeRow(table, id)),
+    nextVersion: ownerId => raiseVersion.get(ownerId)!,
+    onCommit: listener => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    close: () => db.close(),
+  }
+}

@@ -1,0 +1,168 @@
+import { crc32 } from "node:zlib"
+import type { Database } from "better-sqlite3"
+import { serialize } from "bson"
+import { type SyncedTable, syncedTableEntries, syncedTables } from "#data/schema/syncedTables.ts"
+import { type Row, type SqlValue, streamRules } from "./buckets.ts"
+
+/**
+ * The rows of the synced tables, each with its place in the stream to the devices.
+ *
+ * Every change appends an operation to the log of the row's bucket, ready to be sent: a PUT with
+ * the whole row, or a REMOVE. It replaces the operation that stood for the row before, of which
+ * only the checksum stays. A bucket keeps the sum of all its checksums, by which a device proves
+ * that it missed nothing, and the number of operations that still hold something.
+ */
+export interface RowStore {
+  /** The row with all its columns, a tombstone too; undefined when there is none. */
+  readRow(table: SyncedTable, id: string): Row | undefined
+  /**
+   * Inserts or replaces the whole row; a column that is left out becomes null. With `deleted_at`
+   * set (`purged_at` for an object) devices lose the row and its tombstone stays readable here.
+   */
+  writeRow(table: SyncedTable, row: Row): void
+  /** Deletes the row without a trace in the table. */
+  removeRow(table: SyncedTable, id: string): void
+}
+
+/** Every column of a table on the server after `id`: the synced ones, then the server's own. */
+export const storedColumns = (table: SyncedTable): readonly string[] => [
+  ...syncedTables[table].columns,
+  ...(streamRules[table].serverColumns ?? []),
+]
+
+export const rowStoreSchema = `
+  CREATE TABLE IF NOT EXISTS buckets (
+    id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE,
+    checksum INTEGER NOT NULL, count INTEGER NOT NULL, last_op INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS ops (
+    op_id INTEGER PRIMARY KEY, bucket INTEGER NOT NULL, checksum INTEGER NOT NULL,
+    replaced_by INTEGER, entry BLOB
+  );
+  CREATE INDEX IF NOT EXISTS ops_bucket ON ops (bucket, op_id);
+  ${syncedTableEntries
+    .map(
+      ([table]) =>
+        `CREATE TABLE IF NOT EXISTS ${table} (id TEXT PRIMARY KEY, ${storedColumns(table).join(", ")}, stream_op INTEGER);`,
+    )
+    .join("\n")}
+  CREATE INDEX IF NOT EXISTS objects_space ON objects (space_id);
+  CREATE INDEX IF NOT EXISTS blocks_object ON blocks (object_id);
+  CREATE INDEX IF NOT EXISTS blocks_parent ON blocks (parent_id);
+  CREATE INDEX IF NOT EXISTS refs_target ON refs (target_id);
+  CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id);
+  CREATE INDEX IF NOT EXISTS refs_block ON refs (block_id);
+  CREATE INDEX IF NOT EXISTS refs_object ON refs (object_id);
+  CREATE INDEX IF NOT EXISTS object_redirects_target ON object_redirects (target_id);
+  CREATE INDEX IF NOT EXISTS object_classes_class ON object_classes (space_id, class_id);
+  CREATE INDEX IF NOT EXISTS space_settings_key ON space_settings (space_id, key, item);
+  CREATE INDEX IF NOT EXISTS user_settings_key ON user_settings (user_id, key, item);
+  CREATE INDEX IF NOT EXISTS spaces_owner ON spaces (created_by);
+`
+
+/** `bucketChanged` hears the bucket of every operation that is appended. */
+export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
+  const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
+  const raiseBucket = db
+    .prepare<[string, number, number, number], number>(
+      `INSERT INTO buckets (name, checksum, count, last_op) VALUES (?, ?, ?, ?)
+       ON CONFLICT (name) DO UPDATE SET checksum = (checksum + excluded.checksum) % 4294967296,
+         count = count + excluded.count, last_op = excluded.last_op
+       RETURNING id`,
+    )
+    .pluck()
+  const insertOp = db.prepare(
+    "INSERT INTO ops (op_id, bucket, checksum, entry) VALUES (?, ?, ?, ?)",
+  )
+  const replaceOp = db.prepare("UPDATE ops SET replaced_by = ?, entry = NULL WHERE op_id = ?")
+  const bucketOfOp = db
+    .prepare<[number], string>(
+      "SELECT name FROM buckets WHERE id = (SELECT bucket FROM ops WHERE op_id = ?)",
+    )
+    .pluck()
+
+  /** `data` is the row as JSON text, or null when the devices are to drop it. */
+  const appendOp = (
+    bucket: string,
+    table: SyncedTable,
+    id: string,
+    data: string | null,
+    replaces: number | null,
+  ): number => {
+    const opId = (lastOp.get() ?? 0) + 1
+    const checksum = crc32(data ?? "", crc32(`${opId} ${table} ${id}`))
+    const entry = serialize({
+      op_id: String(opId),
+      op: data === null ? "REMOVE" : "PUT",
+      object_type: table,
+      object_id: id,
+      checksum,
+      data,
+    })
+    const bucketId = raiseBucket.get(bucket, checksum, replaces === null ? 1 : 0, opId)
+    insertOp.run(opId, bucketId, checksum, entry)
+    if (replaces !== null) replaceOp.run(opId, replaces)
+    bucketChanged(bucket)
+    return opId
+  }
+
+  const statements = Object.fromEntries(
+    syncedTableEntries.map(([table]) => {
+      const columns = ["id", ...storedColumns(table)]
+      return [
+        table,
+        {
+          columns,
+          read: db.prepare<[string], Row>(
+            `SELECT ${columns.join(", ")} FROM ${table} WHERE id = ?`,
+          ),
+          streamOp: db
+            .prepare<[string], number | null>(`SELECT stream_op FROM ${table} WHERE id = ?`)
+            .pluck(),
+          write: db.prepare<SqlValue[]>(
+            `INSERT INTO ${table} (${columns.join(", ")}, stream_op)
+             VALUES (${"?, ".repeat(columns.length)}?)
+             ON CONFLICT (id) DO UPDATE SET
+               ${[...columns.slice(1), "stream_op"].map(name => `${name} = excluded.${name}`).join(", ")}`,
+          ),
+          remove: db.prepare<[string]>(`DELETE FROM ${table} WHERE id = ?`),
+        },
+      ]
+    }),
+  )
+  const of = (table: SyncedTable) => statements[table]!
+
+  const rowText = (table: SyncedTable, row: Row): string => {
+    const data: Record<string, SqlValue> = {}
+    for (const name of syncedTables[table].columns) data[name] = row[name] ?? null
+    return JSON.stringify(data)
+  }
+
+  /** Tells the devices, and returns the operation that now stands for the row, if they see it. */
+  const stream = (table: SyncedTable, id: string, row: Row | null): number | null => {
+    const rule = streamRules[table]
+    const visible = row !== null && (row[rule.hiddenBy] ?? null) === null
+    const bucket = visible ? rule.bucket(row) : null
+    let replaces = of(table).streamOp.get(id) ?? null
+    const oldBucket = replaces === null ? null : bucketOfOp.get(replaces)!
+    if (oldBucket !== null && oldBucket !== bucket) {
+      appendOp(oldBucket, table, id, null, replaces)
+      replaces = null
+    }
+    return visible && bucket !== null
+      ? appendOp(bucket, table, id, rowText(table, row), replaces)
+      : null
+  }
+
+  return {
+    readRow: (table, id) => of(table).read.get(id),
+    writeRow: (table, row) => {
+      const streamOp = stream(table, row.id, row)
+      of(table).write.run(...of(table).columns.map(name => row[name] ?? null), streamOp)
+    },
+    removeRow: (table, id) => {
+      stream(table, id, null)
+      of(table).remove.run(id)
+    },
+  }
+}

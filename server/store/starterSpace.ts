@@ -1,0 +1,45 @@
+import { randomUUID } from "node:crypto"
+import type { Language } from "#model/i18n/languages.ts"
+import type { Account } from "./accounts.ts"
+import type { Store } from "./openStore.ts"
+
+const homeTitles: Readonly<Record<Language, string>> = {
+  "zh-CN": "首页",
+  "zh-TW": "首頁",
+  en: "Home",
+}
+
+/** What a new account finds: its user row, and a space with an empty home note. */
+export const createStarterSpace = (store: Store, account: Account, language: Language): void => {
+  const now = new Date().toISOString()
+  const spaceId = randomUUID()
+  const homeId = randomUUID()
+  const version = store.nextVersion(spaceId)
+  const stamps = { version, created_at: now, updated_at: now }
+  store.writeRow("users", { id: account.id, display_name: account.name })
+  store.writeRow("spaces", {
+    id: spaceId,
+    name: account.name,
+    home_object_id: homeId,
+    created_by: account.id,
+    created_at: now,
+  })
+  store.writeRow("objects", {
+    id: homeId,
+    space_id: spaceId,
+    title: homeTitles[language],
+    class_id: "RootPage",
+    properties: "{}",
+    ...stamps,
+  })
+  store.writeRow("blocks", {
+    id: randomUUID(),
+    space_id: spaceId,
+    object_id: homeId,
+    sort_key: "a0",
+    part: "notes",
+    kind: "text",
+    content: "[]",
+    ...stamps,
+  })
+}

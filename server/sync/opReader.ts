@@ -1,0 +1,126 @@
+import { serialize } from "bson"
+import type { Store } from "../store/openStore.ts"
+
+/** The state of a bucket, which a device compares with what it has. */
+export interface BucketState {
+  readonly checksum: number
+  readonly count: number
+  readonly lastOp: number
+}
+
+export const emptyBucket: BucketState = { checksum: 0, count: 0, lastOp: 0 }
+
+export interface DataLine {
+  /** A BSON document. */
+  readonly line: Buffer
+  readonly nextAfter: number
+  /**
+   * A row that changed after the checkpoint is missing here: the device must not show this
+   * checkpoint but the next one.
+   */
+  readonly torn: boolean
+}
+
+export interface OpReader {
+  bucket(name: string): BucketState
+  lastOp(): number
+  /** The operations of a bucket after `after`, up to the checkpoint `upTo`, as many as fit a line. */
+  read(name: string, wireName: string, after: number, upTo: number): DataLine
+}
+
+/**
+ * Devices write each line in one go, at a high price per line: few long lines sync several times
+ * faster than many short ones.
+ */
+const maxEntries = 20_000
+const maxBytes = 16 * 1024 * 1024
+/** Replaced operations cost nothing to send but a little to read. */
+const maxOps = 100_000
+
+interface OpRow {
+  readonly op_id: number
+  readonly checksum: number
+  readonly replaced_by: number | null
+  readonly entry: Buffer | null
+}
+
+/** An embedded document or array: its size, its content, a closing zero. */
+const bsonDocument = (parts: readonly Buffer[]): Buffer => {
+  const size = parts.reduce((sum, part) => sum + part.length, 5)
+  const document = Buffer.allocUnsafe(size)
+  let at = document.writeInt32LE(size)
+  for (const part of parts) at += part.copy(document, at)
+  document[at] = 0
+  return document
+}
+
+const documentKey = (name: string | number): Buffer => Buffer.from(`\x03${name}\0`)
+const arrayKey = (name: string): Buffer => Buffer.from(`\x04${name}\0`)
+/** The elements of a document without its frame, to be joined with others. */
+const elements = (document: object): Buffer => {
+  const bytes = Buffer.from(serialize(document))
+  return bytes.subarray(4, -1)
+}
+
+export const createOpReader = (store: Store): OpReader => {
+  const bucket = store.db.prepare<[string], BucketState>(
+    "SELECT checksum, count, last_op AS lastOp FROM buckets WHERE name = ?",
+  )
+  const lastOp = store.db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
+  // Left to itself SQLite walks through the operations of all buckets.
+  const ops = store.db.prepare<[string, number, number, number], OpRow>(
+    `SELECT op_id, checksum, replaced_by, entry FROM ops INDEXED BY ops_bucket
+     WHERE bucket = (SELECT id FROM buckets WHERE name = ?) AND op_id > ? AND op_id <= ?
+     ORDER BY op_id LIMIT ?`,
+  )
+
+  return {
+    bucket: name => bucket.get(name) ?? emptyBucket,
+    lastOp: () => lastOp.get() ?? 0,
+    read: (name, wireName, after, upTo) => {
+      const entries: Buffer[] = []
+      let bytes = 0
+      let scanned = 0
+      let nextAfter = after
+      let torn = false
+      // Replaced operations in a row travel as one, with the sum of their checksums.
+      let skipped = 0
+      let skippedChecksum = 0
+      const add = (entry: Buffer) => {
+        entries.push(documentKey(entries.length), entry)
+        bytes += entry.length
+      }
+      const flushSkipped = () => {
+        if (skipped > 0) {
+          const checksum = skippedChecksum % 2 ** 32
+          add(Buffer.from(serialize({ op_id: String(nextAfter), op: "MOVE", checksum })))
+        }
+        skipped = skippedChecksum = 0
+      }
+      let full = false
+      for (const op of ops.iterate(name, after, upTo, maxOps)) {
+        scanned++
+        if (op.entry) {
+          flushSkipped()
+          add(op.entry)
+        } else {
+          skipped++
+          skippedChecksum += op.checksum
+          torn ||= op.replaced_by! > upTo
+        }
+        nextAfter = op.op_id
+        full = bytes >= maxBytes || entries.length >= 2 * maxEntries || scanned === maxOps
+        if (full) break
+      }
+      flushSkipped()
+      const head = elements({
+        bucket: wireName,
+        after: String(after),
+        next_after: String(nextAfter),
+        has_more: full && nextAfter < upTo,
+      })
+      const data = [head, arrayKey("data"), bsonDocument(entries)]
+      return { line: bsonDocument([documentKey("data"), bsonDocument(data)]), nextAfter, torn }
+    },
+  }
+}

@@ -1,0 +1,165 @@
+import type { RawData, WebSocket } from "ws"
+
+/**
+ * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up
+ * with a payload, then streams of data from here to there, sent only as fast as they are asked
+ * for. One frame per message.
+ */
+export interface RSocketHandlers<Session> {
+  /** Reads the set-up's metadata; what it returns goes along with every request. */
+  setUp(metadata: string): Session
+  /** The answer to a request. A throw, also in mid-stream, reaches the client as an error. */
+  stream(session: Session, request: StreamRequest, signal: AbortSignal): AsyncIterable<Buffer>
+}
+
+export interface StreamRequest {
+  readonly metadata: string
+  readonly data: string
+}
+
+const frameTypes = {
+  setUp: 1,
+  keepAlive: 3,
+  requestStream: 6,
+  requestMore: 8,
+  cancel: 9,
+  payload: 10,
+  error: 11,
+} as const
+
+const flags = { metadata: 0x100, respond: 0x80, complete: 0x40, next: 0x20 } as const
+
+const applicationError = 0x201
+const invalidSetUp = 0x1
+
+const frame = (streamId: number, type: number, flag: number, body: Buffer): Buffer => {
+  const message = Buffer.allocUnsafe(6 + body.length)
+  message.writeUInt32BE(streamId)
+  message.writeUInt16BE((type << 10) | flag, 4)
+  body.copy(message, 6)
+  return message
+}
+
+const errorFrame = (streamId: number, code: number, text: string): Buffer => {
+  const body = Buffer.from(`....${text}`)
+  body.writeUInt32BE(code)
+  return frame(streamId, frameTypes.error, 0, body)
+}
+
+const readPayload = (flag: number, bytes: Buffer): StreamRequest => {
+  if (!(flag & flags.metadata)) return { metadata: "", data: bytes.toString() }
+  const end = 3 + bytes.readUIntBE(0, 3)
+  return { metadata: bytes.toString("utf8", 3, end), data: bytes.toString("utf8", end) }
+}
+
+/** The payload of a set-up frame stands behind versions, times and two MIME types. */
+const readSetUp = (flag: number, body: Buffer): { lifetimeMs: number; payload: StreamRequest } => {
+  let at = 12
+  at += 1 + body.readUInt8(at)
+  at += 1 + body.readUInt8(at)
+  return { lifetimeMs: body.readUInt32BE(8), payload: readPayload(flag, body.subarray(at)) }
+}
+
+interface OpenStream {
+  readonly abort: AbortController
+  /** How many lines the client still takes. */
+  credit: number
+  more: (() => void) | null
+}
+
+export const serveRSocket = <Session>(
+  socket: WebSocket,
+  handlers: RSocketHandlers<Session>,
+): void => {
+  let session: { value: Session } | null = null
+  const streams = new Map<number, OpenStream>()
+  let lifetimeMs = 90_000
+  let lastHeard = Date.now()
+
+  // Resolves once the message has left, which keeps a slow line from filling the memory.
+  const send = (message: Buffer) =>
+    new Promise<void>(resolve => socket.send(message, () => resolve()))
+
+  const run = async (streamId: number, stream: OpenStream, request: StreamRequest) => {
+    const { signal } = stream.abort
+    let lines: AsyncIterator<Buffer> | null = null
+    try {
+      lines = handlers.stream(session!.value, request, signal)[Symbol.asyncIterator]()
+      while (!signal.aborted) {
+        if (stream.credit === 0) {
+          await new Promise<void>(resolve => {
+            stream.more = resolve
+          })
+          continue
+        }
+        const { done, value } = await lines.next()
+        if (signal.aborted) return
+        if (done) {
+          await send(frame(streamId, frameTypes.payload, flags.complete, Buffer.alloc(0)))
+          return
+        }
+        stream.credit--
+        await send(frame(streamId, frameTypes.payload, flags.next, value))
+      }
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error)
+      if (!signal.aborted) await send(errorFrame(streamId, applicationError, text))
+    } finally {
+      streams.delete(streamId)
+      await lines?.return?.()
+    }
+  }
+
+  const stop = (stream: OpenStream) => {
+    stream.abort.abort()
+    stream.more?.()
+  }
+
+  const handle = (message: Buffer) => {
+    const streamId = message.readUInt32BE()
+    const head = message.readUInt16BE(4)
+    const type = head >> 10
+    const flag = head & 0x3ff
+    const body = message.subarray(6)
+    if (!session) {
+      if (type !== frameTypes.setUp) throw new Error("A set-up has to come first")
+      const setUp = readSetUp(flag, body)
+      lifetimeMs = Math.max(setUp.lifetimeMs, 1000)
+      session = { value: handlers.setUp(setUp.payload.metadata) }
+      return
+    }
+    const stream = streams.get(streamId)
+    if (type === frameTypes.keepAlive) {
+      if (flag & flags.respond) void send(frame(0, type, 0, body))
+    } else if (type === frameTypes.requestStream && !stream) {
+      const opened = { abort: new AbortController(), credit: body.readUInt32BE(), more: null }
+      streams.set(streamId, opened)
+      void run(streamId, opened, readPayload(flag, body.subarray(4)))
+    } else if (type === frameTypes.requestMore && stream) {
+      stream.credit += body.readUInt32BE()
+      stream.more?.()
+    } else if ((type === frameTypes.cancel || type === frameTypes.error) && stream) {
+      stop(stream)
+    }
+  }
+
+  const watchdog = setInterval(() => {
+    if (Date.now() - lastHeard > lifetimeMs) socket.terminate()
+  }, 15_000)
+
+  socket.on("message", (data: RawData) => {
+    lastHeard = Date.now()
+    try {
+      handle(data as Buffer)
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error)
+      void send(errorFrame(0, invalidSetUp, text)).then(() => socket.close())
+    }
+  })
+  // A close always follows.
+  socket.on("error", () => {})
+  socket.on("close", () => {
+    clearInterval(watchdog)
+    for (const stream of streams.values()) stop(stream)
+  })
+}

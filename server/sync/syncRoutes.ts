@@ -1,0 +1,54 @@
+import { once } from "node:events"
+import { deserialize } from "bson"
+import { type Exchange, failure, json } from "../http/exchange.ts"
+import { readBody } from "../http/readBody.ts"
+import type { Route } from "../http/router.ts"
+import { type SyncGrant, tokenOfHeader } from "./syncToken.ts"
+
+const grantOf = ({ request, sync }: Exchange): SyncGrant => {
+  const grant = sync.tokens.verify(tokenOfHeader(request.headers.authorization))
+  if (!grant) throw failure(401, "PSYNC_S2101")
+  return grant
+}
+
+const bsonStream = "application/vnd.powersync.bson-stream"
+
+/** The sync service beside its web socket: the same stream over HTTP, as BSON or JSON lines. */
+export const syncRoutes: readonly Route[] = [
+  {
+    method: "POST",
+    path: "/sync-service/sync/stream",
+    open: true,
+    handle: async exchange => {
+      const { request, response, sync } = exchange
+      const grant = grantOf(exchange)
+      const body = (await readBody(request, 8 * 1024 * 1024)).toString()
+      const abort = new AbortController()
+      response.on("close", () => abort.abort())
+      const asBson = request.headers.accept?.includes(bsonStream) ?? false
+      const lines = sync.lines(grant, body, abort.signal)
+      response.writeHead(200, {
+        "Content-Type": asBson ? bsonStream : "application/x-ndjson",
+        "Cache-Control": "no-store",
+      })
+      for await (const line of lines) {
+        const chunk = asBson ? line : `${JSON.stringify(deserialize(line))}\n`
+        if (!response.write(chunk) && !abort.signal.aborted) {
+          await once(response, "drain", { signal: abort.signal }).catch(() => {})
+        }
+        if (abort.signal.aborted) break
+      }
+      response.end()
+      return undefined
+    },
+  },
+  {
+    method: "GET",
+    path: "/sync-service/write-checkpoint2.json",
+    open: true,
+    handle: exchange => {
+      grantOf(exchange)
+      return json({ data: { write_checkpoint: String(exchange.sync.writeCheckpoints.next()) } })
+    },
+  },
+]

@@ -1,0 +1,74 @@
+import type { IncomingMessage } from "node:http"
+import type { Duplex } from "node:stream"
+import { WebSocketServer } from "ws"
+import type { Store } from "../store/openStore.ts"
+import { createOpReader } from "./opReader.ts"
+import { serveRSocket } from "./rsocket.ts"
+import { parseSyncRequest } from "./syncRequest.ts"
+import { type SyncSources, syncLines } from "./syncStream.ts"
+import { createSyncTokens, type SyncGrant, type SyncTokens, tokenOfHeader } from "./syncToken.ts"
+import { createWriteCheckpoints, type WriteCheckpoints } from "./writeCheckpoints.ts"
+
+export interface SyncOptions {
+  /** How long a sync token holds. */
+  readonly tokenLifetimeMs?: number
+  readonly keepAliveMs?: number
+}
+
+/** What devices connect to for their rows. */
+export interface SyncService {
+  readonly tokens: SyncTokens
+  readonly writeCheckpoints: WriteCheckpoints
+  /** The lines of one stream as BSON documents. */
+  lines(grant: SyncGrant, request: string, signal: AbortSignal): AsyncIterable<Buffer>
+  /** Takes over a request for a web socket. */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void
+  close(): void
+}
+
+/** The client fetches a new token when an error names this code. */
+const badToken = "[PSYNC_S2101] The sync token is missing or no longer valid"
+
+const maxRequestBytes = 8 * 1024 * 1024
+
+export const createSyncService = (
+  store: Store,
+  { tokenLifetimeMs = 3_600_000, keepAliveMs = 20_000 }: SyncOptions,
+): SyncService => {
+  const tokens = createSyncTokens(store, tokenLifetimeMs)
+  const writeCheckpoints = createWriteCheckpoints(store)
+  const sources: SyncSources = {
+    store,
+    ops: createOpReader(store),
+    writeCheckpoints,
+    keepAliveMs,
+  }
+  const lines: SyncService["lines"] = (grant, request, signal) =>
+    syncLines(sources, grant, parseSyncRequest(request), signal)
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: maxRequestBytes })
+  sockets.on("connection", socket =>
+    serveRSocket(socket, {
+      setUp: metadata => tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token),
+      stream: (token, { data }, signal) => {
+        const grant = tokens.verify(token)
+        if (!grant) throw new Error(badToken)
+        return lines(grant, data, signal)
+      },
+    }),
+  )
+
+  return {
+    tokens,
+    writeCheckpoints,
+    lines,
+    upgrade: (request, socket, head) =>
+      sockets.handleUpgrade(request, socket, head, accepted =>
+        sockets.emit("connection", accepted, request),
+      ),
+    close: () => {
+      for (const socket of sockets.clients) socket.terminate()
+      sockets.close()
+    },
+  }
+}

@@ -1,0 +1,210 @@
+import { serialize } from "bson"
+import { spacesOfUser } from "../store/accounts.ts"
+import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
+import { defaultPriority, type SyncRequest } from "./syncRequest.ts"
+import type { SyncGrant } from "./syncToken.ts"
+import type { WriteCheckpoints } from "./writeCheckpoints.ts"
+
+export interface SyncSources {
+  readonly store: Store
+  readonly ops: OpReader
+  readonly writeCheckpoints: WriteCheckpoints
+  /** How often an idle stream says how long its token still holds. */
+  readonly keepAliveMs: number
+}
+
+/** A bucket that a device follows. */
+interface Followed {
+  readonly name: string
+  readonly wireName: string
+  readonly objectId?: string
+  priority: number
+  readonly subscriptions: ({ default: number } | { sub: number })[]
+  state: BucketState
+  /** The last operation that was sent. */
+  position: number
+}
+
+const streams = [
+  { name: "space", is_default: true, errors: [] },
+  { name: "object_body", is_default: false, errors: [] },
+]
+
+const followedBuckets = (
+  { store }: SyncSources,
+  request: SyncRequest,
+  spaces: readonly string[],
+  userId: string,
+): Map<string, Followed> => {
+  const followed = new Map<string, Followed>()
+  const follow = (
+    name: string,
+    priority: number,
+    why: Followed["subscriptions"][number],
+    objectId?: string,
+  ) => {
+    const known = followed.get(name)
+    if (known) {
+      known.priority = Math.min(known.priority, priority)
+      known.subscriptions.push(why)
+      return
+    }
+    // A server that was set up afresh has other names, so devices start over instead of failing.
+    const wireName = `${store.databaseId.slice(0, 8)}:${name}`
+    followed.set(name, {
+      name,
+      wireName,
+      ...(objectId === undefined ? {} : { objectId }),
+      priority,
+      subscriptions: [why],
+      state: emptyBucket,
+      position: request.positions.get(wireName) ?? 0,
+    })
+  }
+  if (request.includeDefaults) {
+    for (const name of [userBucket(userId), ...spaces.map(spaceBucket), globalBucket]) {
+      follow(name, defaultPriority, { default: 0 })
+    }
+  }
+  request.subscriptions.forEach(({ stream, parameters, priority }, sub) => {
+    const objectId = parameters.object_id
+    if (stream === "object_body" && typeof objectId === "string") {
+      follow(bodyBucket(objectId), priority, { sub }, objectId)
+    }
+  })
+  return followed
+}
+
+/** Lets a stream sleep until something happens, or for some time. */
+const createAlarm = (signal: AbortSignal) => {
+  let ring: (() => void) | null = null
+  const wake = () => ring?.()
+  signal.addEventListener("abort", wake)
+  return {
+    wake,
+    sleep: (ms: number) =>
+      new Promise<void>(resolve => {
+        const timer = setTimeout(() => ring?.(), ms)
+        ring = () => {
+          clearTimeout(timer)
+          ring = null
+          resolve()
+        }
+      }),
+  }
+}
+
+/**
+ * The lines that one device gets, as BSON documents: a checkpoint, the data up to it, and so on
+ * with every change, until the token runs out. Nothing is read before it is asked for, so a slow
+ * device costs no memory.
+ */
+export async function* syncLines(
+  sources: SyncSources,
+  { userId, expiresAt }: SyncGrant,
+  request: SyncRequest,
+  signal: AbortSignal,
+): AsyncGenerator<Buffer, void, undefined> {
+  const { store, ops, writeCheckpoints, keepAliveMs } = sources
+  const line = (document: object) => Buffer.from(serialize(document))
+  const spaces = spacesOfUser(store, userId)
+  const followed = followedBuckets(sources, request, spaces, userId)
+  const spaceOfObject = store.db
+    .prepare<[string], string>("SELECT space_id FROM objects WHERE id = ?")
+    .pluck()
+
+  /** Bodies of unknown and of foreign objects are empty. */
+  const readState = ({ name, objectId }: Followed): BucketState =>
+    objectId !== undefined && !spaces.includes(spaceOfObject.get(objectId) ?? "")
+      ? emptyBucket
+      : ops.bucket(name)
+
+  const description = (bucket: Followed) => ({
+    bucket: bucket.wireName,
+    checksum: bucket.state.checksum,
+    count: bucket.state.count,
+    priority: bucket.priority,
+    subscriptions: bucket.subscriptions,
+  })
+
+  const alarm = createAlarm(signal)
+  const changed = new Set<Followed>()
+  const stopWatching = [
+    store.onCommit(names => {
+      const before = changed.size
+      for (const name of names) {
+        const bucket = followed.get(name)
+        if (bucket) changed.add(bucket)
+      }
+      if (changed.size > before) alarm.wake()
+    }),
+    writeCheckpoints.onNext(alarm.wake),
+  ]
+
+  try {
+    for (const bucket of followed.values()) bucket.state = readState(bucket)
+    let lastOp = ops.lastOp()
+    let writeCheckpoint = writeCheckpoints.current()
+    yield line({
+      checkpoint: {
+        last_op_id: String(lastOp),
+        write_checkpoint: String(writeCheckpoint),
+        streams,
+        buckets: [...followed.values()].map(description),
+      },
+    })
+    let behind = [...followed.values()]
+    let tokenLineAt = Math.min(Date.now() + keepAliveMs, expiresAt)
+    for (;;) {
+      let torn = false
+      const priorities = [...new Set(behind.map(bucket => bucket.priority))].sort()
+      for (const priority of priorities) {
+        for (const bucket of behind.filter(each => each.priority === priority)) {
+          while (bucket.position < bucket.state.lastOp) {
+            const upTo = bucket.state.lastOp
+            const data = ops.read(bucket.name, bucket.wireName, bucket.position, upTo)
+            bucket.position = data.nextAfter
+            torn ||= data.torn
+            yield data.line
+            if (signal.aborted) return
+          }
+        }
+        if (!torn && priority !== priorities.at(-1)) {
+          yield line({ partial_checkpoint_complete: { last_op_id: String(lastOp), priority } })
+        }
+      }
+      if (!torn) yield line({ checkpoint_complete: { last_op_id: String(lastOp) } })
+
+      for (;;) {
+        const now = Date.now()
+        if (now >= tokenLineAt) {
+          const left = Math.max(0, expiresAt - now)
+          yield line({ token_expires_in: Math.floor(left / 1000) })
+          if (left === 0) return
+          tokenLineAt = now + Math.min(keepAliveMs, left)
+        }
+        if (changed.size > 0 || writeCheckpoint !== writeCheckpoints.current()) break
+        await alarm.sleep(tokenLineAt - Date.now())
+        if (signal.aborted) return
+      }
+
+      behind = [...changed]
+      changed.clear()
+      for (const bucket of behind) bucket.state = readState(bucket)
+      lastOp = ops.lastOp()
+      writeCheckpoint = writeCheckpoints.current()
+      yield line({
+        checkpoint_diff: {
+          last_op_id: String(lastOp),
+          write_checkpoint: String(writeCheckpoint),
+          updated_buckets: behind.map(description),
+          removed_buckets: [],
+        },
+      })
+    }
+  } finally {
+    for (const stop of stopWatching) stop()
+  }
+}

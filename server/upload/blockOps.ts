@@ -1,0 +1,199 @@
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row } from "../store/buckets.ts"
+import type { RowOp, Values } from "./checkRowOp.ts"
+import { setAside } from "./conflicts.ts"
+import { isRowEditedElsewhere, textWriterOf } from "./journal.ts"
+import { type Reached, reachObject } from "./reachObject.ts"
+import { emptyRow } from "./rowDraft.ts"
+import { keyAtEnd, placeColumns } from "./siblings.ts"
+import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
+import {
+  AtomicRefusal,
+  isRowThere,
+  pickColumns,
+  requireKnown,
+  sameStored,
+  type Upload,
+} from "./uploadSession.ts"
+
+/** What a block says. Each column is merged for itself. */
+const textColumns = ["kind", "content", "props"] as const
+
+const homeColumns = ["object_id", "part", "parent_id"] as const
+
+const differs = (row: Row, values: Values): boolean =>
+  Object.entries(values).some(([column, value]) => !sameStored(row[column], value))
+
+const outcomeOf = (
+  status: "applied" | "unchanged" | "conflict",
+  { redirectTo, restored }: Partial<Reached>,
+): Outcome => {
+  const back = restored ? { restored } : {}
+  if (status === "conflict" || redirectTo === undefined) return { status, ...back }
+  return { status: "redirected", redirectTo, ...back }
+}
+
+/** A new top-level block for a merged object stands below everything that is in the other one. */
+const placeIn = (upload: Upload, { object, redirectTo }: Reached, place: Values): Values => {
+  const moved = { ...place, object_id: object.id }
+  if (redirectTo === undefined || (place.parent_id ?? null) !== null) return moved
+  return { ...moved, sort_key: keyAtEnd(upload.rows, object.id, place.part) }
+}
+
+const put = (upload: Upload, op: RowOp): Outcome => {
+  const { rows, store, clientId } = upload
+  const { values } = op
+  const row = rows.read("blocks", op.id)
+  if (row && !upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
+  // Both devices seeded the same first body.
+  if (isRowThere(row) && upload.quiet) return unchanged
+  const reached = reachObject(upload, String(values.object_id), op.index)
+  if (typeof reached === "string") return rejected(reached)
+  if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
+  const place = pickColumns(values, placeColumns)
+  const text = pickColumns(values, textColumns)
+
+  if (!isRowThere(row)) {
+    rows.write("blocks", {
+      ...(row ?? emptyRow("blocks", op.id)),
+      ...values,
+      ...placeIn(upload, reached, place),
+      deleted_at: null,
+    })
+    upload.placedBy.set(op.id, op.index)
+    return outcomeOf("applied", reached)
+  }
+
+  // The block had left the device while its note was still open there, so that an edit arrives as a
+  // new row. It doesn't say what it was made from.
+  if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
+  if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
+  const writer = textWriterOf(store, op.id)
+  const isForeign = writer !== undefined && writer !== clientId
+  const isMovedAway = reached.redirectTo !== undefined || row.object_id !== reached.object.id
+  const staysThere = isMovedAway && (isForeign || reached.redirectTo !== undefined)
+  rows.write("blocks", { ...row, ...text, ...(staysThere ? {} : place) })
+  if (!staysThere) upload.placedBy.set(op.id, op.index)
+  if (!isForeign || !differs(row, pickColumns(values, ["content", "props"]))) {
+    return outcomeOf("applied", reached)
+  }
+  setAside(store, {
+    objectId: String(row.object_id),
+    rowId: op.id,
+    clientId: writer,
+    at: upload.now,
+    changes: pickColumns(
+      row,
+      textColumns.filter(column => !sameStored(row[column], values[column])),
+    ),
+  })
+  return outcomeOf("conflict", reached)
+}
+
+/** The object into which the block went when its own was merged. */
+const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined => {
+  const old = op.before.object_id
+  if (typeof old !== "string" || old === row.object_id) return undefined
+  const target = redirectTarget(upload.rows, old)
+  return target !== null && target === row.object_id ? target : undefined
+}
+
+const patch = (upload: Upload, op: RowOp): Outcome => {
+  const { rows, store, clientId } = upload
+  const { values, before } = op
+  const row = rows.read("blocks", op.id)
+  if (!row) return rejected("block_not_found")
+  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
+  const isGone = !isRowThere(row)
+  if (isGone && upload.atomic) return rejected("block_not_found")
+  // Deleted elsewhere: moving it is pointless, but what someone wrote brings it back.
+  const saysSomething = "content" in values || "props" in values
+  if (isGone && (upload.quiet || !saysSomething)) return unchanged
+  const reached = reachObject(upload, String(values.object_id ?? row.object_id), op.index)
+  if (typeof reached === "string") return rejected(reached)
+  if (row.space_id !== reached.object.space_id) return rejected("forbidden_space")
+  if (values.space_id !== undefined && values.space_id !== row.space_id) {
+    return rejected("forbidden_space")
+  }
+  requireKnown(upload, op, row)
+
+  let known: boolean | undefined
+  const isEditedElsewhere = () =>
+    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+  const next: Record<string, Row[string]> = {}
+  const clashes: Record<string, unknown> = {}
+  for (const column of textColumns) {
+    const value = values[column]
+    if (value === undefined || sameStored(row[column], value)) continue
+    const isFree = isGone || !(column in before) || sameStored(row[column], before[column])
+    if (isFree || !isEditedElsewhere()) next[column] = value
+    else clashes[column] = value
+  }
+
+  const place = {
+    ...(isGone && pickColumns(row, placeColumns)),
+    ...pickColumns(values, placeColumns),
+  }
+  if (Object.keys(place).length > 0) {
+    // The first of two moves stands; the second was meant for a place that is no longer around it.
+    const isMovedElsewhere =
+      !isGone &&
+      homeColumns.some(
+        column =>
+          column in before &&
+          !sameStored(row[column], before[column]) &&
+          !(column in values && sameStored(row[column], values[column])),
+      ) &&
+      isEditedElsewhere()
+    if (!isMovedElsewhere) {
+      Object.assign(next, "object_id" in place ? placeIn(upload, reached, place) : place)
+    }
+  }
+
+  const isChanged = isGone || differs(row, next)
+  if (isChanged) {
+    rows.write("blocks", { ...row, ...next, deleted_at: null })
+    if (isGone || placeColumns.some(column => column in next)) {
+      upload.placedBy.set(op.id, op.index)
+    }
+  }
+  const redirectTo = reached.redirectTo ?? followedMerge(upload, op, row)
+  const way = { ...reached, ...(redirectTo !== undefined && { redirectTo }) }
+  if (Object.keys(clashes).length > 0 && !upload.quiet) {
+    setAside(
+      store,
+      {
+        objectId: String(row.object_id),
+        rowId: op.id,
+        clientId,
+        at: upload.now,
+        changes: clashes,
+      },
+      before,
+    )
+    return outcomeOf("conflict", way)
+  }
+  return outcomeOf(isChanged || reached.restored ? "applied" : "unchanged", way)
+}
+
+const remove = (upload: Upload, op: RowOp): Outcome => {
+  const { rows, store, clientId } = upload
+  const row = rows.read("blocks", op.id)
+  if (!isRowThere(row)) return unchanged
+  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
+  requireKnown(upload, op, row)
+  const known = pickColumns(op.before, textColumns)
+  const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
+  if (
+    differs(row, { ...known, ...home }) &&
+    isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
+  ) {
+    return rejected("edited_elsewhere")
+  }
+  const reached = reachObject(upload, String(row.object_id), op.index)
+  rows.write("blocks", { ...row, deleted_at: upload.now })
+  return outcomeOf("applied", typeof reached === "string" ? {} : reached)
+}
+
+export const applyBlockOp = (upload: Upload, op: RowOp): Outcome =>
+  ({ PUT: put, PATCH: patch, DELETE: remove })[op.kind](upload, op)

@@ -1,0 +1,110 @@
+import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import type { SqlValue } from "../store/buckets.ts"
+import type { RejectReason } from "./uploadProtocol.ts"
+
+/** Values by column. */
+export type Values = Readonly<Record<string, SqlValue>>
+
+/** One change of a row, known to name a table and columns that devices write, with sound values. */
+export interface RowOp {
+  /** Its place in the upload. */
+  readonly index: number
+  readonly kind: "PUT" | "PATCH" | "DELETE"
+  readonly table: SyncedTable
+  readonly id: string
+  /** All columns of a new row, the changed ones of an update, none of a delete. */
+  readonly values: Values
+  /** What the device had before, as far as it says. */
+  readonly before: Values
+  /** The `version` that the device had downloaded, which its own edits don't raise. */
+  readonly baseVersion: number
+}
+
+interface ColumnRule {
+  readonly holds: "text" | "time" | "list" | "record" | "json"
+  readonly optional?: true
+}
+
+const optionalTime: ColumnRule = { holds: "time", optional: true }
+
+/** Columns that hold more than a text that must be there. */
+const columnRules: Readonly<Record<string, ColumnRule>> = {
+  parent_id: { holds: "text", optional: true },
+  part: { holds: "text", optional: true },
+  kind: { holds: "text", optional: true },
+  item: { holds: "text", optional: true },
+  content: { holds: "list" },
+  props: { holds: "record", optional: true },
+  properties: { holds: "record" },
+  definition: { holds: "record" },
+  value: { holds: "json" },
+  steps: { holds: "record", optional: true },
+  at: { holds: "time" },
+  deleted_at: optionalTime,
+  resolved_at: optionalTime,
+  seen_at: optionalTime,
+  started_at: optionalTime,
+  dismissed_at: optionalTime,
+}
+
+const text: ColumnRule = { holds: "text" }
+
+const parseJson = (value: string): unknown => {
+  try {
+    return JSON.parse(value)
+  } catch {
+    return undefined
+  }
+}
+
+/** One unsound value would break the queries of every device that the row reaches. */
+const isSound = (column: string, value: unknown): value is SqlValue => {
+  const { holds, optional } = columnRules[column] ?? text
+  if (value === null || value === undefined) return optional === true
+  if (typeof value !== "string") return false
+  if (holds === "text") return true
+  if (holds === "time") return !Number.isNaN(Date.parse(value))
+  const json = parseJson(value)
+  if (holds === "json") return json !== undefined
+  return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
+}
+
+const onlyValues = (record: Readonly<Record<string, unknown>>): Values =>
+  Object.fromEntries(
+    Object.entries(record).filter(
+      (entry): entry is [string, SqlValue] =>
+        entry[1] === null || typeof entry[1] === "string" || typeof entry[1] === "number",
+    ),
+  )
+
+export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => {
+  if (!isRecord(op) || typeof op.id !== "string" || op.id === "") return "server_error"
+  if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
+  const table = op.table as SyncedTable
+  const { writable }: SyncedTableSpec = syncedTables[table]
+  if (!writable) return "forbidden"
+  const kind = op.op
+  if (kind !== "PUT" && kind !== "PATCH" && kind !== "DELETE") return "server_error"
+  const { base_version: baseVersion, __before: before, ...data } = isRecord(op.data) ? op.data : {}
+
+  const values: Record<string, SqlValue> = {}
+  if (kind !== "DELETE") {
+    if (Object.keys(data).some(column => !writable.includes(column))) return "forbidden"
+    for (const column of writable) {
+      if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
+      const value = data[column]
+      if (!isSound(column, value)) return "server_error"
+      values[column] = value ?? null
+    }
+  }
+  return {
+    index,
+    kind,
+    table,
+    id: op.id,
+    values,
+    before: isRecord(before) ? onlyValues(before) : {},
+    baseVersion: typeof baseVersion === "number" ? baseVersion : 0,
+  }
+}

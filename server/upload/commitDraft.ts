@@ -1,0 +1,115 @@
+import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import { updateRefs } from "../links/blockRefs.ts"
+import type { Row } from "../store/buckets.ts"
+import { storedColumns } from "../store/rowStore.ts"
+import { moveConflicts } from "./conflicts.ts"
+import { type HistoryEntry, type HistoryKind, recordHistory } from "./journal.ts"
+import { noteRemoval } from "./reachObject.ts"
+import type { RowChange } from "./rowDraft.ts"
+import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
+
+const isDifferent = ({ before, after }: RowChange): boolean =>
+  !before || Object.keys(after).some(column => after[column] !== before[column])
+
+/** A block that is edited counts as an edit of its object, which devices sort and show by that. */
+const touchedObjects = ({ quiet }: Upload, blocks: readonly RowChange[]): Set<string> => {
+  const touched = new Set<string>()
+  if (quiet) return touched
+  for (const { before, after, author } of blocks) {
+    if (author === "server") continue
+    touched.add(String(after.object_id))
+    if (before) touched.add(String(before.object_id))
+  }
+  return touched
+}
+
+const historyOf = (
+  table: "objects" | "blocks",
+  { before, after }: RowChange,
+  version: number,
+): HistoryEntry[] => {
+  const old = isRowThere(before) ? before : null
+  const isText =
+    table === "objects" ||
+    !old ||
+    ["kind", "content", "props"].some(column => old[column] !== after[column])
+  const entry = { table, rowId: after.id, version, isText }
+  if (table === "objects") return [{ ...entry, objectId: after.id, before: before ?? null }]
+  const objectId = String(after.object_id)
+  if (!old || old.object_id === objectId) return [{ ...entry, objectId, before: old }]
+  return [
+    { ...entry, objectId, before: null },
+    { ...entry, objectId: String(old.object_id), before: old },
+  ]
+}
+
+const kindOf = (upload: Upload): HistoryKind => {
+  if (upload.quiet) return "seed"
+  const isMerge = upload.rows
+    .changes("object_redirects")
+    .some(({ before, after }) => isRowThere(after) && !isRowThere(before))
+  return isMerge ? "merge" : "edit"
+}
+
+/** Writes what the upload changed, with its versions and times, the history and the link index. */
+export const commitDraft = (upload: Upload): void => {
+  const { rows, store, now, userId, clientId, quiet } = upload
+  const versions = new Map<string, number>()
+  const versionOf = (row: Row): number => {
+    const owner = String(row.space_id ?? row.user_id ?? userId)
+    let version = versions.get(owner)
+    if (version === undefined) versions.set(owner, (version = store.nextVersion(owner)))
+    return version
+  }
+  const stamp = (table: SyncedTable, row: Row, isEdit: boolean): Row => {
+    const columns = storedColumns(table)
+    return {
+      ...row,
+      ...(columns.includes("version") && { version: versionOf(row) }),
+      ...(columns.includes("created_at") && { created_at: row.created_at ?? now }),
+      ...(columns.includes("updated_at") && { updated_at: isEdit ? now : (row.updated_at ?? now) }),
+    }
+  }
+
+  const blocks = rows.changes("blocks").filter(isDifferent)
+  const objects = rows.changes("objects").filter(isDifferent)
+  const touched = touchedObjects(upload, blocks)
+  const byUser: HistoryEntry[] = []
+  const byServer: HistoryEntry[] = []
+
+  for (const change of objects) {
+    const { before, after, author } = change
+    const isEdit = author === "user" && !quiet
+    const row = stamp("objects", after, isEdit || touched.has(after.id))
+    touched.delete(after.id)
+    store.writeRow("objects", row)
+    noteRemoval(upload, before, after)
+    const entries = historyOf("objects", change, Number(row.version))
+    ;(author === "user" ? byUser : byServer).push(...entries)
+  }
+  for (const id of touched) {
+    const object = rows.read("objects", id)
+    if (isObjectThere(object)) store.writeRow("objects", stamp("objects", object, true))
+  }
+  for (const change of blocks) {
+    const { before, after, author } = change
+    const row = stamp("blocks", after, true)
+    store.writeRow("blocks", row)
+    if (before && before.object_id !== after.object_id) {
+      moveConflicts(store, after.id, String(after.object_id))
+    }
+    const entries = historyOf("blocks", change, Number(row.version))
+    ;(author === "user" ? byUser : byServer).push(...entries)
+  }
+  // A reference to a block names the object that holds it, so all blocks must be written before.
+  for (const { before, after } of blocks) updateRefs(store, before, after)
+
+  for (const table of rows.changedTables()) {
+    if (table === "objects" || table === "blocks") continue
+    for (const { after } of rows.changes(table).filter(isDifferent)) {
+      store.writeRow(table, stamp(table, after, true))
+    }
+  }
+  recordHistory(store, { clientId, kind: kindOf(upload), now }, byUser)
+  recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
+}

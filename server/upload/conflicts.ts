@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "./uploadTables.ts"
+
+/**
+ * Two devices changed the same text, and a row holds only one of them. The other is set aside here,
+ * where the version history lists it to be used or dropped.
+ */
+export interface Conflict {
+  readonly id: string
+  readonly objectId: string
+  /** The object itself or one of its blocks. */
+  readonly rowId: string
+  /** The device that wrote the version. */
+  readonly clientId: string
+  readonly at: string
+  /**
+   * The columns of the version that differ, as stored: `title`, `content` and so on. Only
+   * `properties` is a record here, of the properties that differ.
+   */
+  readonly changes: Readonly<Record<string, unknown>>
+}
+
+interface StoredConflict {
+  readonly id: string
+  readonly object_id: string
+  readonly row_id: string
+  readonly client_id: string
+  readonly at: string
+  readonly changes: string
+}
+
+const statements = perStore(({ db }) => ({
+  ofObject: db.prepare<[string], StoredConflict>(
+    "SELECT * FROM conflicts WHERE object_id = ? ORDER BY at DESC, id",
+  ),
+  ofRow: db.prepare<[string, string], StoredConflict>(
+    "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC",
+  ),
+  write: db.prepare<[string, string, string, string, string, string]>(
+    `INSERT OR REPLACE INTO conflicts (id, object_id, row_id, client_id, at, changes)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  ),
+  moveRow: db.prepare<[string, string]>("UPDATE conflicts SET object_id = ? WHERE row_id = ?"),
+}))
+
+const fromStored = (row: StoredConflict): Conflict => ({
+  id: row.id,
+  objectId: row.object_id,
+  rowId: row.row_id,
+  clientId: row.client_id,
+  at: row.at,
+  changes: JSON.parse(row.changes),
+})
+
+export const conflictsOf = (store: Store, objectId: string): Conflict[] =>
+  statements(store).ofObject.all(objectId).map(fromStored)
+
+type Changes = Conflict["changes"]
+
+/** Whether the version starts from the values that were set aside, where it changes them. */
+const isContinued = (aside: Changes, version: Changes, before: Changes): boolean => {
+  const shared = Object.keys(version).filter(name => name in aside)
+  return (
+    shared.length > 0 &&
+    shared.every(name => {
+      const [old, next, start] = [aside[name], version[name], before[name]]
+      return isRecord(old) && isRecord(next) && isRecord(start)
+        ? isContinued(old, next, start)
+        : sameValue(old, start)
+    })
+  )
+}
+
+/**
+ * `before` is what the device had before its change: someone who types on, not having heard yet of
+ * the conflict, adds to the version that was set aside already.
+ */
+export const setAside = (
+  store: Store,
+  version: Omit<Conflict, "id">,
+  before: Changes = {},
+): void => {
+  const sql = statements(store)
+  const earlier = sql.ofRow
+    .all(version.rowId, version.clientId)
+    .map(fromStored)
+    .find(({ changes }) => isContinued(changes, version.changes, before))
+  const changes = { ...earlier?.changes, ...version.changes }
+  if (isRecord(earlier?.changes.properties) && isRecord(version.changes.properties)) {
+    changes.properties = { ...earlier.changes.properties, ...version.changes.properties }
+  }
+  sql.write.run(
+    earlier?.id ?? randomUUID(),
+    version.objectId,
+    version.rowId,
+    version.clientId,
+    version.at,
+    JSON.stringify(changes),
+  )
+}
+
+/** Conflicts go with their block into another object. */
+export const moveConflicts = (store: Store, rowId: string, objectId: string): void => {
+  statements(store).moveRow.run(objectId, rowId)
+}

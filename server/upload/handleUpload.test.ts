@@ -1,0 +1,470 @@
+import { afterEach, beforeEach, expect, test } from "vitest"
+import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { Row } from "../store/buckets.ts"
+import { openStore } from "../store/openStore.ts"
+import { conflictsOf } from "./conflicts.ts"
+import { foldEmptyDuplicates } from "./datedDuplicates.ts"
+import { handleUpload } from "./handleUpload.ts"
+import { rowsAfterPoint } from "./journal.ts"
+import {
+  addAccount,
+  SimulatedDevice,
+  spaceOf,
+  startTestServer,
+  type TestServer,
+  textContent,
+} from "./simulatedDevice.ts"
+import type { UploadResult } from "./uploadProtocol.ts"
+
+let server: TestServer
+let a: SimulatedDevice
+let b: SimulatedDevice
+
+/** One note that both devices have: "one" with "under" below it, then "two"; and a second note. */
+beforeEach(() => {
+  server = startTestServer()
+  a = new SimulatedDevice(server, "a")
+  a.note("note", "Note", { properties: '{"tags":["t1"],"due":"1"}' })
+    .block("one", "note", "one", { sort_key: "a1" })
+    .block("under", "note", "under", { parent_id: "one", sort_key: "a1" })
+    .block("two", "note", "two", { sort_key: "a2" })
+    .note("other", "Other")
+    .block("else", "other", "else", { sort_key: "a1" })
+    .sync()
+  b = new SimulatedDevice(server, "b")
+})
+
+afterEach(() => server.close())
+
+const read = (table: SyncedTable, id: string): Row | undefined => {
+  const row = server.store.readRow(table, id)
+  return row?.deleted_at == null || table === "objects" ? row : undefined
+}
+
+const outcomesOf = (results: readonly UploadResult[]) =>
+  results.map(({ id: _id, table: _table, ...outcome }) => outcome)
+
+interface Case {
+  readonly name: string
+  /** What happens on `a` and reaches the server first. */
+  readonly first: () => unknown
+  /** What happens on `b`, which hasn't heard of it. */
+  readonly second: () => unknown
+  readonly outcomes: readonly object[]
+  /** Rows afterwards, in part; null for one that is gone. */
+  readonly rows: Readonly<Record<string, object | null>>
+  /** What was set aside, in the note of that id. */
+  readonly aside?: Readonly<Record<string, object>>
+}
+
+const applied = { status: "applied" }
+
+const cases: readonly Case[] = [
+  {
+    name: "different columns of one block",
+    first: () => a.type("one", "uno"),
+    second: () => b.update("blocks", "one", { kind: "todo" }),
+    outcomes: [applied],
+    rows: { "blocks/one": { content: textContent("uno"), kind: "todo" } },
+  },
+  {
+    name: "different keys of the properties, and tags of both",
+    first: () => a.update("objects", "note", { properties: '{"tags":["t1","t2"],"due":"2"}' }),
+    second: () => b.update("objects", "note", { properties: '{"tags":["t3"],"due":"1","size":3}' }),
+    outcomes: [applied],
+    rows: { "objects/note": { properties: '{"tags":["t3","t2"],"due":"2","size":3}' } },
+  },
+  {
+    name: "the same text: the second is set aside, with what is typed on",
+    first: () => a.type("one", "uno"),
+    second: () => b.type("one", "eins").commit().type("one", "eins zwei"),
+    outcomes: [{ status: "conflict" }, { status: "conflict" }],
+    rows: { "blocks/one": { content: textContent("uno") } },
+    aside: { note: { content: textContent("eins zwei") } },
+  },
+  {
+    name: "the same title",
+    first: () => a.update("objects", "note", { title: "Notiz" }),
+    second: () => b.update("objects", "note", { title: "Nota", properties: '{"tags":["t1"]}' }),
+    outcomes: [{ status: "conflict" }],
+    rows: { "objects/note": { title: "Notiz", properties: '{"tags":["t1"]}' } },
+    aside: { note: { title: "Nota" } },
+  },
+  {
+    name: "text written into a deleted block brings it back, next to where it was",
+    first: () => a.remove("blocks", "under").remove("blocks", "one"),
+    second: () => b.type("under", "under!"),
+    outcomes: [applied],
+    rows: {
+      "blocks/one": null,
+      "blocks/under": { parent_id: null, sort_key: "a1V", content: textContent("under!") },
+    },
+  },
+  {
+    name: "a new block under a deleted one moves up",
+    first: () => a.remove("blocks", "under"),
+    second: () => b.block("new", "note", "new", { parent_id: "under" }),
+    outcomes: [applied],
+    rows: { "blocks/new": { parent_id: "one" } },
+  },
+  {
+    name: "a deleted block that was edited stays",
+    first: () => a.type("under", "under!"),
+    second: () => b.remove("blocks", "under").remove("blocks", "one"),
+    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }, applied],
+    rows: { "blocks/one": null, "blocks/under": { parent_id: null } },
+  },
+  {
+    name: "a block deleted here and only reordered there goes",
+    first: () => a.update("blocks", "two", { sort_key: "a0" }),
+    second: () => b.remove("blocks", "two"),
+    outcomes: [applied],
+    rows: { "blocks/two": null },
+  },
+  {
+    name: "each block under the other: the later move is refused, its text kept",
+    first: () => a.update("blocks", "one", { parent_id: "two" }),
+    second: () => b.update("blocks", "two", { parent_id: "under", content: textContent("deux") }),
+    outcomes: [{ status: "rejected", reason: "cycle" }],
+    rows: {
+      "blocks/one": { parent_id: "two" },
+      "blocks/two": { parent_id: null, sort_key: "a2", content: textContent("deux") },
+      "blocks/under": { parent_id: "one" },
+    },
+  },
+  {
+    name: "two moves of one block: the first stands",
+    first: () => a.update("blocks", "under", { parent_id: "two" }),
+    second: () => b.update("blocks", "under", { parent_id: null, sort_key: "a3" }),
+    outcomes: [{ status: "unchanged" }],
+    rows: { "blocks/under": { parent_id: "two", sort_key: "a1" } },
+  },
+  {
+    name: "a block written under one that moved to another note follows it",
+    first: () =>
+      a
+        .update("blocks", "one", { object_id: "other" })
+        .update("blocks", "under", { object_id: "other" }),
+    second: () => b.block("new", "note", "new", { parent_id: "under" }),
+    outcomes: [applied],
+    rows: { "blocks/new": { object_id: "other", parent_id: "under" } },
+  },
+  {
+    name: "typing in a note that another device trashed brings it back",
+    first: () => a.update("objects", "note", { deleted_at: "2025-01-01T00:00:00.000Z" }),
+    second: () => b.type("one", "uno"),
+    outcomes: [{ status: "applied", restored: true }],
+    rows: { "objects/note": { deleted_at: null }, "blocks/one": { content: textContent("uno") } },
+  },
+  {
+    name: "typing in a note that another device deleted for good brings all of it back",
+    first: () => a.remove("objects", "note"),
+    second: () => b.type("one", "uno"),
+    outcomes: [{ status: "applied", restored: true }],
+    rows: {
+      "objects/note": { purged_at: null, deleted_at: null },
+      "blocks/one": { content: textContent("uno") },
+      "blocks/under": { parent_id: "one" },
+      "blocks/two": {},
+    },
+  },
+  {
+    name: "a note is not deleted for good over text that the device never saw",
+    first: () => a.block("new", "note", "new"),
+    second: () => b.remove("objects", "note"),
+    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }],
+    rows: { "objects/note": { purged_at: null }, "blocks/new": {} },
+  },
+  {
+    name: "a new note with a taken name gets a number and an offer to merge",
+    first: () => a.note("idea", "Idea"),
+    second: () => b.note("idea2", "ｉdea").insert("objects", "tag", tag("Idea")),
+    outcomes: [{ status: "applied", renamedTo: "ｉdea (2)" }, applied],
+    rows: {
+      "objects/idea2": { title: "ｉdea (2)", properties: '{"mergeCandidate":"idea"}' },
+      "objects/tag": { title: "Idea" },
+    },
+  },
+  {
+    name: "a taken name for an old note is refused, the rest of the change isn't",
+    first: () => a.note("idea", "Idea"),
+    second: () => b.update("objects", "note", { title: "Idea", class_id: "RootTask" }),
+    outcomes: [{ status: "rejected", reason: "name_conflict" }],
+    rows: { "objects/note": { title: "Note", class_id: "RootTask" } },
+  },
+  {
+    name: "both made the same daily note: the first row and the first body stay",
+    first: () =>
+      a
+        .note("day", "2025-01-01", { class_id: "RootDailyNote", properties: '{"tags":["x"]}' })
+        .commit()
+        .block("first", "day", "a")
+        .commit({ quiet: true }),
+    second: () =>
+      b
+        .note("day", "2025-01-01", { class_id: "RootDailyNote", properties: "{}" })
+        .commit()
+        .block("first", "day", "b")
+        .commit({ quiet: true }),
+    outcomes: [{ status: "unchanged" }, { status: "unchanged" }],
+    rows: {
+      "objects/day": { properties: '{"tags":["x"]}' },
+      "blocks/first": { content: textContent("a") },
+    },
+  },
+  {
+    name: "two rows for one setting are one",
+    first: () => a.insert("space_settings", "s1", { key: "k", item: "", value: "1" }),
+    second: () =>
+      b
+        .insert("space_settings", "s2", { key: "k", item: "", value: "2" })
+        .update("space_settings", "s2", { value: "3" }),
+    outcomes: [applied, applied],
+    rows: { "space_settings/s1": { value: "3" }, "space_settings/s2": null },
+  },
+  {
+    name: "a deleted class comes back with an object that has it",
+    first: () => a.insert("object_classes", "c", { class_id: "K", definition: "{}" }),
+    second: () =>
+      a.sync() && a.remove("object_classes", "c").sync() && b.note("k", "K", { class_id: "K" }),
+    outcomes: [applied],
+    rows: { "object_classes/c": { class_id: "K" } },
+  },
+]
+
+const tag = (title: string) => ({ title, class_id: "RootTag", properties: "{}" })
+
+test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside = {} }) => {
+  first()
+  a.upload()
+  second()
+  expect(outcomesOf(b.upload())).toEqual(outcomes)
+  for (const [path, expected] of Object.entries(rows)) {
+    const [table, id] = path.split("/") as [SyncedTable, string]
+    if (expected === null) expect(read(table, id), path).toBeUndefined()
+    else expect(read(table, id), path).toMatchObject(expected)
+  }
+  const kept = [...conflictsOf(server.store, "note"), ...conflictsOf(server.store, "other")]
+  expect(Object.fromEntries(kept.map(({ objectId, changes }) => [objectId, changes]))).toEqual(
+    aside,
+  )
+})
+
+const wikiLink = (id: string) => ({ type: "wikiLink", attrs: { id } })
+const blockRef = (id: string) => ({ type: "blockRef", attrs: { id } })
+const links = (...nodes: readonly object[]) => ({ content: JSON.stringify(nodes) })
+
+/** Merges "note" into "other", below a new heading. */
+const merge = (device: SimulatedDevice) =>
+  device
+    .remove("objects", "note")
+    .block("heading", "other", "Note", { sort_key: "a2" })
+    .update("blocks", "one", { object_id: "other", parent_id: "heading" })
+    .update("blocks", "under", { object_id: "other" })
+    .update("blocks", "two", { object_id: "other", parent_id: "heading" })
+    .insert("object_redirects", "note", { target_id: "other" })
+    .commit({ atomic: true })
+
+const unmerge = (device: SimulatedDevice) =>
+  device
+    .remove("object_redirects", "note")
+    .note("note", "Note", { properties: '{"tags":["t1"],"due":"1"}' })
+    .remove("blocks", "heading")
+    .update("blocks", "one", { object_id: "note", parent_id: null })
+    .update("blocks", "under", { object_id: "note" })
+    .update("blocks", "two", { object_id: "note", parent_id: null })
+    .commit({ atomic: true })
+
+test("a merge takes along links, properties and later edits, and can be taken back", () => {
+  const third = links(wikiLink("other"), wikiLink("note"))
+  a.note("third", "Third", { properties: '{"related":["note"],"due":"1"}' })
+    .block("linking", "third", "", third)
+    .sync()
+  b.download()
+  b.block("late", "note", "late", { parent_id: "two" }).upload()
+
+  expect(outcomesOf(merge(a).upload()).every(({ status }) => status === "applied")).toBe(true)
+  a.download()
+  const merged = JSON.stringify([wikiLink("other"), wikiLink("other")])
+  expect(read("blocks", "linking")?.content).toBe(merged)
+  expect(read("objects", "third")?.properties).toBe('{"related":["other"],"due":"1"}')
+  // The merging device had not seen this block.
+  expect(read("blocks", "late")).toMatchObject({ object_id: "other", parent_id: "two" })
+
+  b.type("one", "uno")
+    .update("objects", "note", { title: "Renamed" })
+    .block("later", "note", "later", links(wikiLink("note")))
+  const redirected = { status: "redirected", redirectTo: "other" }
+  expect(outcomesOf(b.upload())).toEqual([redirected, redirected, redirected])
+  expect(read("blocks", "one")).toMatchObject({ object_id: "other", content: textContent("uno") })
+  expect(read("blocks", "later")).toMatchObject({ object_id: "other", sort_key: "a3" })
+  expect(conflictsOf(server.store, "other")).toMatchObject([{ changes: { title: "Renamed" } }])
+
+  a.download()
+  expect(outcomesOf(unmerge(a).upload()).every(({ status }) => status === "applied")).toBe(true)
+  expect(read("blocks", "linking")?.content).toBe(third.content)
+  expect(read("objects", "third")?.properties).toBe('{"related":["note"],"due":"1"}')
+  expect(read("blocks", "late")?.object_id).toBe("note")
+  expect(read("blocks", "later")?.content).toBe(links(wikiLink("note")).content)
+})
+
+test("an atomic upload that meets a change of another device leaves no trace but its record", () => {
+  b.type("one", "uno").upload()
+  // Merging reads no text, but moves a block whose text it would rewrite.
+  a.type("one", "un")
+  const outcomes = outcomesOf(merge(a).upload())
+  expect(outcomes[0]).toEqual({ status: "rejected", reason: "edited_elsewhere" })
+  expect(outcomes.every(({ status }) => status === "rejected")).toBe(true)
+  expect(read("objects", "note")?.purged_at).toBeNull()
+  expect(read("blocks", "one")).toMatchObject({ object_id: "note", content: textContent("uno") })
+  const record = server.store.db.prepare("SELECT * FROM rejected_changes").all() as Row[]
+  expect(record).toMatchObject([{ table_name: "atomic", user_id: "user-1", resolved_at: null }])
+  const payload = JSON.parse(String(record[0]?.payload))
+  expect(payload).toMatchObject({ atomic: true })
+  expect(payload.ops).toHaveLength(7)
+})
+
+test("an upload that comes again is answered again and changes nothing", () => {
+  const { store, account } = server
+  a.type("one", "uno").note("copy", "Other").commit()
+  const [request] = a.queue
+  const answer = handleUpload(store, account, request)
+  expect(answer.results[1]?.renamedTo).toBe("Other (2)")
+  b.download().type("one", "eins").upload()
+
+  // Also after the server was killed between writing and answering.
+  const reopened = openStore(server.folder)
+  expect(handleUpload(reopened, account, request)).toEqual(answer)
+  reopened.close()
+  expect(read("blocks", "one")?.content).toBe(textContent("eins"))
+
+  // A device that was reset counts from the start, and its new changes are no repetition.
+  const reset = new SimulatedDevice(server, "a")
+  expect(outcomesOf(reset.type("two", "dos").upload())).toEqual([applied])
+  expect(read("blocks", "two")?.content).toBe(textContent("dos"))
+})
+
+test("bad rows are refused by themselves, with what they said", () => {
+  const { store, spaceId } = server
+  const foreign = spaceOf(store, addAccount(store, "user-2"))
+  const put = (table: string, id: string, data: object) => ({ op: "PUT", table, id, data })
+  const block = {
+    space_id: spaceId,
+    object_id: "note",
+    parent_id: null,
+    sort_key: "a5",
+    part: "notes",
+    kind: null,
+    content: "[]",
+    props: null,
+  }
+  const bad: readonly [reason: string, op: unknown][] = [
+    ["server_error", put("blocks", "x1", { ...block, content: "[oops" })],
+    ["server_error", put("blocks", "x2", { ...block, content: '{"type":"text"}' })],
+    ["server_error", put("blocks", "x3", { ...block, sort_key: null })],
+    ["forbidden_space", put("blocks", "x4", { ...block, space_id: foreign })],
+    ["object_not_found", put("blocks", "x5", { ...block, object_id: "nowhere" })],
+    ["block_not_found", { op: "PATCH", table: "blocks", id: "x6", data: { content: "[]" } }],
+    ["forbidden", put("blocks", "x7", { ...block, version: 9 })],
+    ["forbidden", put("sqlite_master", "x8", {})],
+    ["forbidden", put("spaces", "x9", { name: "mine" })],
+    ["forbidden", put("rejected_changes", "x10", { resolved_at: null })],
+    ["server_error", null],
+  ]
+  const ops = [...bad.map(([, op]) => op), put("blocks", "fine", block)]
+  const { results } = handleUpload(store, server.account, { operationId: "c:1", ops })
+  expect(results.map(({ status, reason }) => reason ?? status)).toEqual([
+    ...bad.map(([reason]) => reason),
+    "applied",
+  ])
+  const payloads = store.db
+    .prepare<[], string>("SELECT payload FROM rejected_changes ORDER BY rowid")
+    .pluck()
+    .all()
+    .map(text => JSON.parse(text))
+  expect(payloads).toHaveLength(bad.length)
+  expect(payloads[0]).toEqual({ op: "PUT", data: { ...block, content: "[oops" } })
+})
+
+test("a user can't reach the rows of another", () => {
+  const { store } = server
+  const stranger = addAccount(store, "user-2")
+  const ops = [
+    { op: "PATCH", table: "blocks", id: "one", data: { content: "[]" } },
+    { op: "DELETE", table: "objects", id: "note", data: {} },
+    {
+      op: "PUT",
+      table: "objects",
+      id: "note",
+      data: { space_id: spaceOf(store, stranger), title: "", class_id: "x", properties: "{}" },
+    },
+  ]
+  const { results } = handleUpload(store, stranger, { operationId: "s:1", ops })
+  expect(results.map(({ reason }) => reason)).toEqual(Array(3).fill("forbidden_space"))
+  expect(read("blocks", "one")?.content).toBe(textContent("one"))
+})
+
+test("the link index follows blocks, and is written only where it changes", () => {
+  const refs = () =>
+    server.store.db
+      .prepare<[], Row>(
+        "SELECT object_id, block_id, target_type, target_id, target_object_id FROM refs ORDER BY target_id",
+      )
+      .all()
+  const streamed = () => server.store.db.prepare("SELECT id, stream_op FROM refs ORDER BY id").all()
+  a.update("blocks", "one", links(wikiLink("other"), wikiLink("other"), blockRef("else"))).sync()
+  const one = { object_id: "note", block_id: "one" }
+  const toOther = { target_type: "object", target_id: "other", target_object_id: "other" }
+  const toElse = { target_type: "block", target_id: "else", target_object_id: "other" }
+  expect(refs()).toEqual([
+    { ...one, ...toElse },
+    { ...one, ...toOther },
+  ])
+  const sent = streamed()
+  const more = [{ type: "text", text: "more" }, blockRef("else"), wikiLink("other")]
+  a.update("blocks", "one", links(...more)).sync()
+  expect(streamed()).toEqual(sent)
+
+  a.update("blocks", "else", { object_id: "note" }).sync()
+  expect(refs()[0]).toEqual({ ...one, ...toElse, target_object_id: "note" })
+  a.remove("blocks", "one").sync()
+  expect(refs()).toEqual([])
+})
+
+test("typing changes the note's time and version; a first body leaves the time alone", () => {
+  const { version = 0, updated_at: before } = read("objects", "note")!
+  a.block("seed", "note", "").commit({ quiet: true }).sync()
+  expect(read("objects", "note")).toMatchObject({ version, updated_at: before })
+  a.type("one", "uno").sync()
+  expect(Number(read("objects", "note")?.version)).toBeGreaterThan(Number(version))
+  expect(read("blocks", "one")?.version).toBe(read("objects", "note")?.version)
+})
+
+test("history leads back to every state that another device's edit ended", () => {
+  const lastPoint = () =>
+    server.store.db.prepare<[], number>("SELECT max(id) FROM history_points").pluck().get()!
+  a.type("one", "1").sync()
+  const point = lastPoint()
+  b.download().type("one", "2").commit().type("one", "3").remove("blocks", "two").sync()
+  b.update("objects", "note", { title: "New" }).block("four", "note", "4").sync()
+  expect(Object.fromEntries(rowsAfterPoint(server.store, "note", point))).toMatchObject({
+    one: { content: textContent("1"), parent_id: null },
+    two: { content: textContent("two") },
+    note: { title: "Note" },
+    four: null,
+  })
+})
+
+test("a second note of a day goes away when it stays empty, and keeps its name until then", () => {
+  const day = { class_id: "RootDailyNote", properties: '{"date":"2025-01-01"}' }
+  a.note("day1", "2025-01-01", day).block("d", "day1", "text").upload()
+  expect(outcomesOf(b.note("day2", "2025-01-01", day).upload())).toEqual([applied])
+  expect(outcomesOf(b.note("day3", "2025-01-01", day).upload())).toEqual([applied])
+  b.block("words", "day3", "words").upload()
+  foldEmptyDuplicates(server.store, new Date(Date.now() + 59_000))
+  expect(read("objects", "day2")?.purged_at).toBeNull()
+  foldEmptyDuplicates(server.store, new Date(Date.now() + 61_000))
+  expect(read("objects", "day2")?.purged_at).not.toBeNull()
+  expect(read("object_redirects", "day2")?.target_id).toBe("day1")
+  expect(read("objects", "day3")?.purged_at).toBeNull()
+})

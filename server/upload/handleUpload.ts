@@ -1,0 +1,189 @@
+import { createHash, randomUUID } from "node:crypto"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { settleLinks } from "../links/redirects.ts"
+import { type Account, spacesOfUser } from "../store/accounts.ts"
+import type { Store } from "../store/openStore.ts"
+import { applyBlockOp } from "./blockOps.ts"
+import { checkRowOp, type RowOp } from "./checkRowOp.ts"
+import { commitDraft } from "./commitDraft.ts"
+import { foldEmptyDuplicates, watchDuplicates } from "./datedDuplicates.ts"
+import { applyObjectOp } from "./objectOps.ts"
+import { applyPlainOp, reviveClasses } from "./plainOps.ts"
+import { settleTitles } from "./settleTitles.ts"
+import { settleTrees } from "./settleTrees.ts"
+import {
+  applied,
+  clientOf,
+  type Outcome,
+  readUploadRequest,
+  rejected,
+  type UploadAnswer,
+  type UploadRequest,
+} from "./uploadProtocol.ts"
+import { AtomicRefusal, createUpload, type Upload } from "./uploadSession.ts"
+import { openUploadTables, perStore } from "./uploadTables.ts"
+
+/** An unanswered upload comes again within this time, or its device has been given up. */
+const answerDays = 180
+
+const statements = perStore(({ db }) => ({
+  earlier: db
+    .prepare<[string, string, string], string>(
+      "SELECT outcomes FROM uploads WHERE user_id = ? AND operation_id = ? AND digest = ?",
+    )
+    .pluck(),
+  remember: db.prepare<[string, string, string, string, string]>(
+    "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
+  ),
+  forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
+}))
+
+/**
+ * A device that was reset may count its transactions from the start again, so that only the id and
+ * the content together say that this very upload has been here.
+ */
+const digestOf = ({ ops }: UploadRequest): string => {
+  const hash = createHash("sha256")
+  for (const op of ops) {
+    hash.update(JSON.stringify(isRecord(op) ? [op.op, op.table, op.id, op.data] : op))
+  }
+  return hash.digest("base64")
+}
+
+/** Nearly every change is applied; only the others are stored, by their place. */
+type StoredOutcomes = readonly (readonly [index: number, outcome: Outcome])[]
+
+const isPlainlyApplied = (outcome: Outcome): boolean =>
+  outcome.status === "applied" && Object.keys(outcome).length === 1
+
+const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): UploadAnswer => ({
+  results: ops.map((op, index) => {
+    const { id, table } = isRecord(op) ? op : {}
+    return {
+      id: typeof id === "string" ? id : null,
+      table: typeof table === "string" ? table : null,
+      ...outcomes[index]!,
+    }
+  }),
+})
+
+const applyOp = (upload: Upload, op: RowOp): Outcome => {
+  if (op.table === "objects") return applyObjectOp(upload, op)
+  return op.table === "blocks" ? applyBlockOp(upload, op) : applyPlainOp(upload, op)
+}
+
+const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
+
+const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] => {
+  const { outcomes, atomic } = upload
+  ops.forEach((op, index) => {
+    const checked = checkRowOp(op, index)
+    const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
+    if (atomic && !isKept(outcome)) {
+      const { reason } = outcome
+      throw new AtomicRefusal(
+        index,
+        reason === undefined || reason === "atomic" ? "edited_elsewhere" : reason,
+      )
+    }
+    outcomes.push(outcome)
+  })
+  settleTrees(upload)
+  settleTitles(upload)
+  settleLinks(upload)
+  reviveClasses(upload)
+  watchDuplicates(upload)
+  commitDraft(upload)
+  return outcomes
+}
+
+/** What the server refused stays readable for the user, who may have written it. */
+const recordRejections = (
+  upload: Upload,
+  operationId: string,
+  ops: readonly unknown[],
+  outcomes: readonly Outcome[],
+): void => {
+  const { store, userId, now, spaces } = upload
+  const record = (table: unknown, rowId: unknown, reason: string, payload: unknown) =>
+    store.writeRow("rejected_changes", {
+      id: randomUUID(),
+      space_id: [...spaces][0] ?? null,
+      user_id: userId,
+      operation_id: operationId,
+      table_name: typeof table === "string" ? table : "",
+      row_id: typeof rowId === "string" ? rowId : null,
+      payload: JSON.stringify(payload),
+      reason,
+      created_at: now,
+    })
+  const refused = outcomes.findIndex(({ status }) => status === "rejected")
+  if (refused < 0) return
+  if (upload.atomic) {
+    const first = ops[refused]
+    const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
+    record("atomic", isRecord(first) ? first.id : null, reason, { atomic: true, ops })
+    return
+  }
+  outcomes.forEach(({ status, reason = "server_error" }, index) => {
+    const op = ops[index]
+    if (status !== "rejected") return
+    if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: op.data })
+    else record(null, null, reason, op)
+  })
+}
+
+const run = (upload: Upload, { ops }: UploadRequest): readonly Outcome[] => {
+  try {
+    // Its own transaction, so that a refusal undoes what was noted beside the draft.
+    return upload.store.transaction(() => applyAll(upload, ops))
+  } catch (error) {
+    if (!(error instanceof AtomicRefusal)) throw error
+    const { index, reason } = error
+    return ops.map(
+      (_, at): Outcome =>
+        at === index ? rejected(reason) : { status: "rejected", reason: "atomic" },
+    )
+  }
+}
+
+/**
+ * Applies the changes of a device. It drops them whatever the answer says and takes the server's
+ * rows, so that everything people wrote must be found in a row, in a conflict or in a rejection
+ * afterwards.
+ */
+export const handleUpload = (store: Store, account: Account, body: unknown): UploadAnswer => {
+  const request = readUploadRequest(body)
+  const { operationId, ops, atomic, quiet } = request
+  const digest = digestOf(request)
+  openUploadTables(store)
+  return store.transaction(() => {
+    const sql = statements(store)
+    const earlier = sql.earlier.get(account.id, operationId, digest)
+    if (earlier !== undefined) {
+      const stored: StoredOutcomes = JSON.parse(earlier)
+      const outcomes = ops.map(() => applied)
+      for (const [index, outcome] of stored) outcomes[index] = outcome
+      return toAnswer(ops, outcomes)
+    }
+    const now = new Date()
+    foldEmptyDuplicates(store, now)
+    const upload = createUpload({
+      store,
+      userId: account.id,
+      clientId: clientOf(operationId),
+      now: now.toISOString(),
+      atomic,
+      quiet,
+      spaces: new Set(spacesOfUser(store, account.id)),
+    })
+    const outcomes = run(upload, request)
+    recordRejections(upload, operationId, ops, outcomes)
+    const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
+      isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
+    )
+    sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
+    sql.forget.run(new Date(now.getTime() - answerDays * 86_400_000).toISOString())
+    return toAnswer(ops, outcomes)
+  })
+}

@@ -1,0 +1,143 @@
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row } from "../store/buckets.ts"
+import type { RowOp } from "./checkRowOp.ts"
+import { setAside } from "./conflicts.ts"
+import { isRowEditedElsewhere } from "./journal.ts"
+import { reachObject } from "./reachObject.ts"
+import { emptyRow } from "./rowDraft.ts"
+import { mergeProperties } from "./threeWayMerge.ts"
+import { applied, type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
+import {
+  AtomicRefusal,
+  isObjectThere,
+  isSet,
+  requireKnown,
+  sameStored,
+  type Upload,
+} from "./uploadSession.ts"
+
+const recordOf = (json: unknown): Readonly<Record<string, unknown>> => {
+  const value: unknown = typeof json === "string" ? JSON.parse(json) : null
+  return isRecord(value) ? value : {}
+}
+
+const put = (upload: Upload, op: RowOp): Outcome => {
+  const { rows, spaces, titledBy } = upload
+  const row = rows.read("objects", op.id)
+  if (!spaces.has(String(op.values.space_id))) return rejected("forbidden_space")
+  if (row && row.space_id !== op.values.space_id) return rejected("forbidden_space")
+  if (isObjectThere(row)) {
+    // Two devices made the same daily note. Whoever came first has perhaps tagged it by now.
+    const isSame = Object.entries(op.values).every(([name, value]) => sameStored(row[name], value))
+    if (upload.atomic && !isSame) throw new AtomicRefusal(op.index, "edited_elsewhere")
+    return unchanged
+  }
+  const redirectTo = redirectTarget(rows, op.id)
+  if (redirectTo !== null) return { status: "redirected", redirectTo }
+  rows.write("objects", { ...(row ?? emptyRow("objects", op.id)), ...op.values, purged_at: null })
+  titledBy.set(op.id, { index: op.index, isNew: true })
+  return applied
+}
+
+/** What the device changed in an object that has gone into another one. */
+const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
+  const { title, properties } = op.values
+  const old = recordOf(op.before.properties)
+  const wanted = Object.entries(recordOf(properties)).filter(
+    ([key, value]) => !sameStored(JSON.stringify(value), JSON.stringify(old[key])),
+  )
+  const changes = {
+    ...(title !== undefined && title !== target.title && { title }),
+    ...(wanted.length > 0 && { properties: Object.fromEntries(wanted) }),
+  }
+  if (upload.quiet || Object.keys(changes).length === 0) return
+  setAside(
+    upload.store,
+    { objectId: target.id, rowId: target.id, clientId: upload.clientId, at: upload.now, changes },
+    { ...op.before, properties: old },
+  )
+}
+
+const patch = (upload: Upload, op: RowOp): Outcome => {
+  const { rows, store, clientId } = upload
+  const { values, before } = op
+  const isEdit = Object.keys(values).some(column => column !== "deleted_at")
+  const wantsBack = values.deleted_at === null
+  // An edit that knew of the trash, such as the clean-up of a class, leaves the object there.
+  const mayBringBack = wantsBack || (isEdit && !isSet(before.deleted_at))
+  const reached = reachObject(upload, op.id, op.index, mayBringBack)
+  if (reached === "object_not_found" && !isEdit && !wantsBack) return unchanged
+  if (typeof reached === "string") return rejected(reached)
+  const { object, redirectTo } = reached
+  if (redirectTo !== undefined) {
+    if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
+    keepForTarget(upload, op, object)
+    return { status: "redirected", redirectTo }
+  }
+  if (values.space_id !== undefined && values.space_id !== object.space_id) {
+    return rejected("forbidden_space")
+  }
+  requireKnown(upload, op, object)
+
+  let known: boolean | undefined
+  const isEditedElsewhere = () =>
+    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+  const next: Record<string, Row[string]> = {}
+  const clashes: Record<string, unknown> = {}
+  for (const column of ["title", "class_id"] as const) {
+    const value = values[column]
+    if (value === undefined || value === object[column]) continue
+    if (object[column] === before[column] || !isEditedElsewhere()) next[column] = value
+    else clashes[column] = value
+  }
+  const old = recordOf(before.properties)
+  if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
+    const wanted = recordOf(values.properties)
+    const now = recordOf(object.properties)
+    const result = mergeProperties(old, now, wanted, isEditedElsewhere)
+    const text = JSON.stringify(result.merged)
+    // The device's own text where it holds: a text that comes back different counts as an edit.
+    next.properties = sameStored(text, values.properties) ? values.properties : text
+    if (Object.keys(result.clashes).length > 0) clashes.properties = result.clashes
+  }
+  if (values.deleted_at !== undefined) {
+    // An object that lies in the trash keeps its first day there.
+    next.deleted_at = wantsBack ? null : (object.deleted_at ?? values.deleted_at)
+  }
+
+  const restored = reached.restored && !wantsBack ? { restored: reached.restored } : {}
+  const isChanged = Object.entries(next).some(([column, value]) => value !== object[column])
+  if (isChanged) {
+    rows.write("objects", { ...object, ...next })
+    const isBack = isSet(object.deleted_at) && next.deleted_at === null
+    if (isBack) upload.titledBy.set(op.id, { index: op.index, isNew: true })
+    else if (next.title !== undefined && !upload.titledBy.has(op.id)) {
+      upload.titledBy.set(op.id, { index: op.index, isNew: false })
+    }
+  }
+  if (Object.keys(clashes).length > 0 && !upload.quiet) {
+    setAside(
+      store,
+      { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: clashes },
+      { ...before, properties: old },
+    )
+    return { status: "conflict", ...restored }
+  }
+  return { ...(isChanged || reached.restored ? applied : unchanged), ...restored }
+}
+
+const remove = (upload: Upload, op: RowOp): Outcome => {
+  const { rows } = upload
+  const row = rows.read("objects", op.id)
+  if (!isObjectThere(row)) return unchanged
+  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
+  requireKnown(upload, op, row)
+  // What becomes of its blocks is settled at the end: a merge moves them after this.
+  upload.deletedBy.set(op.id, op)
+  rows.write("objects", { ...row, purged_at: upload.now })
+  return applied
+}
+
+export const applyObjectOp = (upload: Upload, op: RowOp): Outcome =>
+  ({ PUT: put, PATCH: patch, DELETE: remove })[op.kind](upload, op)

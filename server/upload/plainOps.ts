@@ -1,0 +1,205 @@
+import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
+import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import type { RowOp, Values } from "./checkRowOp.ts"
+import { emptyRow } from "./rowDraft.ts"
+import { mergeValue } from "./threeWayMerge.ts"
+import { applied, type Outcome, type RejectReason, rejected, unchanged } from "./uploadProtocol.ts"
+import {
+  isObjectThere,
+  isRowThere,
+  requireKnown,
+  sameStored,
+  type Upload,
+} from "./uploadSession.ts"
+import { perStore } from "./uploadTables.ts"
+
+/** The tables that hold neither objects nor blocks: what differs between them. */
+interface PlainRule {
+  /** Columns that name one thing per owner: a second row for it changes the first. */
+  readonly unique?: readonly string[]
+  /** A JSON column in which the changes of two devices are merged. */
+  readonly merges?: string
+  readonly accepts?: readonly RowOp["kind"][]
+  /** What speaks against a change. */
+  readonly problem?: (upload: Upload, op: RowOp, row: Row | undefined) => RejectReason | null
+}
+
+const isClassInUse = perStore(({ db }) =>
+  db
+    .prepare<[string, string], number>(
+      "SELECT 1 FROM objects WHERE space_id = ? AND class_id = ? AND purged_at IS NULL LIMIT 1",
+    )
+    .pluck(),
+)
+
+const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
+  object_classes: {
+    unique: ["class_id"],
+    merges: "definition",
+    // Another device made an object of the class, which would lose its properties.
+    problem: ({ store }, op, row) =>
+      op.kind === "DELETE" &&
+      row &&
+      isClassInUse(store).get(String(row.space_id), String(row.class_id)) !== undefined
+        ? "edited_elsewhere"
+        : null,
+  },
+  space_settings: { unique: ["key", "item"], merges: "value" },
+  user_settings: { unique: ["key", "item"], merges: "value" },
+  user_guides: { merges: "steps" },
+  task_log: { accepts: ["PUT", "DELETE"] },
+  rejected_changes: { accepts: ["PATCH"] },
+  object_redirects: {
+    problem: ({ rows }, { kind, id, values: { target_id: target } }, row) => {
+      if (typeof target !== "string") return null
+      // Merged into something else by another device.
+      if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
+      if (target === id || redirectTarget(rows, target) === id) return "cycle"
+      return isObjectThere(rows.read("objects", target)) ? null : "object_not_found"
+    },
+  },
+}
+
+const columnsOf = (table: SyncedTable): readonly string[] =>
+  (syncedTables[table] as SyncedTableSpec).columns
+
+/** Rows belong to a space or to a user. */
+const ownerColumnOf = (table: SyncedTable): "space_id" | "user_id" =>
+  columnsOf(table).includes("user_id") ? "user_id" : "space_id"
+
+const idsByName = perStore((store: Store) => {
+  const prepare = (table: SyncedTable, unique: readonly string[]) =>
+    store.db
+      .prepare<unknown[], string>(
+        `SELECT id FROM ${table} WHERE ${ownerColumnOf(table)} = ?
+         ${unique.map(column => `AND ${column} IS ?`).join(" ")} AND deleted_at IS NULL
+         ORDER BY id`,
+      )
+      .pluck()
+  return new Map(
+    Object.entries(plainRules).flatMap(([table, { unique }]) =>
+      unique ? [[table, prepare(table as SyncedTable, unique)] as const] : [],
+    ),
+  )
+})
+
+/** The row under its id or, for a setting or class that two devices created, under its name. */
+const findRow = (upload: Upload, op: RowOp, rule: PlainRule, owner: string): Row | undefined => {
+  const { rows, store } = upload
+  const own = rows.read(op.table, op.id)
+  if (isRowThere(own) || !rule.unique) return own
+  const named: Values = { ...own, ...op.before, ...op.values }
+  const names = rule.unique.map(column => named[column] ?? null)
+  const isNamesake = (row: Row | undefined): row is Row =>
+    isRowThere(row) && rule.unique!.every((column, index) => (row[column] ?? null) === names[index])
+  const stored = idsByName(store)
+    .get(op.table)!
+    .all(owner, ...names)
+  const drafted = upload.createdByName.get(JSON.stringify([op.table, owner, ...names]))
+  return (
+    [...stored, ...(drafted === undefined ? [] : [drafted])]
+      .map(id => rows.read(op.table, id))
+      .find(isNamesake) ?? own
+  )
+}
+
+const noteName = (upload: Upload, table: SyncedTable, rule: PlainRule, owner: string, row: Row) => {
+  if (!rule.unique) return
+  const names = rule.unique.map(column => row[column] ?? null)
+  upload.createdByName.set(JSON.stringify([table, owner, ...names]), row.id)
+}
+
+const mergeColumn = (row: Row, { before, values }: RowOp, column: string): Row[string] => {
+  const value = values[column]!
+  const [then, now] = [before[column], row[column]]
+  if (typeof then !== "string" || typeof now !== "string" || typeof value !== "string") return value
+  const merged = JSON.stringify(mergeValue(JSON.parse(then), JSON.parse(now), JSON.parse(value)))
+  return sameStored(merged, value) ? value : merged
+}
+
+export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
+  const rule = plainRules[op.table]
+  const accepts = rule?.accepts ?? ["PUT", "PATCH", "DELETE"]
+  if (!rule || !accepts.includes(op.kind)) return rejected("forbidden")
+  const { rows, userId, spaces } = upload
+  const ownerColumn = ownerColumnOf(op.table)
+  const named = op.values[ownerColumn] ?? op.before[ownerColumn]
+  const owner = ownerColumn === "user_id" ? userId : String(named ?? "")
+  const row = findRow(upload, op, rule, owner)
+  const mayWrite = (id: unknown) =>
+    ownerColumn === "user_id" ? id === userId : spaces.has(String(id))
+  const owners = [row?.[ownerColumn], op.values[ownerColumn]].filter(id => id !== undefined)
+  if (!owners.every(mayWrite)) return rejected("forbidden_space")
+  const problem = rule.problem?.(upload, op, row)
+  if (problem) return rejected(problem)
+
+  if (op.kind === "DELETE") {
+    if (!isRowThere(row)) return unchanged
+    requireKnown(upload, op, row)
+    rows.write(op.table, { ...row, deleted_at: upload.now })
+    return applied
+  }
+  if (!isRowThere(row)) {
+    if (!accepts.includes("PUT")) return unchanged
+    // Changed here and deleted elsewhere: the change holds, and what the device had makes it whole.
+    const values: Values = { ...row, ...op.before, ...op.values }
+    const isWhole = (syncedTables[op.table] as SyncedTableSpec).writable?.every(
+      column => values[column] !== undefined,
+    )
+    if (!isWhole || (op.kind === "PATCH" && upload.atomic)) return rejected("not_found")
+    const created = {
+      ...emptyRow(op.table, op.id),
+      ...values,
+      id: op.id,
+      [ownerColumn]: owner,
+      deleted_at: null,
+    }
+    if (!mayWrite(owner)) return rejected("forbidden_space")
+    rows.write(op.table, created)
+    noteName(upload, op.table, rule, owner, created)
+    return applied
+  }
+  const { merges = "" } = rule
+  const next =
+    merges in op.values ? { ...op.values, [merges]: mergeColumn(row, op, merges) } : op.values
+  if (Object.entries(next).every(([column, value]) => sameStored(row[column], value))) {
+    return unchanged
+  }
+  if (upload.atomic && op.kind === "PUT") return rejected("edited_elsewhere")
+  requireKnown(upload, op, row)
+  rows.write(op.table, { ...row, ...next })
+  return applied
+}
+
+const deletedClass = perStore(({ db }) =>
+  db
+    .prepare<[string, string, string, string], string>(
+      `SELECT id FROM object_classes WHERE space_id = ? AND class_id = ? AND NOT EXISTS (
+         SELECT 1 FROM object_classes WHERE space_id = ? AND class_id = ? AND deleted_at IS NULL
+       ) ORDER BY version DESC LIMIT 1`,
+    )
+    .pluck(),
+)
+
+/**
+ * A device that deletes a class knows of no object that has it. One that arrives later brings the
+ * definition back, without which its properties couldn't be read.
+ */
+export const reviveClasses = ({ rows, store }: Upload): void => {
+  const seen = new Set<string>()
+  for (const { before, after } of rows.changes("objects")) {
+    const classId = String(after.class_id)
+    if (before?.class_id === classId || isBuiltinClassId(classId) || seen.has(classId)) continue
+    seen.add(classId)
+    const spaceId = String(after.space_id)
+    const id = deletedClass(store).get(spaceId, classId, spaceId, classId)
+    const row = id === undefined ? undefined : rows.read("object_classes", id)
+    // The upload itself may have written the row already.
+    if (row && row === rows.readStored("object_classes", row.id)) {
+      rows.write("object_classes", { ...row, deleted_at: null }, "server")
+    }
+  }
+}

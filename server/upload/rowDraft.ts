@@ -1,0 +1,112 @@
+import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { storedColumns } from "../store/rowStore.ts"
+import { perStore } from "./uploadTables.ts"
+
+/** Who changed a row: the person at the device, or the server to keep things whole. */
+export type Author = "user" | "server"
+
+export interface RowChange {
+  readonly table: SyncedTable
+  /** As stored before the upload; undefined when there was no such row. */
+  readonly before: Row | undefined
+  readonly after: Row
+  readonly author: Author
+}
+
+/**
+ * The stored rows with an upload's changes on top, which nobody else sees. Only what stands here at
+ * the end is written: states in between leave no trace, and dropping the draft undoes everything.
+ */
+export interface RowDraft {
+  /** The row as it stands now, a tombstone too. */
+  read(table: SyncedTable, id: string): Row | undefined
+  /** The row as it was before the upload. */
+  readStored(table: SyncedTable, id: string): Row | undefined
+  write(table: SyncedTable, row: Row, author?: Author): void
+  changes(table: SyncedTable): RowChange[]
+  changedTables(): SyncedTable[]
+  /** The live blocks of an object or under a parent. */
+  blocksBy(column: BlockIndex, value: string): Row[]
+}
+
+/** A row with all its columns, for one that never was. */
+export const emptyRow = (table: SyncedTable, id: string): Row => ({
+  ...Object.fromEntries(storedColumns(table).map(column => [column, null])),
+  id,
+})
+
+type BlockIndex = "object_id" | "parent_id"
+
+interface Entry {
+  readonly stored: Row | undefined
+  now: Row | undefined
+  author: Author
+}
+
+const blockIds = perStore(({ db }) => ({
+  object_id: db
+    .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
+    .pluck(),
+  parent_id: db
+    .prepare<[string], string>("SELECT id FROM blocks WHERE parent_id = ? AND deleted_at IS NULL")
+    .pluck(),
+}))
+
+export const createRowDraft = (store: Store): RowDraft => {
+  const tables = new Map<SyncedTable, Map<string, Entry>>()
+  /** The blocks that the draft has put under an object or a parent; some may have left again. */
+  const placed = {
+    object_id: new Map<string, Set<string>>(),
+    parent_id: new Map<string, Set<string>>(),
+  }
+
+  const entryOf = (table: SyncedTable, id: string): Entry => {
+    let entries = tables.get(table)
+    if (!entries) tables.set(table, (entries = new Map()))
+    let entry = entries.get(id)
+    if (!entry) {
+      const stored = store.readRow(table, id)
+      entries.set(id, (entry = { stored, now: stored, author: "server" }))
+    }
+    return entry
+  }
+
+  const notePlace = (column: BlockIndex, row: Row) => {
+    const value = row[column]
+    if (typeof value !== "string") return
+    const ids = placed[column].get(value)
+    if (ids) ids.add(row.id)
+    else placed[column].set(value, new Set([row.id]))
+  }
+
+  const read: RowDraft["read"] = (table, id) => entryOf(table, id).now
+
+  return {
+    read,
+    readStored: (table, id) => entryOf(table, id).stored,
+    write: (table, row, author = "user") => {
+      const entry = entryOf(table, row.id)
+      entry.now = row
+      if (author === "user") entry.author = "user"
+      if (table === "blocks") {
+        notePlace("object_id", row)
+        notePlace("parent_id", row)
+      }
+    },
+    changes: table =>
+      [...(tables.get(table)?.values() ?? [])].flatMap(({ stored, now, author }) =>
+        now && now !== stored ? [{ table, before: stored, after: now, author }] : [],
+      ),
+    changedTables: () => [...tables.keys()],
+    blocksBy: (column, value) => {
+      const ids = new Set(blockIds(store)[column].all(value))
+      for (const id of placed[column].get(value) ?? []) ids.add(id)
+      return [...ids].flatMap(id => {
+        const row = read("blocks", id)
+        return row && row.deleted_at === null && row[column] === value ? [row] : []
+      })
+    },
+  }
+}

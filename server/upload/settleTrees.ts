@@ -1,0 +1,178 @@
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row } from "../store/buckets.ts"
+import { isRowEditedElsewhere } from "./journal.ts"
+import { childrenOf, keyAfter, keyAtEnd, placeColumns, samePart, topLevelOf } from "./siblings.ts"
+import {
+  isObjectThere,
+  isRowThere,
+  isSet,
+  pickColumns,
+  refuseLate,
+  type Upload,
+} from "./uploadSession.ts"
+
+/**
+ * Makes whole trees of what an upload left, once all of its changes are in place. Each device saw a
+ * sound tree; together their changes can hang blocks under deleted ones or under each other. No text
+ * goes with that: blocks move to the nearest place that there is.
+ */
+
+/** The blocks of deleted objects go too, or into the object with which theirs was merged. */
+const settleDeletedObjects = (upload: Upload): void => {
+  const { rows, store, clientId, now } = upload
+  for (const { before, after } of rows.changes("objects")) {
+    if (!isSet(after.purged_at) || !isObjectThere(before)) continue
+    const merged = redirectTarget(rows, after.id)
+    const target = merged !== null && isObjectThere(rows.read("objects", merged)) ? merged : null
+    const op = upload.deletedBy.get(after.id)
+    const blocks = rows.blocksBy("object_id", after.id)
+    const isEdited = ({ id }: Row) =>
+      isRowEditedElsewhere(store, clientId, id, op?.baseVersion ?? 0)
+    if (op && !target && [after, ...blocks].some(isEdited)) {
+      // Someone wrote into it meanwhile, and this device deleted it without having seen that.
+      refuseLate(upload, op.index, "edited_elsewhere")
+      rows.write("objects", { ...after, purged_at: null })
+      continue
+    }
+    for (const block of blocks) {
+      if (target === null) rows.write("blocks", { ...block, deleted_at: now })
+      else {
+        // The device that merged the notes had not seen this one yet.
+        const sortKey =
+          block.parent_id === null ? keyAtEnd(rows, target, block.part) : (block.sort_key ?? null)
+        rows.write("blocks", { ...block, object_id: target, sort_key: sortKey }, "server")
+      }
+    }
+  }
+}
+
+const parentOf = (upload: Upload, id: string): string | null => {
+  const block = upload.rows.read("blocks", id)
+  if (!isRowThere(block) || typeof block.parent_id !== "string") return null
+  return isRowThere(upload.rows.read("blocks", block.parent_id)) ? block.parent_id : null
+}
+
+/** Puts a block back where it was before the upload, or at the top when that doesn't help either. */
+const putBack = (upload: Upload, id: string, wasPutBack: boolean): void => {
+  const { rows } = upload
+  const block = rows.read("blocks", id)!
+  const stored = rows.readStored("blocks", id)
+  const place =
+    isRowThere(stored) && !wasPutBack ? pickColumns(stored, placeColumns) : { parent_id: null }
+  rows.write("blocks", { ...block, ...place }, "server")
+}
+
+/** Two devices each put one block under the other: the later move is taken back. */
+const breakCycles = (upload: Upload, moved: readonly string[]): void => {
+  const sound = new Set<string>()
+  const putBackOnce = new Set<string>()
+  const waiting = [...moved]
+  for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
+    const path = new Set<string>()
+    let at: string | null = id
+    while (at !== null && !sound.has(at) && !path.has(at)) {
+      path.add(at)
+      at = parentOf(upload, at)
+    }
+    if (at === null || sound.has(at)) {
+      for (const step of path) sound.add(step)
+      continue
+    }
+    const steps = [...path]
+    const ring = steps.slice(steps.indexOf(at))
+    const moveOf = (step: string) => upload.placedBy.get(step) ?? -1
+    const last = ring.reduce((a, b) => (moveOf(b) > moveOf(a) ? b : a))
+    if (moveOf(last) >= 0) refuseLate(upload, moveOf(last), "cycle")
+    putBack(upload, last, putBackOnce.has(last))
+    putBackOnce.add(last)
+    waiting.push(id)
+  }
+}
+
+/** Finds a new place for blocks whose parent has gone, next to where the parent was. */
+const createAdoption = (upload: Upload) => {
+  const { rows } = upload
+  /** The last order key given out in the place of a deleted block. */
+  const lastKeys = new Map<string, string>()
+
+  const isBelow = (id: string, ancestorId: string): boolean => {
+    for (let at: string | null = id; at !== null; at = parentOf(upload, at)) {
+      if (at === ancestorId) return true
+    }
+    return false
+  }
+
+  return (block: Row): Row => {
+    const seen = new Set<string>()
+    let slot: Row | undefined
+    let above: Row | undefined
+    for (let id = block.parent_id; typeof id === "string" && !seen.has(id); ) {
+      seen.add(id)
+      const next = rows.read("blocks", id)
+      if (isRowThere(next)) above = next
+      if (!next || above) break
+      slot = next
+      id = next.parent_id ?? null
+    }
+    const isHome = above && above.space_id === block.space_id && !isBelow(above.id, block.id)
+    const parent = isHome ? above : undefined
+    const home = parent ?? block
+    const place = {
+      ...pickColumns(home, ["object_id", "part"]),
+      parent_id: parent?.id ?? null,
+    }
+    if (!slot) return { ...block, ...place }
+    const siblings = parent
+      ? childrenOf(rows, parent.id)
+      : topLevelOf(rows, String(home.object_id), home.part)
+    const key = keyAfter(
+      lastKeys.get(slot.id) ?? String(slot.sort_key),
+      siblings.filter(sibling => sibling.id !== block.id),
+    )
+    lastKeys.set(slot.id, key)
+    return { ...block, ...place, sort_key: key }
+  }
+}
+
+const isElsewhere = (block: Row, parent: Row): boolean =>
+  block.object_id !== parent.object_id || !samePart(block.part, parent.part)
+
+export const settleTrees = (upload: Upload): void => {
+  const { rows } = upload
+  settleDeletedObjects(upload)
+
+  const isPlaced = (before: Row | undefined, after: Row) =>
+    !isRowThere(before) || before.parent_id !== after.parent_id || isElsewhere(before, after)
+  const placed = rows
+    .changes("blocks")
+    .filter(({ before, after }) => isRowThere(after) && isPlaced(before, after))
+    .map(({ after }) => after.id)
+  breakCycles(upload, placed)
+
+  // What stood under a block that went away or moved comes after the blocks that the upload placed.
+  const waiting = new Set(placed)
+  for (const { before, after } of rows.changes("blocks")) {
+    if (isRowThere(before) && (!isRowThere(after) || isElsewhere(before, after))) {
+      for (const child of childrenOf(rows, after.id)) waiting.add(child.id)
+    }
+  }
+  const adopt = createAdoption(upload)
+  const visit = (id: string): void => {
+    const block = rows.read("blocks", id)
+    if (!isRowThere(block) || block.parent_id === null) return
+    const parent = rows.read("blocks", String(block.parent_id))
+    const isKept = isRowThere(parent) && parent.space_id === block.space_id
+    if (isKept && !isElsewhere(block, parent)) return
+    if (!isKept && upload.atomic) {
+      const index = upload.placedBy.get(id)
+      if (index !== undefined) refuseLate(upload, index, "invalid_parent")
+    }
+    // A block goes where its parent went.
+    const settled = isKept
+      ? { ...block, ...pickColumns(parent, ["object_id", "part"]) }
+      : adopt(block)
+    rows.write("blocks", settled, "server")
+    if (isElsewhere(block, settled)) for (const child of childrenOf(rows, id)) visit(child.id)
+  }
+  for (const id of waiting) visit(id)
+}

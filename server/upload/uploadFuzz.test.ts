@@ -1,0 +1,230 @@
+import { expect, test } from "vitest"
+import type { Row } from "../store/buckets.ts"
+import {
+  type Columns,
+  SimulatedDevice,
+  startTestServer,
+  type TestServer,
+  textContent,
+} from "./simulatedDevice.ts"
+
+const seededRandom = (seed: number) => {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
+  }
+}
+
+const rowsOf = (server: TestServer, sql: string): Row[] =>
+  server.store.db.prepare<[], Row>(sql).all()
+
+const expectWholeTrees = (server: TestServer): void => {
+  const objects = new Set(
+    rowsOf(server, "SELECT id FROM objects WHERE purged_at IS NULL").map(({ id }) => id),
+  )
+  const blocks = new Map(
+    rowsOf(server, "SELECT * FROM blocks WHERE deleted_at IS NULL").map(row => [row.id, row]),
+  )
+  for (const block of blocks.values()) {
+    expect(objects.has(String(block.object_id)), `the object of ${block.id}`).toBe(true)
+    const parent = blocks.get(String(block.parent_id))
+    if (block.parent_id !== null) {
+      expect(parent, `the parent of ${block.id}`).toMatchObject({
+        object_id: block.object_id,
+        part: block.part,
+      })
+    }
+    let steps = 0
+    for (let at: Row | undefined = block; at; at = blocks.get(String(at.parent_id))) {
+      expect(steps++, `a way up from ${block.id}`).toBeLessThan(blocks.size)
+    }
+  }
+}
+
+/** Everything that a person can still find: notes, set-aside versions and refused changes. */
+const findableText = (server: TestServer): string =>
+  [
+    "SELECT content AS text FROM blocks WHERE deleted_at IS NULL",
+    "SELECT changes AS text FROM conflicts",
+    "SELECT payload AS text FROM rejected_changes",
+  ]
+    .flatMap(sql => rowsOf(server, sql).map(({ text }) => String(text)))
+    .join("\n")
+
+/**
+ * Devices that write, move, delete, trash and merge without waiting for each other. A text may only
+ * disappear through a device that had it before its eyes.
+ */
+const play = (server: TestServer, seed: number, steps: number): void => {
+  const random = seededRandom(seed)
+  const pick = <T>(items: readonly T[]): T | undefined => items[Math.floor(random() * items.length)]
+  const devices = ["a", "b", "c", "d"].map(name => new SimulatedDevice(server, name))
+  const written = new Set<string>()
+  const letGo = new Set<string>()
+  let count = 0
+  const write = () => {
+    const word = `<${seed}.${++count}>`
+    written.add(word)
+    return word
+  }
+  const seen = (block: Row) => {
+    const [word] = String(block.content).match(/<[\d.]+>/) ?? []
+    if (word !== undefined) letGo.add(word)
+  }
+  const blocksOf = (device: SimulatedDevice, test: (row: Row) => boolean = () => true) =>
+    [...(device.rows.get("blocks")?.values() ?? [])].filter(test)
+  const notesOf = (device: SimulatedDevice) =>
+    [...(device.rows.get("objects")?.values() ?? [])].filter(row => row.class_id === "RootIdea")
+  const subtreeOf = (device: SimulatedDevice, root: Row): Row[] => [
+    root,
+    ...blocksOf(device, row => row.parent_id === root.id).flatMap(row => subtreeOf(device, row)),
+  ]
+
+  const actions: Record<string, (device: SimulatedDevice) => void> = {
+    note: device => {
+      const id = `n${++count}`
+      device.note(id, pick(["Plan", "Idea", "List"])!, { class_id: "RootIdea" })
+      device.block(`b${++count}`, id, write())
+    },
+    block: device => {
+      const parent = pick(blocksOf(device))
+      const note = pick(notesOf(device))
+      if (parent && random() < 0.7) {
+        device.block(`b${++count}`, String(parent.object_id), write(), { parent_id: parent.id })
+      } else if (note) device.block(`b${++count}`, note.id, write())
+    },
+    type: device => {
+      const block = pick(blocksOf(device))
+      if (!block) return
+      seen(block)
+      device.type(block.id, write())
+    },
+    // Typing into a note whose rows have left the device.
+    typeUnheld: device => {
+      const block = pick(blocksOf(device))
+      if (!block) return
+      seen(block)
+      device.insert("blocks", block.id, { ...block, content: textContent(write()) })
+    },
+    move: device => {
+      const block = pick(blocksOf(device))
+      const target = pick(blocksOf(device))
+      if (!block || !target) return
+      const moved = subtreeOf(device, block)
+      if (moved.some(({ id }) => id === target.id)) return
+      device.update("blocks", block.id, { parent_id: target.id, sort_key: `a${count % 9}` })
+      for (const { id } of moved) device.update("blocks", id, { object_id: target.object_id! })
+    },
+    delete: device => {
+      const block = pick(blocksOf(device))
+      if (!block) return
+      for (const row of subtreeOf(device, block).reverse()) {
+        seen(row)
+        device.remove("blocks", row.id)
+      }
+    },
+    trash: device => {
+      const note = pick(notesOf(device))
+      if (!note) return
+      const at = note.deleted_at === null ? new Date().toISOString() : null
+      device.update("objects", note.id, { deleted_at: at })
+    },
+    deleteNote: device => {
+      const note = pick(notesOf(device).filter(({ deleted_at: at }) => at !== null))
+      if (!note) return
+      for (const block of blocksOf(device, row => row.object_id === note.id)) {
+        seen(block)
+        device.rows.get("blocks")!.delete(block.id)
+      }
+      device.remove("objects", note.id)
+    },
+    merge: device => {
+      device.sync()
+      const live = notesOf(device).filter(({ deleted_at: at }) => at === null)
+      const [source, target] = [pick(live), pick(live)]
+      if (!source || !target || source === target) return
+      const heading = `b${++count}`
+      device.remove("objects", source.id).block(heading, target.id, "merged")
+      for (const { id, parent_id: parent } of blocksOf(
+        device,
+        row => row.object_id === source.id,
+      )) {
+        device.update("blocks", id, { object_id: target.id, parent_id: parent ?? heading })
+      }
+      device.insert("object_redirects", source.id, { target_id: target.id })
+      device.commit({ atomic: true })
+    },
+    sync: device => {
+      device.sync()
+      expectWholeTrees(server)
+    },
+  }
+  const names = Object.keys(actions).flatMap(name =>
+    Array<string>({ block: 5, type: 5, move: 4, delete: 2, sync: 2 }[name] ?? 1).fill(name),
+  )
+  for (let step = 0; step < steps; step++) {
+    const device = pick(devices)!
+    actions[pick(names)!]!(device)
+    device.commit()
+  }
+  for (const device of devices) device.sync()
+  expectWholeTrees(server)
+  const text = findableText(server)
+  const lost = [...written].filter(word => !letGo.has(word) && !text.includes(word))
+  for (const word of lost.slice(0, 1)) {
+    const all = (globalThis as any).uplog as any[]
+    const first = all.find(e => JSON.stringify(e.op.data).includes(word))
+    console.log("LOST", word)
+    const short = (x: any) =>
+      JSON.stringify(x)
+        ?.replace(
+          /"space_id":"[^"]*",|\\"type\\":\\"text\\",|"part":"notes",|"kind":"text",|"created_at":"[^"]*"|"updated_at":"[^"]*"/g,
+          "",
+        )
+        .slice(0, 330)
+    const id = first?.op.id
+    for (const e of all.filter(e => e.op.id === id && e.n >= first.n - 0).slice(0, 8))
+      console.log(e.n, e.client, short(e.op), short(e.result), "->", short(e.row))
+  }
+  expect([...written].filter(word => !letGo.has(word) && !text.includes(word))).toEqual([])
+}
+
+test.each(Array.from({ length: 200 }, (_, i) => i + 1))(
+  "four devices at once lose nothing and break no tree (%i)",
+  seed => {
+    const server = startTestServer()
+    try {
+      play(server, seed, 400)
+    } finally {
+      server.close()
+    }
+  },
+)
+
+test("50,000 changes take a few seconds", () => {
+  const server = startTestServer()
+  const device = new SimulatedDevice(server, "a")
+  const batches = 100
+  for (let batch = 0; batch < batches; batch++) {
+    device.note(`n${batch}`, `Note ${batch}`)
+    for (let row = 1; row < 250; row++) {
+      const parent: Columns = row % 10 ? { parent_id: `b${batch}.${row - (row % 10)}` } : {}
+      device.block(`b${batch}.${row}`, `n${batch}`, `${row}`, row > 10 ? parent : {})
+    }
+    device.commit()
+    for (let row = 1; row <= 250; row++) {
+      if (row < 250) device.update("blocks", `b${batch}.${row}`, { content: textContent("new") })
+    }
+    device.commit()
+  }
+  const started = performance.now()
+  const results = device.upload()
+  const took = performance.now() - started
+  server.close()
+  expect(results.filter(({ status }) => status !== "applied")).toEqual([])
+  console.log(results.length, Math.round(took))
+  expect(took).toBeLessThan(15_000)
+})

@@ -1,0 +1,111 @@
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import type { RowOp, Values } from "./checkRowOp.ts"
+import { createRowDraft, type RowDraft } from "./rowDraft.ts"
+import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
+
+/** One upload while it is worked on: who sends it, the draft of the rows, and what became of it. */
+export interface Upload {
+  readonly store: Store
+  readonly userId: string
+  /** The device; empty when the server itself has something to put in order. */
+  readonly clientId: string
+  /** One moment for everything that the upload changes. */
+  readonly now: string
+  readonly atomic: boolean
+  readonly quiet: boolean
+  /** The spaces that the user may write. */
+  readonly spaces: ReadonlySet<string>
+  readonly rows: RowDraft
+  /** By the place of the change in the upload. */
+  readonly outcomes: Outcome[]
+  /** The change that put a block where it stands: it answers for a place that can't be. */
+  readonly placedBy: Map<string, number>
+  /** The change that deleted an object. */
+  readonly deletedBy: Map<string, RowOp>
+  /** The change that gave a live object its title. */
+  readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
+  /** New settings and classes by what they name; a second one in the upload means the same row. */
+  readonly createdByName: Map<string, string>
+}
+
+export type UploadOptions = Omit<
+  Upload,
+  "rows" | "outcomes" | "placedBy" | "deletedBy" | "titledBy" | "createdByName" | "atomic" | "quiet"
+> &
+  Partial<Pick<Upload, "atomic" | "quiet">>
+
+export const createUpload = (options: UploadOptions): Upload => ({
+  atomic: false,
+  quiet: false,
+  ...options,
+  rows: createRowDraft(options.store),
+  outcomes: [],
+  placedBy: new Map(),
+  deletedBy: new Map(),
+  titledBy: new Map(),
+  createdByName: new Map(),
+})
+
+/** Thrown out of an atomic upload by the first change that can't be had as it is. */
+export class AtomicRefusal extends Error {
+  override name = "AtomicRefusal"
+  readonly index: number
+  readonly reason: RejectReason
+
+  constructor(index: number, reason: RejectReason) {
+    super(`Change ${index} of an atomic upload: ${reason}`)
+    this.index = index
+    this.reason = reason
+  }
+}
+
+/** Refuses a change whose fault shows only when all changes are in place. */
+export const refuseLate = (upload: Upload, index: number, reason: RejectReason): void => {
+  if (upload.atomic) throw new AtomicRefusal(index, reason)
+  upload.outcomes[index] = rejected(reason)
+}
+
+/** Set and not null: a row that lies in the trash, is deleted, and so on. */
+export const isSet = (value: SqlValue | undefined): boolean => value !== null && value !== undefined
+
+/** Neither a tombstone nor missing. An object in the trash is there. */
+export const isObjectThere = (row: Row | undefined): row is Row & { readonly purged_at: null } =>
+  row !== undefined && !isSet(row.purged_at)
+
+export const isRowThere = (row: Row | undefined): row is Row & { readonly deleted_at: null } =>
+  row !== undefined && !isSet(row.deleted_at)
+
+/** Those of the columns that are given. */
+export const pickColumns = (values: Values, columns: readonly string[]): Values =>
+  Object.fromEntries(
+    columns.flatMap(column => (column in values ? [[column, values[column] ?? null]] : [])),
+  )
+
+const parsed = (value: SqlValue | undefined): unknown => {
+  if (typeof value !== "string" || !/^[[{]/.test(value)) return value ?? null
+  try {
+    return JSON.parse(value)
+  } catch {
+    return value
+  }
+}
+
+/** Stored values are equal as texts, or as JSON whatever the order of its members. */
+export const sameStored = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
+  (a ?? null) === (b ?? null) || sameValue(parsed(a), parsed(b))
+
+/**
+ * An atomic upload was computed from rows that the device believed to know. Each must still be like
+ * that, or be already as the upload wants it.
+ */
+export const requireKnown = (upload: Upload, op: RowOp, row: Row): void => {
+  if (!upload.atomic) return
+  for (const [column, value] of Object.entries(op.before)) {
+    const isWanted = column in op.values && sameStored(row[column], op.values[column])
+    if (!isWanted && !sameStored(row[column], value)) {
+      throw new AtomicRefusal(op.index, "edited_elsewhere")
+    }
+  }
+}

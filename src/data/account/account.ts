@@ -1,0 +1,129 @@
+import { translate } from "#model/i18n/translate.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { apiFetch } from "../api/apiClient.ts"
+import { storedJson, storedText } from "../prefs/localValues.ts"
+
+export interface AccountUser {
+  readonly id: string
+  readonly displayName: string | null
+  readonly email: string | null
+  readonly phone: string | null
+}
+
+/** What the server answers to the question who is signed in; members beyond these are kept. */
+export interface AccountRecord {
+  /** "ok" when the account may use the application. */
+  readonly access: string
+  readonly user: AccountUser
+  readonly avatarUrl?: string | null
+  readonly singleUser?: boolean
+  /** Where the user manages the account itself. */
+  readonly casdoorAccountUrl?: string | null
+}
+
+/** The account of this page; null until the server or the cache names one. */
+export const accountStore = createStateStore<{ me: AccountRecord | null }>({ me: null })
+
+export const currentAccount = (): AccountRecord | null => accountStore.getState().me
+
+export const setCurrentAccount = (me: AccountRecord | null): void => accountStore.setState({ me })
+
+/** The record with `confirmedAt`, the time when the server last confirmed it. */
+const lastAccount = storedJson("plenk-os:last-me", value => value)
+
+/** A sign-out left the notes on the device. */
+const keptCopy = storedText("plenk-os:kept-copy")
+
+export const markKeptCopy = (): void => {
+  keptCopy.write("1")
+}
+
+export const hasKeptCopy = (): boolean => keptCopy.read() === "1"
+
+const hasUserId = (value: unknown): boolean =>
+  isRecord(value) && isRecord(value.user) && typeof value.user.id === "string" && !!value.user.id
+
+const requestTimeoutMs = 15_000
+
+export const requestAccount = (): Promise<Response> =>
+  apiFetch("/api/auth/me", { credentials: "same-origin" }, { timeoutMs: requestTimeoutMs })
+
+/** Null when nobody is signed in; fails when the server gives no clear answer. */
+export const fetchAccount = async (): Promise<AccountRecord | null> => {
+  const response = await requestAccount()
+  if (response.status === 401) {
+    setCurrentAccount(null)
+    lastAccount.remove()
+    return null
+  }
+  if (!response.ok) throw new Error(`auth/me ${response.status}`)
+  const body: unknown = await response.json()
+  // Networks with a sign-in page of their own answer everything with 200.
+  if (!isRecord(body) || typeof body.access !== "string") throw new Error("auth/me: no account")
+  if (body.access === "ok" && !hasUserId(body)) throw new Error("auth/me: no user")
+  const me = body as unknown as AccountRecord
+  setCurrentAccount(me)
+  if (me.access !== "ok") lastAccount.remove()
+  else if (lastAccount.write({ ...me, confirmedAt: Date.now() })) keptCopy.remove()
+  return me
+}
+
+const dayMs = 86_400_000
+const trustedForMs = 30 * dayMs
+
+export type CachedAccountCheck =
+  | { readonly kind: "none" }
+  | { readonly kind: "trusted"; readonly confirmedAt: number; readonly backfilled: boolean }
+  | { readonly kind: "expired"; readonly confirmedAt: number }
+
+/** Whether a cached record still opens the application while the server cannot be asked. */
+export const cachedAccountCheck = (record: unknown, now: number): CachedAccountCheck => {
+  if (!isRecord(record) || record.access !== "ok" || !hasUserId(record)) return { kind: "none" }
+  const { confirmedAt } = record
+  if (typeof confirmedAt !== "number" || !Number.isFinite(confirmedAt)) {
+    return { kind: "trusted", confirmedAt: now, backfilled: true }
+  }
+  // A time far ahead means that the device's clock was turned back.
+  return confirmedAt > now + dayMs || confirmedAt < now - trustedForMs
+    ? { kind: "expired", confirmedAt }
+    : { kind: "trusted", confirmedAt, backfilled: false }
+}
+
+/** The trusted cached account, which becomes the account of this page; null without one. */
+export const cachedAccount = (now = Date.now()): AccountRecord | null => {
+  const stored = lastAccount.read()
+  const check = cachedAccountCheck(stored, now)
+  if (check.kind !== "trusted" || !isRecord(stored)) return null
+  if (check.backfilled && !lastAccount.write({ ...stored, confirmedAt: now })) return null
+  const { confirmedAt: _, ...record } = stored
+  const me = record as unknown as AccountRecord
+  setCurrentAccount(me)
+  return me
+}
+
+export const isCachedAccountExpired = (now = Date.now()): boolean =>
+  cachedAccountCheck(lastAccount.read(), now).kind === "expired"
+
+/** The page that signs in and comes back to the application. */
+export const loginAddress = (): string => "/api/auth/login?redirect=%2Fapp%2F"
+
+export const signOutRequest = async (): Promise<void> => {
+  const response = await apiFetch(
+    "/api/auth/logout",
+    { method: "POST", credentials: "same-origin", redirect: "error" },
+    { timeoutMs: requestTimeoutMs },
+  )
+  if (!response.ok) throw new Error(`auth/logout ${response.status}`)
+  lastAccount.remove()
+  setCurrentAccount(null)
+}
+
+/** How to name an account to a person who may have several. */
+export const accountLabel = (user: Partial<AccountUser>): string | null => {
+  const name = user.displayName?.trim() || null
+  const contact = user.email?.trim() || user.phone?.trim() || null
+  return name && contact
+    ? translate("sessionGuard.accountWithContact", { name, contact })
+    : (name ?? contact)
+}

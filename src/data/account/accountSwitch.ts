@@ -1,0 +1,143 @@
+import { translate } from "#model/i18n/translate.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { pendingAssetCount } from "../assets/uploadState.ts"
+import { storedJson } from "../prefs/localValues.ts"
+import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
+
+/** The account whose notes the device database holds. */
+export type DbOwner = AccountUser
+
+const ownerOf = (user: Readonly<Record<string, unknown>>): DbOwner => {
+  const text = (value: unknown) => (typeof value === "string" ? value : null)
+  return {
+    id: String(user.id),
+    displayName: text(user.displayName),
+    email: text(user.email),
+    phone: text(user.phone),
+  }
+}
+
+const dbOwner = storedJson("plenk-os:db-owner", (value): DbOwner | null =>
+  isRecord(value) && typeof value.id === "string" ? ownerOf(value) : null,
+)
+
+export const readDbOwner = (): DbOwner | null => dbOwner.read()
+
+export const forgetDbOwner = (): void => {
+  dbOwner.remove()
+}
+
+export const rememberDbOwner = (userId: string): void => {
+  const user = currentAccount()?.user
+  if (user && user.id === userId) dbOwner.write(ownerOf({ ...user }))
+}
+
+/** Reminds the person at the sign-in card whose notes are on this device. */
+export const ownerHint = (): string | null => {
+  const owner = readDbOwner()
+  if (!owner) return null
+  const account = accountLabel(owner) ?? translate("sessionGuard.unknownAccount")
+  return translate("sessionGuard.loginOwnerHint", { account })
+}
+
+/**
+ * What to do with a database when `userId` opens it: `owner` is the account it belongs to, null
+ * when nothing names one; `pending` counts its unsent changes, null when they cannot be counted.
+ */
+export const switchDecision = ({
+  owner,
+  userId,
+  pending,
+}: {
+  owner: string | null
+  userId: string
+  pending: number | null
+}): "keep" | "hold" | "clear" => {
+  if (owner === userId) return "keep"
+  const mayLose = pending === null ? owner !== null : pending > 0
+  return mayLose ? "hold" : "clear"
+}
+
+export interface AccountSwitchHold {
+  readonly held: { readonly owner: DbOwner | null; readonly pending: number | null } | null
+}
+
+/** While held, the open waits and the guard asks what to do with the other account's changes. */
+export const accountSwitchStore = createStateStore<AccountSwitchHold>({ held: null })
+
+let release: (() => void) | null = null
+
+/** Resolves once the database may be cleared for the user. */
+export const holdAccountSwitch = async (
+  ownerId: string,
+  userId: string,
+  countPending: () => Promise<number>,
+): Promise<void> => {
+  if (ownerId === userId) return
+  let pending: number | null = null
+  try {
+    pending = (await countPending()) + pendingAssetCount()
+  } catch {}
+  const record = readDbOwner()
+  // The record in local storage may be gone while the database still names its owner.
+  const owner = ownerId || record?.id || null
+  if (switchDecision({ owner, userId, pending }) !== "hold") return
+  reporter.breadcrumb("account-switch", "held: unuploaded changes from another account", {
+    pending: pending ?? -1,
+  })
+  await new Promise<void>(resolve => {
+    release = resolve
+    accountSwitchStore.setState({
+      held: { owner: record?.id === ownerId ? record : null, pending },
+    })
+  })
+}
+
+/** The user gives the other account's changes up; `discard` drops what lies outside the database. */
+export const releaseAccountSwitch = async (discard: () => unknown): Promise<void> => {
+  const { held } = accountSwitchStore.getState()
+  const goOn = release
+  if (!held || !goOn) return
+  release = null
+  try {
+    await discard()
+  } catch (error) {
+    release = goOn
+    throw error
+  }
+  forgetDbOwner()
+  reporter.reportWarning("换账号时放弃了上一个账号没上传的改动", { pending: held.pending ?? -1 })
+  accountSwitchStore.setState({ held: null })
+  goOn()
+}
+
+/** Looks into the device database without opening it for anyone. */
+export interface DatabaseProbe {
+  init(): Promise<unknown>
+  hasMetaTable(): Promise<boolean>
+  owner(): Promise<string | null | undefined>
+  queued(): Promise<number>
+  hasSpacesTable(): Promise<boolean>
+  hasSpace(): Promise<boolean>
+}
+
+/** Whether an account could take this database over without anybody losing anything. */
+export const canDatabaseServeAccount = async (
+  probe: DatabaseProbe,
+  userId: unknown,
+  countQueuedAssets: () => number,
+): Promise<boolean> => {
+  if (typeof userId !== "string" || !userId) return false
+  try {
+    await probe.init()
+    const hasMeta = await probe.hasMetaTable()
+    const owner = hasMeta ? await probe.owner() : null
+    if (owner) return owner === userId
+    const isNew = (await probe.hasSpacesTable()) ? !(await probe.hasSpace()) : !hasMeta
+    return isNew && (await probe.queued()) === 0 && countQueuedAssets() === 0
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,165 @@
+import { AppError } from "#model/errors/appError.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { clientBuild, markClientOutdated, parseBuildNumber, setMinBuild } from "./clientVersion.ts"
+
+/** The server asks for patience; also after the retries that it asked for. */
+export class ServerBusyError extends AppError {
+  override name = "ServerBusyError"
+
+  constructor() {
+    super("errors.serverBusy")
+  }
+}
+
+export const isServerBusy = (error: unknown): boolean =>
+  error instanceof AppError && error.issue.code === "errors.serverBusy"
+
+/** Shows the toast for a busy server, one however many requests failed; false for other errors. */
+export const showServerBusy = (error: unknown): boolean => {
+  if (!isServerBusy(error)) return false
+  showToast(translate("errors.serverBusy"), { id: "server-busy" })
+  return true
+}
+
+export type StatusClass = "ok" | "busy" | "unauthorized" | "outdated" | "failed"
+
+export const classifyStatus = (status: number, busy503 = false): StatusClass => {
+  if (status >= 200 && status < 300) return "ok"
+  if (status === 429 || (status === 503 && busy503)) return "busy"
+  return status === 401 ? "unauthorized" : status === 426 ? "outdated" : "failed"
+}
+
+/** The wait that a busy server asks for in `Retry-After`, as seconds or as a date. */
+export const retryAfterDelay = (header: string | null, now = Date.now()): number => {
+  const text = header?.trim() ?? ""
+  const asked = /^\d+$/.test(text) ? Number(text) * 1000 : text ? Date.parse(text) - now : NaN
+  return Number.isNaN(asked) ? 5000 : Math.min(Math.max(asked, 1000), 10_000)
+}
+
+const abortReason = (signal: AbortSignal): unknown =>
+  signal.reason ?? new DOMException("The operation was aborted.", "AbortError")
+
+export const waitOrAbort = (ms: number, signal?: AbortSignal | null): Promise<void> =>
+  new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(abortReason(signal))
+    const onAbort = () => {
+      clearTimeout(timer)
+      reject(abortReason(signal!))
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener("abort", onAbort)
+      resolve()
+    }, ms)
+    signal?.addEventListener("abort", onAbort, { once: true })
+  })
+
+export interface PlainRequestInit extends RequestInit {
+  readonly timeoutMs?: number
+}
+
+const withTimeout = (init: RequestInit, timeoutMs?: number): RequestInit =>
+  timeoutMs === undefined || init.signal
+    ? init
+    : { ...init, signal: AbortSignal.timeout(timeoutMs) }
+
+/** A request to somewhere else than the application's server, without its build header. */
+export const plainFetch = (
+  address: string,
+  { timeoutMs, ...init }: PlainRequestInit = {},
+): Promise<Response> => fetch(address, withTimeout(init, timeoutMs))
+
+export interface ApiFetchOptions {
+  /** Only for requests without an abort signal of their own. */
+  readonly timeoutMs?: number
+  /** How often a busy answer (429) is tried again; 2 if unset. */
+  readonly busyRetries?: number
+  /** False: an answer 426 says nothing about this client. */
+  readonly outdated?: boolean
+  readonly onUnauthorized?: () => void
+}
+
+/** Frees the connection; the answer may have ended by itself. */
+const discardBody = (response: Response) => {
+  response.body?.cancel().catch(() => {})
+}
+
+const noteOutdated = async (response: Response) => {
+  if (!markClientOutdated()) return
+  try {
+    const body: unknown = await response.clone().json()
+    setMinBuild(parseBuildNumber((body as { minBuild?: unknown } | null)?.minBuild))
+  } catch {}
+}
+
+/** A request to the application's server; the caller decides what its answer means. */
+export const apiFetch = async (
+  address: string,
+  request: RequestInit = {},
+  { timeoutMs, busyRetries = 2, outdated = true, onUnauthorized }: ApiFetchOptions = {},
+): Promise<Response> => {
+  const init = withTimeout(request, timeoutMs)
+  const headers = new Headers(init.headers)
+  headers.set("X-Client-Build", String(clientBuild))
+  // A stream is gone once it has been sent.
+  let retries = init.body instanceof ReadableStream ? 0 : busyRetries
+  while (true) {
+    const response = await fetch(address, { ...init, headers })
+    const status = classifyStatus(response.status)
+    if (status === "outdated" && outdated) await noteOutdated(response)
+    if (status !== "busy" || retries === 0) {
+      if (status === "unauthorized") onUnauthorized?.()
+      return response
+    }
+    retries--
+    discardBody(response)
+    await waitOrAbort(retryAfterDelay(response.headers.get("Retry-After")), init.signal)
+  }
+}
+
+export interface ApiRequestOptions extends ApiFetchOptions {
+  /** The error to throw when the server cannot be reached. */
+  readonly offline: () => Error
+  /** "pass": the caller handles a busy answer itself. */
+  readonly busy?: "pass"
+  readonly busy503?: boolean
+  /** The error to throw for a body that is not JSON; without it the body counts as empty. */
+  readonly notJson?: () => Error
+}
+
+export interface ApiAnswer {
+  readonly ok: boolean
+  readonly status: number
+  readonly body: Readonly<Record<string, unknown>>
+}
+
+/** An answer outside 2xx is no error here; the caller decides. */
+export const apiRequest = async (
+  address: string,
+  init: RequestInit,
+  { offline, busy, busy503, notJson, ...options }: ApiRequestOptions,
+): Promise<ApiAnswer> => {
+  const unlessAborted = (error: unknown, otherwise: () => Error) =>
+    init.signal?.aborted ? error : otherwise()
+  let response: Response
+  try {
+    response = await apiFetch(address, init, options)
+  } catch (error) {
+    throw unlessAborted(error, offline)
+  }
+  const { ok, status } = response
+  if (busy !== "pass" && classifyStatus(status, busy503) === "busy") {
+    discardBody(response)
+    throw new ServerBusyError()
+  }
+  let body: unknown
+  try {
+    body = await response.json()
+  } catch (error) {
+    // Only a complete body can fail to be JSON; one that broke off is a lost connection.
+    if (!(error instanceof SyntaxError)) throw unlessAborted(error, offline)
+    if (notJson) throw notJson()
+  }
+  return { ok, status, body: isRecord(body) ? body : {} }
+}

@@ -1,0 +1,112 @@
+import { createStateStore } from "#model/store/stateStore.ts"
+import { buildInfo } from "#shared/lib/buildInfo.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+
+/** The number of this client's build, which the server may refuse as outdated. */
+export const clientBuild = buildInfo.build
+
+/** A whole number above 0, or its digits. */
+export const parseBuildNumber = (value: unknown): number | null => {
+  const build =
+    typeof value === "string" && /^\s*\d+\s*$/.test(value)
+      ? Number(value)
+      : typeof value === "number"
+        ? value
+        : 0
+  return Number.isSafeInteger(build) && build > 0 ? build : null
+}
+
+/** What the server says about the newest client. */
+export interface VersionRecord {
+  readonly build: number
+  readonly commit: string
+  readonly version: string
+}
+
+export const parseVersionRecord = (value: unknown): VersionRecord | null => {
+  if (!isRecord(value)) return null
+  const build = parseBuildNumber(value.build)
+  const text = (member: unknown) => (typeof member === "string" ? member : "")
+  return build === null ? null : { build, commit: text(value.commit), version: text(value.version) }
+}
+
+/** Whether to offer the build: it is newer than the running one and than the one turned down. */
+export const isNewerBuild = (
+  record: VersionRecord | null,
+  running: number,
+  dismissed: number | null,
+): boolean => record !== null && record.build > Math.max(running, dismissed ?? 0)
+
+/** How far a native shell is with updating itself. */
+export type ShellUpdateState = "checking" | "waiting" | "stopped"
+
+const shellStates: readonly unknown[] = ["checking", "waiting", "stopped"]
+
+export interface ClientVersionState {
+  /** Once true it stays true until the page reloads. */
+  readonly outdated: boolean
+  /** The lowest build that the server accepts. */
+  readonly minBuild: number | null
+  readonly at: number | null
+  /** Found while a start-up gate was shown. */
+  readonly atGate: boolean
+  readonly shell: ShellUpdateState | null
+}
+
+export const clientVersionStore = createStateStore<ClientVersionState>({
+  outdated: false,
+  minBuild: null,
+  at: null,
+  atGate: false,
+  shell: null,
+})
+
+export const isClientOutdated = (): boolean => clientVersionStore.getState().outdated
+
+/** True the first time only. */
+export const markClientOutdated = (now = Date.now()): boolean => {
+  if (isClientOutdated()) return false
+  clientVersionStore.setState({ outdated: true, at: now })
+  reporter.breadcrumb("client-version", "outdated (426)")
+  return true
+}
+
+/** The first answer holds. */
+export const setMinBuild = (minBuild: number | null): void => {
+  if (minBuild !== null && clientVersionStore.getState().minBuild === null) {
+    clientVersionStore.setState({ minBuild })
+  }
+}
+
+export const markOutdatedAtGate = (): void => clientVersionStore.setState({ atGate: true })
+
+/** A shell never goes back to an earlier state, whatever it reports late. */
+export const setShellUpgradeState = (state: unknown): void => {
+  if (!shellStates.includes(state)) return
+  const known = clientVersionStore.getState().shell
+  if (shellStates.indexOf(state) > shellStates.indexOf(known)) {
+    clientVersionStore.setState({ shell: state as ShellUpdateState })
+  }
+}
+
+export type OutdatedPlatform = "web" | "mac" | "windows" | "ios" | "android"
+
+export type OutdatedStage = "web" | "upgrading" | "downloading" | "steps"
+
+const stageOfShell: Record<ShellUpdateState, OutdatedStage> = {
+  checking: "upgrading",
+  waiting: "downloading",
+  stopped: "steps",
+}
+
+/** What the outdated screen says; shells that report nothing are judged by the time passed. */
+export const outdatedStage = (
+  platform: OutdatedPlatform,
+  shell: ShellUpdateState | null,
+  elapsedMs: number,
+): OutdatedStage => {
+  if (platform === "web") return "web"
+  if (shell) return stageOfShell[shell]
+  return elapsedMs < 40_000 ? "upgrading" : elapsedMs < 720_000 ? "downloading" : "steps"
+}

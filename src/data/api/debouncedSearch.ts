@@ -1,0 +1,58 @@
+/** Null for a text too short to search for. */
+export const normalizeSearchQuery = (text: string): string | null => {
+  const query = text.trim()
+  return [...query].length < 2 ? null : query
+}
+
+export const isAbortError = (error: unknown): boolean =>
+  typeof error === "object" && error !== null && (error as Error).name === "AbortError"
+
+export interface DebouncedSearch {
+  /** Whether the text is searched for. */
+  search(text: string): boolean
+  cancel(): void
+}
+
+/** Searches while the user types: the last query after a pause, one request at a time. */
+export const createDebouncedSearch = <Result>(
+  run: (query: string, signal: AbortSignal) => Promise<Result>,
+  onResult: (result: Result, query: string) => void,
+  onError: (error: unknown, query: string) => void = () => {},
+  delayMs = 250,
+): DebouncedSearch => {
+  let current: string | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let request: AbortController | null = null
+
+  const cancel = () => {
+    clearTimeout(timer)
+    request?.abort()
+    request = null
+    current = null
+  }
+
+  const start = async (query: string) => {
+    const { signal } = (request = new AbortController())
+    let result: Result
+    try {
+      result = await run(query, signal)
+    } catch (error) {
+      if (!signal.aborted && !isAbortError(error)) onError(error, query)
+      return
+    }
+    if (!signal.aborted) onResult(result, query)
+  }
+
+  return {
+    cancel,
+    search: text => {
+      const query = normalizeSearchQuery(text)
+      if (query !== null && query === current) return true
+      cancel()
+      if (query === null) return false
+      current = query
+      timer = setTimeout(() => void start(query), delayMs)
+      return true
+    },
+  }
+}

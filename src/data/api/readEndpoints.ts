@@ -1,0 +1,166 @@
+import { AppError } from "#model/errors/appError.ts"
+import { parseArticleUrl } from "#model/links/articles.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { blockRowFromServer, type HitBlockRow, toJsonText } from "../rows/rowMappers.ts"
+import { type ApiAnswer, apiFetch, apiRequest, isServerBusy } from "./apiClient.ts"
+
+/** Questions about notes whose bodies are not on this device. */
+export const readEndpoint = async (
+  name: string,
+  body: unknown,
+  signal?: AbortSignal,
+): Promise<ApiAnswer["body"]> => {
+  const failed = () => new AppError("errors.searchFailed")
+  const answer = await apiRequest(
+    `/api/read/${name}`,
+    {
+      method: "POST",
+      credentials: "same-origin",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify(body),
+      signal,
+    },
+    { offline: () => new AppError("errors.searchOffline"), busy503: true, notJson: failed },
+  )
+  if (!answer.ok) throw failed()
+  return answer.body
+}
+
+/** For optional parts of a screen: only a busy server is worth telling, all else is null. */
+export const softRead = async (
+  name: string,
+  body: unknown,
+  signal?: AbortSignal,
+): Promise<ApiAnswer["body"] | null> => {
+  try {
+    return await readEndpoint(name, body, signal)
+  } catch (error) {
+    if (isServerBusy(error)) throw error
+    return null
+  }
+}
+
+/** A block that matched, with whatever else the server tells about it. */
+export interface ServerHit {
+  readonly id: string
+  readonly object_id: string
+  readonly part: string
+  readonly text: string
+  /** JSON text. */
+  readonly content: string
+  readonly title?: string
+  readonly [member: string]: unknown
+}
+
+/** Hits with the chains of blocks above them. */
+export interface HitsInContext {
+  readonly rows: ServerHit[]
+  readonly ancestors: HitBlockRow[]
+}
+
+const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
+
+const texts = (value: unknown): string[] | null =>
+  Array.isArray(value) ? value.filter(entry => typeof entry === "string") : null
+
+const hitsOf = (body: ApiAnswer["body"] | null): ServerHit[] =>
+  records(body?.rows).map(
+    row => ({ ...row, content: toJsonText(row.content) ?? "[]" }) as unknown as ServerHit,
+  )
+
+const hitsInContext = (body: ApiAnswer["body"] | null): HitsInContext => ({
+  rows: hitsOf(body),
+  ancestors: records(body?.ancestors).map(blockRowFromServer),
+})
+
+export const searchBlocks = async ({
+  query,
+  limit,
+  signal,
+}: {
+  query: string
+  limit: number
+  signal?: AbortSignal
+}): Promise<{ rows: ServerHit[] }> => ({
+  rows: hitsOf(await readEndpoint("search", { query, limit }, signal)),
+})
+
+/** How many hits each object has. */
+export const searchGroups = async (args: {
+  query: string
+}): Promise<{ groups: { object_id: string; n: number }[] }> => {
+  const { groups } = await readEndpoint("search-groups", args)
+  return { groups: records(groups) as unknown as { object_id: string; n: number }[] }
+}
+
+export const searchInObjects = async (args: {
+  query: string
+  objectIds: readonly string[]
+  perNote: number
+}): Promise<HitsInContext> => hitsInContext(await readEndpoint("search-in", args))
+
+export const unlinkedMentions = async (args: {
+  objectId: string
+  names: readonly string[]
+  limit: number
+}): Promise<HitsInContext> => hitsInContext(await softRead("unlinked-mentions", args))
+
+export const notePreviews = async (args: {
+  objectIds: readonly string[]
+  max: number
+}): Promise<{ previews: Readonly<Record<string, unknown>> }> => {
+  const body = await softRead("previews", args)
+  return { previews: isRecord(body?.previews) ? body.previews : {} }
+}
+
+/** Which of the journal days have content; all of them when the server cannot say. */
+export const calendarContent = async ({
+  objectIds,
+}: {
+  objectIds: readonly string[]
+}): Promise<{ ids: readonly string[] }> => {
+  const body = await softRead("calendar-content", { objectIds })
+  return { ids: texts(body?.ids) ?? objectIds }
+}
+
+export const relatedNotes = async ({
+  objectId,
+  limit,
+  signal,
+}: {
+  objectId: string
+  limit: number
+  signal?: AbortSignal
+}): Promise<{ result: ApiAnswer["body"] | null }> => ({
+  result: await softRead("related", { objectId, limit }, signal),
+})
+
+/** When the server cannot say, every live object counts as having notes. */
+export const objectsWithNotesContent = async (
+  liveObjectIds: () => Promise<string[]>,
+): Promise<{ objectIds: string[]; fallback?: true }> => {
+  const objectIds = texts((await softRead("notes-with-content", {}))?.objectIds)
+  return objectIds ? { objectIds } : { objectIds: await liveObjectIds(), fallback: true }
+}
+
+/** What the article service tells about one of its articles; null for any other address. */
+export const requestArticlePreview = async (
+  link: string,
+): Promise<(ApiAnswer["body"] & { readonly articleId: string }) | null> => {
+  // The server follows the address, so nothing but the service's own may reach it.
+  const article = parseArticleUrl(link)
+  if (!article) return null
+  try {
+    const response = await apiFetch(
+      `/api/zevrin/preview?url=${encodeURIComponent(article.url)}`,
+      { credentials: "same-origin" },
+      { timeoutMs: 8000 },
+    )
+    const body: unknown = response.ok ? await response.json() : null
+    return isRecord(body) && typeof body.articleId === "string"
+      ? { ...body, articleId: body.articleId }
+      : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,73 @@
+import { translate } from "#model/i18n/translate.ts"
+import { inAnyShell } from "#shared/lib/platform.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { storedText } from "../prefs/localValues.ts"
+import { firstSyncStore } from "../sync/firstSync.ts"
+
+/**
+ * Browsers throw databases away when space is short. A mark beside the database, which outlives it,
+ * tells a device that was emptied from a new one.
+ */
+const storedMark = storedText("plenk-os:local-db")
+const cookieName = "plenk-os-local-db"
+const cookieAge = 400 * 24 * 60 * 60
+
+/** FNV-1a over the UTF-16 code units: enough to recognise a user, too little to name one. */
+export const userMarkerHash = (userId: string): string => {
+  let hash = 0x811c9dc5
+  for (let i = 0; i < userId.length; i++) {
+    hash = Math.imul(hash ^ userId.charCodeAt(i), 0x01000193)
+  }
+  return (hash >>> 0).toString(36)
+}
+
+const readCookie = () => {
+  const entry = document.cookie.split(/;\s*/).find(text => text.startsWith(`${cookieName}=`))
+  return entry?.slice(cookieName.length + 1) ?? null
+}
+
+const writeCookie = (value: string) => {
+  const secure = location.protocol === "https:" ? "; Secure" : ""
+  // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in some browsers.
+  document.cookie = `${cookieName}=${value}; Path=/app/; Max-Age=${cookieAge}; SameSite=Lax${secure}`
+}
+
+const onceFirstSyncEnded = (work: () => void) => {
+  if (firstSyncStore.getState().endedAt !== null) return work()
+  const stop = firstSyncStore.subscribe(({ endedAt }) => {
+    if (endedAt === null) return
+    stop()
+    work()
+  })
+}
+
+const tellCleared = () => {
+  const description = [translate("offline.localDbClearedBody")]
+  if (!inAnyShell()) description.push(translate("offline.localDbClearedTipWeb"))
+  showToast(translate("offline.localDbClearedTitle"), {
+    id: "local-db-cleared",
+    description: description.join(" "),
+    duration: Number.POSITIVE_INFINITY,
+    closeButton: true,
+  })
+}
+
+/** `meta` is what the database held when it was opened. */
+export const checkLocalDbMarker = (meta: ReadonlyMap<string, string>, userId: string): void => {
+  if (typeof document === "undefined" || !userId) return
+  const mark = userMarkerHash(userId)
+  let cookie: string | null = null
+  try {
+    cookie = readCookie()
+    writeCookie(mark)
+  } catch {}
+  const cleared = meta.size === 0 && (storedMark.read() === mark || cookie === mark)
+  storedMark.write(mark)
+  if (!cleared) return
+  reporter.breadcrumb("local-db", "cleared by browser")
+  reporter.reportError(new Error("local database was cleared by the browser"), {
+    stage: "local-db-cleared",
+  })
+  onceFirstSyncEnded(tellCleared)
+}

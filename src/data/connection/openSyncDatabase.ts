@@ -1,0 +1,151 @@
+import type { SyncStatus } from "@powersync/common"
+import { SyncStreamConnectionMethod } from "@powersync/common"
+import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
+import { trimCarriedBodies, waitForTemplateBodies } from "../bodies/bodySubscriptions.ts"
+import { syncTemplateBodies } from "../bodies/laterBodies.ts"
+import {
+  dropTableStatements,
+  metaStatements,
+  moveUntypedGuideRows,
+  schemaStatements,
+  schemaVersion,
+} from "../schema/schemaStatements.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { flushCollapseQueue } from "../sync/collapseSync.ts"
+import { SyncConnector } from "../sync/connector.ts"
+import {
+  beginFirstSync,
+  endFirstSync,
+  firstSyncReason,
+  reconnectFirstSync,
+  updateFirstSync,
+} from "../sync/firstSync.ts"
+import { enterOpenStage, finishOpenStages } from "../sync/openStages.ts"
+import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
+import { retryUploadNow } from "../sync/uploadBackoff.ts"
+import { checkLocalDbMarker } from "./localDbMarker.ts"
+
+const uploadPollMs = 1000
+
+const connect = () =>
+  syncDatabase.connect(new SyncConnector(), {
+    connectionMethod: SyncStreamConnectionMethod.WEB_SOCKET,
+    // A change goes out at once; this only gathers what is written in the same moment.
+    crudUploadThrottleMs: 20,
+  })
+
+let connected = false
+
+/** Starts the connection and doesn't wait for it: the device may be offline for days. */
+export const connectOnce = (): void => {
+  if (connected) return
+  connected = true
+  void connect()
+}
+
+export const reconnectSync = async (): Promise<void> => {
+  reconnectFirstSync()
+  retryUploadNow()
+  connected = true
+  await connect()
+}
+
+/** Returns the function that ends the forwarding. */
+const showInFirstSync = () =>
+  syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
+
+/** An upgrade rebuilds the file from the server, so what only this device knows must go up first. */
+const uploadBeforeUpgrade = async () => {
+  beginFirstSync("upgrade")
+  const stopShowing = showInFirstSync()
+  void connect()
+  for (;;) {
+    // Folded blocks wait in a queue of their own that nobody else empties before the open is done.
+    await flushCollapseQueue().catch(() => {})
+    if ((await pendingChangeCount()) === 0) break
+    await new Promise(resolve => setTimeout(resolve, uploadPollMs))
+  }
+  stopShowing()
+}
+
+const emptyTables = async (...tables: string[]) => {
+  for (const table of tables) await syncDatabase.execute(`DELETE FROM ${table}`)
+}
+
+/** Clearing fires triggers; what they queued must not reach the server. */
+const clearSyncedData = async () => {
+  await syncDatabase.disconnectAndClear()
+  await emptyTables(uploadQueueTable, "local_atomic_tx", "local_quiet_tx")
+}
+
+/** A new or cleared file holds nothing to show until the first sync is complete. */
+const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string) => {
+  connectOnce()
+  beginFirstSync(firstSyncReason(meta, userId, schemaVersion))
+  const stopShowing = showInFirstSync()
+  await syncDatabase.waitForFirstSync()
+  await syncTemplateBodies()
+  await waitForTemplateBodies()
+  stopShowing()
+  endFirstSync()
+}
+
+const open = async (userId: string) => {
+  enterOpenStage("connect")
+  await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
+  enterOpenStage("init")
+  await syncDatabase.waitForReady()
+  enterOpenStage("tables")
+  for (const statement of metaStatements) await syncDatabase.execute(statement)
+  enterOpenStage("meta")
+  const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
+  const meta = new Map(rows.map(({ key, value }) => [key, value]))
+  finishOpenStages()
+
+  const version = meta.get("schema_version")
+  const upgrade = version !== undefined && version !== String(schemaVersion)
+  const owner = meta.get("user_id")
+  const otherOwner = owner !== userId
+  if (otherOwner) await holdAccountSwitch(owner ?? "", userId, pendingChangeCount)
+  else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
+
+  if (upgrade || otherOwner) {
+    // The clear runs statements on our tables, so they must be there.
+    for (const statement of schemaStatements) await syncDatabase.execute(statement)
+    await clearSyncedData()
+    await emptyTables("local_collapse_queue").catch(() => {})
+  }
+  await syncDatabase.writeTransaction(async tx => {
+    const drops = upgrade ? dropTableStatements : []
+    for (const statement of [...drops, ...schemaStatements]) await tx.execute(statement)
+    await moveUntypedGuideRows(tx)
+    await tx.execute(
+      "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
+      [String(schemaVersion), userId],
+    )
+  })
+
+  rememberDbOwner(userId)
+  checkLocalDbMarker(meta, userId)
+  await trimCarriedBodies()
+  const hasSpace = await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1")
+  if (!hasSpace) await fillDatabase(meta, userId)
+}
+
+let opening: Promise<void> | null = null
+
+/**
+ * Opens the database for this user and fills it when it is new. The first call decides; every later
+ * one in the page gets the same outcome.
+ */
+export const openSyncDatabase = (userId: string): Promise<void> => {
+  opening ??= open(userId)
+  return opening
+}
+
+/** For sign-out: the file stays and belongs to nobody. */
+export const resetSyncDatabase = async (): Promise<void> => {
+  await clearSyncedData()
+  await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
+  forgetDbOwner()
+}

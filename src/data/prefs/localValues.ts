@@ -1,0 +1,94 @@
+/**
+ * Every use of the browser's local storage goes through here and never throws: it may be switched
+ * off, full, or missing altogether.
+ */
+export const safeLocalStorage = (): Storage | null => {
+  try {
+    return globalThis.localStorage ?? null
+  } catch {
+    return null
+  }
+}
+
+const attempt = (work: (storage: Storage) => void): boolean => {
+  const storage = safeLocalStorage()
+  if (!storage) return false
+  try {
+    work(storage)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export interface StoredValue<T> {
+  read(): T
+  /** Whether the value was stored. */
+  write(value: T): boolean
+  remove(): boolean
+}
+
+export const storedValue = <T>(
+  key: string,
+  codec: {
+    parse: (text: string | null) => T
+    fallback: () => T
+    serialize: (value: T) => string
+  },
+): StoredValue<T> => ({
+  read: () => {
+    let value: T | undefined
+    const read = attempt(storage => {
+      value = codec.parse(storage.getItem(key))
+    })
+    return read ? (value as T) : codec.fallback()
+  },
+  write: value => attempt(storage => storage.setItem(key, codec.serialize(value))),
+  remove: () => attempt(storage => storage.removeItem(key)),
+})
+
+export interface StoredText extends StoredValue<string | null> {
+  /** Tells a missing text from a storage that cannot be read. */
+  tryRead(): { ok: true; text: string | null } | { ok: false }
+}
+
+/** Writing null removes the key. */
+export const storedText = (key: string): StoredText => {
+  const remove = () => attempt(storage => storage.removeItem(key))
+  const tryRead: StoredText["tryRead"] = () => {
+    let text: string | null = null
+    const ok = attempt(storage => {
+      text = storage.getItem(key)
+    })
+    return ok ? { ok, text } : { ok }
+  }
+  return {
+    tryRead,
+    read: () => {
+      const result = tryRead()
+      return result.ok ? result.text : null
+    },
+    write: text => (text === null ? remove() : attempt(storage => storage.setItem(key, text))),
+    remove,
+  }
+}
+
+/** Null for a missing text and for one that is not JSON. */
+export const parseJsonText = (text: string | null): unknown => {
+  if (text === null) return null
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+/** `restore` answers a valid value whatever it is given, null included. */
+export const storedJson = <T>(key: string, restore: (value: unknown) => T): StoredValue<T> => {
+  const text = storedText(key)
+  return {
+    read: () => restore(parseJsonText(text.read())),
+    write: value => attempt(storage => storage.setItem(key, JSON.stringify(value))),
+    remove: text.remove,
+  }
+}

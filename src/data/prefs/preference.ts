@@ -1,0 +1,160 @@
+import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { parseJsonText, storedText } from "./localValues.ts"
+import { saveAccountPref } from "./unsyncedPrefs.ts"
+
+/** How a value lies in local storage; null stands for no text at all. */
+export interface PrefCodec<T> {
+  /** May throw; the preference then has its fallback. */
+  parse(raw: string | null): T
+  serialize(value: T): string | null
+  fallback(): T
+}
+
+export const textCodec = <T>(codec: {
+  parse: (raw: string | null) => T
+  serialize: (value: T) => string | null
+  fallback?: () => T
+}): PrefCodec<T> => ({ fallback: () => codec.parse(null), ...codec })
+
+/** `restore` answers a valid value whatever it is given, null included. */
+export const jsonCodec = <T>(restore: (value: unknown) => T): PrefCodec<T> => ({
+  parse: raw => restore(parseJsonText(raw)),
+  serialize: value => JSON.stringify(value),
+  fallback: () => restore(null),
+})
+
+/** A small value of one user, kept under its key in local storage. */
+export interface PrefDefinition<T> {
+  readonly key: string
+  /** Values of the account follow the user to other devices. */
+  readonly scope: "device" | "account"
+  /** The name of its row among the account's settings. */
+  readonly item: string | null
+  /** Whether a change made on another device shows at once, or only at the next read. */
+  readonly followRemote: boolean
+  readRaw(): string | null
+  writeRaw(raw: string | null): boolean
+  read(): T
+  /** Tells a value that cannot be read from the default. */
+  tryRead(): { ok: true; value: T } | { ok: false }
+  /** Writes on this device only; `setPref` also saves to the account. */
+  write(value: T): boolean
+  toRaw(value: T): string | null
+}
+
+/** For lists of preferences of all kinds. */
+// biome-ignore lint/suspicious/noExplicitAny: the value's type differs from entry to entry.
+export type AnyPref = PrefDefinition<any>
+
+const definePref = <T>(
+  key: string,
+  codec: PrefCodec<T>,
+  place: Pick<PrefDefinition<T>, "scope" | "item" | "followRemote">,
+): PrefDefinition<T> => {
+  const text = storedText(key)
+  const tryRead: PrefDefinition<T>["tryRead"] = () => {
+    const stored = text.tryRead()
+    if (!stored.ok) return stored
+    try {
+      return { ok: true, value: codec.parse(stored.text) }
+    } catch {
+      return { ok: false }
+    }
+  }
+  return {
+    key,
+    ...place,
+    readRaw: text.read,
+    writeRaw: text.write,
+    tryRead,
+    read: () => {
+      const result = tryRead()
+      return result.ok ? result.value : codec.fallback()
+    },
+    write: value => {
+      try {
+        return text.write(codec.serialize(value))
+      } catch {
+        return false
+      }
+    },
+    toRaw: codec.serialize,
+  }
+}
+
+export const devicePref = <T>(key: string, codec: PrefCodec<T>): PrefDefinition<T> =>
+  definePref(key, codec, { scope: "device", item: null, followRemote: false })
+
+export const accountPref = <T>(
+  key: string,
+  { item, followRemote }: { item: string; followRemote: boolean },
+  codec: PrefCodec<T>,
+): PrefDefinition<T> => definePref(key, codec, { scope: "account", item, followRemote })
+
+// Following other devices
+
+const followers = new Map<string, Set<() => void>>()
+
+/** Runs the callback when a change from another device reaches one of the following preferences. */
+export const onPrefsFollowRemote = (
+  prefs: readonly AnyPref[],
+  callback: () => void,
+): (() => void) => {
+  const keys = prefs.filter(pref => pref.followRemote).map(pref => pref.key)
+  for (const key of keys) {
+    const callbacks = followers.get(key) ?? new Set()
+    followers.set(key, callbacks.add(callback))
+  }
+  return () => {
+    for (const key of keys) followers.get(key)?.delete(callback)
+  }
+}
+
+/** Each callback runs once, however many of its preferences changed. */
+export const tellFollowers = (changedKeys: Iterable<string>): void => {
+  const callbacks = new Set<() => void>()
+  for (const key of changedKeys) {
+    for (const callback of followers.get(key) ?? []) callbacks.add(callback)
+  }
+  for (const callback of callbacks) callback()
+}
+
+// Live values
+
+export type LivePref<T> = StateStore<{ readonly value: T }>
+
+const liveStores = new Map<string, LivePref<unknown>>()
+
+/** The value as the running views see it, from the first use on. */
+export const livePref = <T>(pref: PrefDefinition<T>): LivePref<T> => {
+  const known = liveStores.get(pref.key)
+  if (known) return known as LivePref<T>
+  const store = createStateStore({ value: pref.read() })
+  liveStores.set(pref.key, store as LivePref<unknown>)
+  onPrefsFollowRemote([pref], () => store.setState({ value: pref.read() }))
+  return store
+}
+
+export const currentPref = <T>(pref: PrefDefinition<T>): T =>
+  liveStores.has(pref.key) ? livePref(pref).getState().value : pref.read()
+
+/** Stores the raw text here and, for a preference of the account, there too. */
+export const writePrefRaw = (pref: AnyPref, raw: string | null): void => {
+  pref.writeRaw(raw)
+  if (pref.item !== null) void saveAccountPref(pref.key, pref.item, raw)
+}
+
+export const setPref = <T>(pref: PrefDefinition<T>, value: T): void => {
+  writePrefRaw(pref, pref.toRaw(value))
+  if (liveStores.has(pref.key)) livePref(pref).setState({ value })
+}
+
+/** A store made from preferences; `refresh` brings it up to date after a change from elsewhere. */
+export const prefDerivedStore = <State extends object>(
+  initial: () => State,
+  follow?: { prefs: readonly AnyPref[]; refresh: (store: StateStore<State>) => void },
+): StateStore<State> => {
+  const store = createStateStore(initial())
+  if (follow) onPrefsFollowRemote(follow.prefs, () => follow.refresh(store))
+  return store
+}

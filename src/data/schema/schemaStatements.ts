@@ -1,0 +1,110 @@
+import type { LockContext } from "@powersync/common"
+import { type SyncedTable, syncedTableEntries, syncedTables } from "./syncedTables.ts"
+import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
+import { buildCrudTriggers } from "./uploadTriggers.ts"
+
+export const schemaVersion = 1
+
+/** Device-only tables that the open needs before anything else. */
+export const metaStatements = [
+  "CREATE TABLE IF NOT EXISTS local_meta (key TEXT PRIMARY KEY, value TEXT)",
+  "CREATE TABLE IF NOT EXISTS local_atomic_tx (tx_id INTEGER PRIMARY KEY)",
+  "CREATE TABLE IF NOT EXISTS local_quiet_tx (tx_id INTEGER PRIMARY KEY)",
+]
+
+const tableStatements = syncedTableEntries.map(([table, spec]) => {
+  const local = Object.entries(spec.local ?? {}).map(([name, type]) => `${name} ${type}`)
+  const columns = ["id TEXT PRIMARY KEY", ...spec.columns, ...local]
+  return `CREATE TABLE IF NOT EXISTS ${table} (${columns.join(", ")})`
+})
+
+const indexStatements = [
+  "CREATE INDEX IF NOT EXISTS blocks_object ON blocks (object_id, part)",
+  "CREATE INDEX IF NOT EXISTS refs_target ON refs (target_id)",
+  "CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id)",
+  "CREATE INDEX IF NOT EXISTS refs_block ON refs (block_id)",
+  "CREATE INDEX IF NOT EXISTS settings_key ON space_settings (key)",
+  // Every block that arrives asks whether it is folded.
+  "CREATE INDEX IF NOT EXISTS user_settings_item ON user_settings (item)",
+]
+
+/**
+ * The folded state of a block is a column of the device. Between devices it travels as one user
+ * setting per folded block. These triggers keep both in step, for local writes and downloads alike,
+ * and queue what has yet to become a setting.
+ */
+const collapseStatements = [
+  `CREATE TABLE IF NOT EXISTS local_collapse_queue (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT, block_id TEXT NOT NULL, collapsed INTEGER NOT NULL)`,
+  `CREATE TRIGGER IF NOT EXISTS blocks_collapse_changed AFTER UPDATE OF collapsed ON blocks
+  FOR EACH ROW WHEN NEW.collapsed IS NOT OLD.collapsed
+  BEGIN
+    INSERT INTO local_collapse_queue (block_id, collapsed) VALUES (NEW.id, NEW.collapsed);
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS blocks_collapse_new AFTER INSERT ON blocks
+  FOR EACH ROW WHEN NEW.collapsed = 1
+  BEGIN
+    INSERT INTO local_collapse_queue (block_id, collapsed) VALUES (NEW.id, 1);
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS blocks_collapse_arrived AFTER INSERT ON blocks
+  FOR EACH ROW WHEN NEW.collapsed = 0
+    AND EXISTS (SELECT 1 FROM user_settings WHERE key = 'collapsed' AND item = NEW.id)
+  BEGIN
+    UPDATE blocks SET collapsed = 1 WHERE id = NEW.id;
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS user_settings_collapse_on AFTER INSERT ON user_settings
+  FOR EACH ROW WHEN NEW.key = 'collapsed'
+  BEGIN
+    UPDATE blocks SET collapsed = 1 WHERE id = NEW.item AND collapsed = 0;
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS user_settings_collapse_off AFTER DELETE ON user_settings
+  FOR EACH ROW WHEN OLD.key = 'collapsed'
+    AND NOT EXISTS (SELECT 1 FROM user_settings WHERE key = 'collapsed' AND item = OLD.item)
+  BEGIN
+    UPDATE blocks SET collapsed = 0 WHERE id = OLD.item AND collapsed = 1;
+  END`,
+]
+
+/** Creates or refreshes the whole schema. Running it again changes nothing. */
+export const schemaStatements: readonly string[] = [
+  ...tableStatements,
+  ...indexStatements,
+  ...syncedTableEntries.flatMap(([table, spec]) => buildCrudTriggers(table, spec)),
+  ...collapseStatements,
+]
+
+export const dropTableStatements = syncedTableEntries.map(
+  ([table]) => `DROP TABLE IF EXISTS ${table}`,
+)
+
+const untypedTable = "ps_untyped"
+const guideTables = ["guides", "user_guides"] as const satisfies readonly SyncedTable[]
+
+/**
+ * The sync client parks rows of tables that the schema didn't know when they arrived. This takes
+ * the guides out of there. The insert triggers see local writes, but the rows came from the server,
+ * so what they queue is removed again.
+ */
+export const moveUntypedGuideRows = async (tx: LockContext) => {
+  const store = await tx.getOptional(
+    "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?",
+    [untypedTable],
+  )
+  if (!store) return
+  const names = guideTables.map(table => `'${table}'`).join(", ")
+  const parked = `SELECT 1 FROM ${untypedTable} WHERE type IN (${names}) LIMIT 1`
+  if (!(await tx.getOptional(parked))) return
+
+  const maxIdBefore = await uploadQueueMaxId(tx)
+  for (const table of guideTables) {
+    const { columns } = syncedTables[table]
+    const values = columns.map(name => `json_extract(data, '$.${name}')`)
+    await tx.execute(
+      `INSERT OR IGNORE INTO ${table} (id, ${columns.join(", ")})
+      SELECT id, ${values.join(", ")} FROM ${untypedTable} WHERE type = ?`,
+      [table],
+    )
+    await tx.execute(`DELETE FROM ${untypedTable} WHERE type = ?`, [table])
+  }
+  await tx.execute(`DELETE FROM ${uploadQueueTable} WHERE id > ?`, [maxIdBefore])
+}

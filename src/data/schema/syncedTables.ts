@@ -1,0 +1,206 @@
+/**
+ * The tables that travel between devices. Everything else about the schema follows from this
+ * description: the tables, the statements for downloaded rows, the upload triggers, and on the
+ * server which columns it accepts and sends.
+ */
+export interface SyncedTableSpec {
+  /** The synced columns after `id`, in stream order. */
+  readonly columns: readonly string[]
+  /** Columns that never leave the device, with their declaration. */
+  readonly local?: Readonly<Record<string, string>>
+  /** The columns that a device may write and upload. A table without them is read-only there. */
+  readonly writable?: readonly string[]
+  /** Carries the server's `version`: updates and deletes upload what was there before. */
+  readonly versioned?: boolean
+  /** Writable columns whose old value travels only when they changed. */
+  readonly large?: readonly string[]
+  /** Rows are written once and deleted, never changed. */
+  readonly insertOnly?: boolean
+  /** Writable columns sent with every update, changed or not. */
+  readonly always?: readonly string[]
+}
+
+export const syncedTables = {
+  spaces: { columns: ["name", "home_object_id", "created_by", "created_at"] },
+  users: { columns: ["display_name", "avatar_url"] },
+  objects: {
+    columns: [
+      "space_id",
+      "title",
+      "class_id",
+      "properties",
+      "deleted_at",
+      "purged_at",
+      "version",
+      "import_job_id",
+      "created_at",
+      "updated_at",
+    ],
+    writable: ["space_id", "title", "class_id", "properties", "deleted_at"],
+    versioned: true,
+    large: ["properties"],
+  },
+  blocks: {
+    columns: [
+      "space_id",
+      "object_id",
+      "parent_id",
+      "sort_key",
+      "part",
+      "kind",
+      "content",
+      "props",
+      "version",
+      "created_at",
+      "updated_at",
+    ],
+    local: { collapsed: "INTEGER NOT NULL DEFAULT 0" },
+    writable: [
+      "space_id",
+      "object_id",
+      "parent_id",
+      "sort_key",
+      "part",
+      "kind",
+      "content",
+      "props",
+    ],
+    versioned: true,
+    large: ["content", "props"],
+  },
+  refs: {
+    columns: ["object_id", "block_id", "target_type", "target_id", "target_object_id", "part"],
+  },
+  object_redirects: {
+    columns: ["space_id", "target_id", "created_at"],
+    writable: ["space_id", "target_id"],
+  },
+  object_classes: {
+    columns: ["space_id", "class_id", "definition", "deleted_at", "version", "updated_at"],
+    writable: ["space_id", "class_id", "definition"],
+    versioned: true,
+  },
+  task_log: {
+    columns: ["space_id", "task_id", "day", "action", "at", "deleted_at", "created_at"],
+    writable: ["space_id", "task_id", "day", "action", "at"],
+    insertOnly: true,
+  },
+  space_settings: {
+    columns: ["space_id", "key", "item", "value", "deleted_at", "version", "updated_at"],
+    writable: ["space_id", "key", "item", "value"],
+    versioned: true,
+  },
+  user_settings: {
+    columns: ["user_id", "key", "item", "value", "deleted_at", "version", "updated_at"],
+    writable: ["key", "item", "value"],
+    versioned: true,
+  },
+  rejected_changes: {
+    columns: [
+      "space_id",
+      "user_id",
+      "operation_id",
+      "table_name",
+      "row_id",
+      "payload",
+      "reason",
+      "resolved_at",
+      "created_at",
+    ],
+    writable: ["resolved_at"],
+  },
+  official_templates: {
+    columns: ["kind", "name", "scopes", "blocks", "sort", "deleted_at", "version", "updated_at"],
+  },
+  export_jobs: {
+    columns: [
+      "status",
+      "size",
+      "counts",
+      "error",
+      "created_at",
+      "started_at",
+      "finished_at",
+      "expires_at",
+    ],
+  },
+  import_jobs: {
+    columns: [
+      "source",
+      "file_name",
+      "size",
+      "status",
+      "progress",
+      "report",
+      "error",
+      "error_detail",
+      "created_at",
+      "confirmed_at",
+      "finished_at",
+    ],
+  },
+  guides: {
+    columns: [
+      "name",
+      "entry",
+      "landing",
+      "steps",
+      "priority",
+      "starts_at",
+      "ends_at",
+      "sort",
+      "deleted_at",
+      "version",
+      "updated_at",
+    ],
+  },
+  user_guides: {
+    columns: [
+      "user_id",
+      "guide_id",
+      "seen_at",
+      "started_at",
+      "dismissed_at",
+      "steps",
+      "completed_at",
+      "object_id",
+      "version",
+      "created_at",
+      "updated_at",
+    ],
+    writable: ["guide_id", "seen_at", "started_at", "dismissed_at", "steps"],
+    versioned: true,
+    always: ["guide_id"],
+  },
+} as const satisfies Record<string, SyncedTableSpec>
+
+export type SyncedTable = keyof typeof syncedTables
+
+/** The same tables as a list of the general type, in creation order. */
+export const syncedTableEntries = Object.entries(syncedTables) as readonly (readonly [
+  SyncedTable,
+  SyncedTableSpec,
+])[]
+
+/** What the sync client runs for downloaded rows of one table. */
+export interface RawTableStatements {
+  put: { sql: string; params: ("Id" | { Column: string })[] }
+  delete: { sql: string; params: "Id"[] }
+  clear: string
+}
+
+const statementsFor = (table: string, { columns }: SyncedTableSpec): RawTableStatements => ({
+  put: {
+    // An upsert and not a replace: replacing would fire the delete triggers and lose the local
+    // columns. A row that is there already takes the new values.
+    sql: `INSERT INTO ${table} (id, ${columns.join(", ")}) VALUES (?${", ?".repeat(columns.length)})
+      ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}`,
+    params: ["Id", ...columns.map(name => ({ Column: name }))],
+  },
+  delete: { sql: `DELETE FROM ${table} WHERE id = ?`, params: ["Id"] },
+  clear: `DELETE FROM ${table}`,
+})
+
+export const rawTableStatements = Object.fromEntries(
+  syncedTableEntries.map(([table, spec]) => [table, statementsFor(table, spec)]),
+) as Record<SyncedTable, RawTableStatements>

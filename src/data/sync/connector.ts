@@ -1,0 +1,140 @@
+import type {
+  CommonPowerSyncDatabase,
+  CrudTransaction,
+  PowerSyncBackendConnector,
+  PowerSyncCredentials,
+} from "@powersync/common"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../account/session.ts"
+import { apiFetch } from "../api/apiClient.ts"
+import { isClientOutdated } from "../api/clientVersion.ts"
+import { queueUploadResults, type UploadResult } from "./notices.ts"
+import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
+
+const refuseWhenUseless = () => {
+  if (isClientOutdated()) throw new Error("client outdated")
+  if (isSessionExpired()) throw new Error("session expired")
+}
+
+/** Whether the transaction carries this mark; one without an id has none. */
+const isMarked = async (
+  database: CommonPowerSyncDatabase,
+  table: "local_atomic_tx" | "local_quiet_tx",
+  txId: number | undefined,
+) =>
+  txId !== undefined &&
+  (await database.getOptional(`SELECT 1 FROM ${table} WHERE tx_id = ?`, [txId])) !== null
+
+/** The answer's list of results; null when this is no answer of our server. */
+const readResults = async (response: Response): Promise<readonly UploadResult[] | null> => {
+  const body: unknown = await response.json().catch(() => null)
+  return isRecord(body) && Array.isArray(body.results) ? body.results : null
+}
+
+/** The user is told of notes, not of blocks. */
+export const addResultObjectIds = async (
+  database: CommonPowerSyncDatabase,
+  results: readonly UploadResult[],
+): Promise<UploadResult[]> => {
+  const blockIds = results
+    .filter(({ table, status }) => table === "blocks" && !["applied", "unchanged"].includes(status))
+    .map(({ id }) => id)
+  const blocks = blockIds.length
+    ? await database.getAll<{ id: string; object_id: string }>(
+        "SELECT id, object_id FROM blocks WHERE id IN (SELECT value FROM json_each(?))",
+        [JSON.stringify(blockIds)],
+      )
+    : []
+  const objectOf = new Map(blocks.map(block => [block.id, block.object_id]))
+  return results.map(result => {
+    const id = result.id ?? ""
+    const objectId =
+      result.table === "objects" ? id : result.table === "blocks" ? objectOf.get(id) : undefined
+    return objectId ? { ...result, objectId } : result
+  })
+}
+
+const rejectedAsUnit: UploadResult = { id: null, table: null, status: "rejected", reason: "atomic" }
+
+const uploadTransaction = async (
+  database: CommonPowerSyncDatabase,
+  transaction: CrudTransaction,
+  clientId: string,
+) => {
+  const txId = transaction.transactionId
+  const ops = transaction.crud.map(({ op, table, id, opData }) => ({
+    op,
+    table,
+    id,
+    data: opData ?? {},
+  }))
+  const operationId = `${clientId}:${txId ?? transaction.crud[0]?.clientId}`
+  const atomic = await isMarked(database, "local_atomic_tx", txId)
+  const quiet = await isMarked(database, "local_quiet_tx", txId)
+  const init: RequestInit = {
+    method: "POST",
+    credentials: "same-origin",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({
+      operationId,
+      ops,
+      ...(atomic && { atomic }),
+      ...(quiet && { quiet }),
+    }),
+  }
+
+  let response: Response
+  try {
+    response = await reporter.timed(
+      "upload",
+      "sync.upload",
+      () => apiFetch("/api/sync/upload", init, { busyRetries: 0 }),
+      { ops: ops.length },
+    )
+  } catch (error) {
+    recordUploadFailure(operationId, ops.length, null, database.currentStatus.connected)
+    throw error
+  }
+  const results = response.ok ? await readResults(response) : null
+  if (!results) {
+    if (!response.ok) handleUploadStatus(response.status, operationId, ops.length)
+    recordUploadFailure(operationId, ops.length, response.status, true)
+    throw new Error(`upload ${response.status}`)
+  }
+
+  recordUploadSuccess()
+  const refused = atomic && results.some(({ status }) => status === "rejected")
+  queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
+  // Whatever became of each row, the server has settled it and sends its own version back.
+  await transaction.complete()
+  if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])
+  if (quiet) await database.execute("DELETE FROM local_quiet_tx WHERE tx_id = ?", [txId])
+}
+
+/** What the sync client needs of the application: a token, and someone to take its queue. */
+export class SyncConnector implements PowerSyncBackendConnector {
+  async fetchCredentials(): Promise<PowerSyncCredentials> {
+    refuseWhenUseless()
+    const response = await apiFetch(
+      "/api/auth/powersync/token",
+      { credentials: "same-origin" },
+      { onUnauthorized: () => markSessionExpired("credentials") },
+    )
+    if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
+    const { endpoint, token } = (await response.json()) as PowerSyncCredentials
+    return { endpoint, token }
+  }
+
+  /** Sends the queue in order; the first transaction that fails stops those behind it. */
+  async uploadData(database: CommonPowerSyncDatabase): Promise<void> {
+    refuseWhenUseless()
+    if (uploadHeld()) throw new Error("upload backing off")
+    const clientId = await database.getClientId()
+    for (;;) {
+      const transaction = await database.getNextCrudTransaction()
+      if (!transaction) return
+      await uploadTransaction(database, transaction, clientId)
+    }
+  }
+}

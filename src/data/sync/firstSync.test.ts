@@ -1,0 +1,46 @@
+import { expect, test } from "vitest"
+import {
+  beginFirstSync,
+  firstSyncOverlayPhase,
+  firstSyncReason,
+  firstSyncStore,
+  updateFirstSync,
+} from "./firstSync.ts"
+
+test.each([
+  ["a short sync shows nothing", 200, { 100: "none", 600: "none", 1600: "none" }],
+  [
+    "what is shown stays readable",
+    800,
+    { 499: "none", 500: "shown", 1499: "shown", 1500: "fading", 1799: "fading", 1800: "none" },
+  ],
+  ["a running sync stays", null, { 499: "none", 60000: "shown" }],
+])("overlay: %s", (_, endedAt, phases) => {
+  for (const [now, phase] of Object.entries(phases)) {
+    expect(firstSyncOverlayPhase({ startedAt: 0, endedAt }, Number(now)), now).toBe(phase)
+  }
+})
+
+test("the reason follows from what the file held", () => {
+  const reason = (meta: Record<string, string>) =>
+    firstSyncReason(new Map(Object.entries(meta)), "me", 1)
+  expect(reason({})).toBe("newDevice")
+  expect(reason({ schema_version: "1" })).toBe("newDevice")
+  expect(reason({ schema_version: "1", user_id: "you" })).toBe("otherUser")
+  expect(reason({ schema_version: "2", user_id: "you" })).toBe("upgrade")
+})
+
+test("a failed connection stays failed until there is one", () => {
+  const status = (connected: boolean, connecting: boolean, downloadError?: Error) =>
+    updateFirstSync({ connected, connecting, downloadError, downloadProgress: null })
+  const failed = () => firstSyncStore.getState().failed
+  beginFirstSync("newDevice")
+  status(false, true)
+  expect(failed()).toBe(false)
+  status(false, false)
+  expect(failed()).toBe(true)
+  status(false, true)
+  expect(failed()).toBe(true)
+  status(true, false, new Error("left over from the attempt before"))
+  expect(failed()).toBe(false)
+})

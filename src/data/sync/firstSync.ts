@@ -1,0 +1,106 @@
+import type { SyncStatus } from "@powersync/common"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { type ReportTimer, reporter } from "#shared/lib/reporter.ts"
+
+/** What the overlay shows that covers the application while a device fills its database. */
+export type FirstSyncReason = "newDevice" | "otherUser" | "upgrade" | "resync" | "busy"
+
+export interface FirstSyncState {
+  readonly reason: FirstSyncReason | null
+  /** Epoch milliseconds, as all times here. */
+  readonly startedAt: number | null
+  readonly endedAt: number | null
+  readonly connectSince: number
+  readonly connected: boolean
+  readonly connecting: boolean
+  readonly failed: boolean
+  /** Operations downloaded so far, and all of them. */
+  readonly done: number
+  readonly total: number
+}
+
+const initialState: FirstSyncState = {
+  reason: null,
+  startedAt: null,
+  endedAt: null,
+  connectSince: 0,
+  connected: false,
+  connecting: true,
+  failed: false,
+  done: 0,
+  total: 0,
+}
+
+export const firstSyncStore = createStateStore<FirstSyncState>(initialState)
+
+let timer: ReportTimer | null = null
+
+/** Why a database without a space has to be filled. */
+export const firstSyncReason = (
+  meta: ReadonlyMap<string, string>,
+  userId: string,
+  schemaVersion: number,
+): FirstSyncReason => {
+  const version = meta.get("schema_version")
+  if (version !== undefined && version !== String(schemaVersion)) return "upgrade"
+  const owner = meta.get("user_id")
+  return owner && owner !== userId ? "otherUser" : "newDevice"
+}
+
+export const beginFirstSync = (
+  reason: FirstSyncReason,
+  now = Date.now(),
+  extra: Partial<Pick<FirstSyncState, "done" | "total">> = {},
+): void => {
+  firstSyncStore.setState({ ...initialState, reason, startedAt: now, connectSince: now, ...extra })
+  timer?.end()
+  timer = reporter.startTimer(`first sync (${reason})`, "sync.first")
+}
+
+type ConnectionStatus = Pick<
+  SyncStatus,
+  "connected" | "connecting" | "downloadError" | "downloadProgress"
+>
+
+export const updateFirstSync = (status: ConnectionStatus): void => {
+  const { connected, connecting, downloadError, downloadProgress } = status
+  firstSyncStore.setState(before => ({
+    connected,
+    connecting,
+    failed:
+      !connected && (before.failed || Boolean(downloadError) || (before.connecting && !connecting)),
+    ...(downloadProgress && {
+      done: downloadProgress.downloadedOperations,
+      total: downloadProgress.totalOperations,
+    }),
+  }))
+}
+
+export const reconnectFirstSync = (now = Date.now()): void =>
+  firstSyncStore.setState({ failed: false, connecting: true, connectSince: now })
+
+export const endFirstSync = (now = Date.now()): void => {
+  firstSyncStore.setState({ endedAt: now })
+  timer?.end()
+  timer = null
+}
+
+/** A short sync shows nothing at all; what is shown stays long enough to be read. */
+const overlay = { after: 500, atLeastUntil: 1500, fade: 300 }
+
+export const firstSyncOverlayPhase = (
+  { startedAt, endedAt }: Pick<FirstSyncState, "startedAt" | "endedAt">,
+  now: number,
+): "none" | "shown" | "fading" => {
+  if (startedAt === null) return "none"
+  const shownAt = startedAt + overlay.after
+  if (now < shownAt || (endedAt !== null && endedAt < shownAt)) return "none"
+  if (endedAt === null) return "shown"
+  const fadesAt = Math.max(endedAt, startedAt + overlay.atLeastUntil)
+  if (now < fadesAt) return "shown"
+  return now < fadesAt + overlay.fade ? "fading" : "none"
+}
+
+/** The database is there and catches up: the overlay tells of the download, not the connection. */
+export const isResyncReason = (reason: FirstSyncReason | null): boolean =>
+  reason === "resync" || reason === "busy"

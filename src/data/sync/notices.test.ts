@@ -1,0 +1,55 @@
+import { beforeEach, expect, test, vi } from "vitest"
+import { MemoryStorage } from "../../../harness/pageGlobals.ts"
+
+const day = 24 * 60 * 60 * 1000
+const conflict = { id: "b", table: "blocks", status: "conflict" } as const
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 100 * day })
+  vi.stubGlobal("localStorage", new MemoryStorage())
+  vi.resetModules()
+  return () => vi.useRealTimers()
+})
+
+const loadPage = () => import("./notices.ts")
+
+test("results of a short while are told together", async () => {
+  const page = await loadPage()
+  page.queueUploadResults([{ ...conflict, objectId: "n" }])
+  vi.advanceTimersByTime(1900)
+  page.queueUploadResults([
+    { ...conflict, objectId: "n" },
+    { id: "o", table: "objects", status: "applied", renamedTo: "Idea (2)" },
+    { id: "x", table: "objects", status: "unchanged" },
+  ])
+  expect(page.noticesStore.getState().items).toEqual([])
+  vi.advanceTimersByTime(100)
+  expect(page.noticesStore.getState().items).toMatchObject([
+    { code: "notices.conflict", params: { count: 2 }, objectId: "n", read: false },
+    { code: "cloud.renamed", params: { v0: "Idea (2)" }, objectId: "o" },
+  ])
+})
+
+test("clashes in several notes lead to none of them", async () => {
+  const { deriveUploadFeedback } = await loadPage()
+  const results = ["n", "m"].map(objectId => ({ ...conflict, objectId }))
+  expect(deriveUploadFeedback(results).notices).toEqual([
+    { code: "notices.conflict", params: { count: 2 } },
+  ])
+})
+
+test("notices outlive the page, up to a hundred for up to thirty days", async () => {
+  const page = await loadPage()
+  const at = Date.now()
+  page.addNotices([{ code: "notices.restored", at: at - 31 * day }])
+  page.addNotices([{ code: "notices.conflict", at: at - 29 * day }])
+  page.addNotices(Array.from({ length: 99 }, () => ({ code: "cloud.redirected" as const, at })))
+  expect(page.noticesStore.getState().items).toHaveLength(100)
+
+  vi.resetModules()
+  vi.advanceTimersByTime(2 * day)
+  const next = await loadPage()
+  const { items } = next.noticesStore.getState()
+  expect(items).toHaveLength(99)
+  expect(items.every(({ code }) => code === "cloud.redirected")).toBe(true)
+})

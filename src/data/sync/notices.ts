@@ -1,0 +1,177 @@
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { type MessageParams, translate } from "#model/i18n/translate.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { storedJson } from "../prefs/localValues.ts"
+
+/** Something that the user should know about a change, kept until it has aged. */
+export interface Notice {
+  readonly id: string
+  /** A translation key; stored notices may name one that is gone. */
+  readonly code: string
+  readonly params: MessageParams
+  /** The note that it is about. */
+  readonly objectId?: string
+  /** Epoch milliseconds. */
+  readonly at: number
+  readonly read: boolean
+  readonly importKey?: string
+  readonly exportId?: string
+}
+
+export type NewNotice = Omit<Notice, "id" | "read" | "params" | "code"> & {
+  readonly code: MessageKey
+  readonly params?: MessageParams
+}
+
+/** What the server did with one uploaded row operation. */
+export interface UploadResult {
+  readonly id: string | null
+  readonly table: string | null
+  readonly status: "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
+  readonly reason?: string
+  /** The object that took the place of the row's object. */
+  readonly redirectTo?: string
+  /** The edit brought the object back from the trash. */
+  readonly restored?: boolean
+  /** The title that the server gave the object because the wanted one was taken. */
+  readonly renamedTo?: string
+  /** The note that holds the row; the device adds it. */
+  readonly objectId?: string
+}
+
+const maxAge = 30 * 24 * 60 * 60 * 1000
+const maxCount = 100
+const batchDelay = 2000
+
+const keepRecent = (items: readonly Notice[]) =>
+  items.filter(({ at }) => Date.now() - at <= maxAge).slice(0, maxCount)
+
+const storageKey = "plenk-os:notices"
+
+const stored = storedJson(storageKey, (value): readonly Notice[] => {
+  const entries = Array.isArray(value) ? value : []
+  const valid = entries.filter(
+    entry =>
+      isRecord(entry) &&
+      typeof entry.id === "string" &&
+      typeof entry.code === "string" &&
+      typeof entry.at === "number",
+  )
+  return keepRecent(
+    valid.map(notice => ({
+      ...notice,
+      params: isRecord(notice.params) ? notice.params : {},
+      read: notice.read === true,
+    })),
+  )
+})
+
+/** Newest first. */
+export const noticesStore = createStateStore<{ readonly items: readonly Notice[] }>({
+  items: stored.read(),
+})
+
+// Each tab uploads at times; without this the next write would drop the notices of the others.
+if (typeof addEventListener === "function") {
+  addEventListener("storage", event => {
+    if ((event as StorageEvent).key === storageKey) noticesStore.setState({ items: stored.read() })
+  })
+}
+
+const setNotices = (items: readonly Notice[]) => {
+  noticesStore.setState({ items })
+  stored.write(items)
+}
+
+export const addNotices = (added: readonly NewNotice[]): void => {
+  if (!added.length) return
+  const notices = added.map(
+    (notice): Notice => ({ params: {}, ...notice, id: crypto.randomUUID(), read: false }),
+  )
+  setNotices(keepRecent([...notices, ...noticesStore.getState().items]))
+}
+
+export const removeNotices = (test: (notice: Notice) => boolean): void => {
+  const { items } = noticesStore.getState()
+  if (items.some(test)) setNotices(items.filter(notice => !test(notice)))
+}
+
+export const markNoticesRead = (): void => {
+  const { items } = noticesStore.getState()
+  if (items.some(({ read }) => !read)) setNotices(items.map(notice => ({ ...notice, read: true })))
+}
+
+export interface UploadFeedback {
+  readonly errors: readonly MessageKey[]
+  readonly notices: readonly Omit<NewNotice, "at">[]
+}
+
+const forObject = (objectId: string | null | undefined) => (objectId ? { objectId } : {})
+
+/** One notice for all of a kind; it leads to their note when they share one. */
+const groupNotice = (code: MessageKey, group: readonly UploadResult[]) => {
+  if (!group.length) return []
+  const objects = new Set(group.map(({ objectId }) => objectId))
+  const [objectId] = objects
+  return [
+    { code, params: { count: group.length }, ...(objects.size === 1 ? forObject(objectId) : {}) },
+  ]
+}
+
+export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFeedback => {
+  const rejectedFor = (reason: string) =>
+    results.filter(result => result.status === "rejected" && result.reason === reason)
+  return {
+    errors: [
+      ...(rejectedFor("atomic").length ? (["cloud.atomicRejected"] as const) : []),
+      ...(rejectedFor("name_conflict").length ? (["cloud.nameConflict"] as const) : []),
+    ],
+    notices: [
+      ...groupNotice(
+        "notices.conflict",
+        results.filter(({ status }) => status === "conflict"),
+      ),
+      ...results
+        .filter(({ status }) => status === "redirected")
+        .map(({ redirectTo }) => ({ code: "cloud.redirected" as const, ...forObject(redirectTo) })),
+      ...groupNotice(
+        "notices.restored",
+        results.filter(({ restored }) => restored),
+      ),
+      ...results.flatMap(({ id, renamedTo }) =>
+        renamedTo
+          ? [{ code: "cloud.renamed" as const, params: { v0: renamedTo }, ...forObject(id) }]
+          : [],
+      ),
+      ...groupNotice("notices.editedElsewhere", rejectedFor("edited_elsewhere")),
+    ],
+  }
+}
+
+let batch: UploadResult[] = []
+let armed = false
+
+export const flushUploadResults = (): void => {
+  const { errors, notices } = deriveUploadFeedback(batch)
+  batch = []
+  armed = false
+  for (const error of errors) showErrorToast(translate(error))
+  const at = Date.now()
+  addNotices(notices.map(notice => ({ ...notice, at })))
+}
+
+const quietStatuses = new Set<UploadResult["status"]>(["applied", "unchanged"])
+
+/** Tells the user of what the server treated specially, all of a short while together. */
+export const queueUploadResults = (results: readonly UploadResult[]): void => {
+  const telling = results.filter(
+    ({ status, restored, renamedTo }) => !quietStatuses.has(status) || restored || renamedTo,
+  )
+  if (!telling.length) return
+  batch.push(...telling)
+  if (armed) return
+  armed = true
+  setTimeout(flushUploadResults, batchDelay)
+}

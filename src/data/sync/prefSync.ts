@@ -1,0 +1,121 @@
+import { storedText } from "../prefs/localValues.ts"
+import { type AnyPref, tellFollowers } from "../prefs/preference.ts"
+import {
+  type AccountPrefRows,
+  isUnsynced,
+  prefWriteCount,
+  saveAccountPref,
+  setAccountPrefRows,
+  takeUnsyncedKeys,
+} from "../prefs/unsyncedPrefs.ts"
+import { syncDatabase, watchTable } from "./syncDatabase.ts"
+
+/** The user whose values the local storage holds. */
+const prefsOwner = storedText("plenk-os:prefs-owner")
+
+let accountRows: AccountPrefRows | null = null
+let accountPrefs: readonly AnyPref[] = []
+
+/** Pulls run one after another, so that rows read earlier never win over later ones. */
+let lastPull: Promise<void> = Promise.resolve()
+
+const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
+  const writesBefore = new Map(accountPrefs.map(pref => [pref.key, prefWriteCount(pref.key)]))
+  const texts = await rows.load()
+  const changed: string[] = []
+  const saves: Promise<void>[] = []
+  for (const pref of accountPrefs) {
+    const { key, item } = pref
+    // A value that was set here and has not arrived in the rows read is the newer one.
+    if (item === null || isUnsynced(key) || prefWriteCount(key) !== writesBefore.get(key)) continue
+    const local = pref.readRaw()
+    const remote = texts.get(item)
+    if (remote === undefined && mayPush) {
+      if (local !== null) saves.push(saveAccountPref(key, item, local))
+    } else if (local !== (remote ?? null) && pref.writeRaw(remote ?? null)) {
+      changed.push(key)
+    }
+  }
+  tellFollowers(changed)
+  await Promise.all(saves)
+}
+
+/** Brings the local values in line with the account's; does nothing before the sync has started. */
+export const pullAccountPrefs = (mayPush: boolean): Promise<void> => {
+  const rows = accountRows
+  if (!rows) return Promise.resolve()
+  const run = lastPull.then(() => pull(rows, mayPush))
+  lastPull = run.catch(() => {})
+  return run
+}
+
+/** Runs once per page. Values of another user are replaced by this user's own. */
+export const startPrefSync = async (
+  rows: AccountPrefRows,
+  userId: string,
+  prefs: readonly AnyPref[],
+): Promise<void> => {
+  if (accountRows) return
+  accountRows = rows
+  accountPrefs = prefs.filter(pref => pref.item !== null)
+  setAccountPrefRows(rows)
+  const owner = prefsOwner.read()
+  const sameOwner = owner === null || owner === userId
+  prefsOwner.write(userId)
+  const unsynced = takeUnsyncedKeys()
+  if (sameOwner) {
+    const waiting = accountPrefs.filter(pref => unsynced.includes(pref.key))
+    await Promise.all(waiting.map(pref => saveAccountPref(pref.key, pref.item!, pref.readRaw())))
+  }
+  try {
+    await pullAccountPrefs(sameOwner)
+  } finally {
+    rows.watch(() => pullAccountPrefs(true))
+  }
+}
+
+/** The rows of `user_settings` that hold preferences. */
+export const accountPrefRows: AccountPrefRows = {
+  load: async () => {
+    const rows = await syncDatabase.getAll<{ item: string | null; value: string }>(
+      "SELECT item, value FROM user_settings WHERE key = 'prefs'",
+    )
+    const texts = new Map<string, string | null>()
+    for (const { item, value } of rows) {
+      try {
+        const text: unknown = JSON.parse(value)
+        texts.set(item ?? "", typeof text === "string" ? text : null)
+      } catch {}
+    }
+    return texts
+  },
+
+  save: async (item, raw) => {
+    const value = JSON.stringify(raw)
+    const now = new Date().toISOString()
+    await syncDatabase.writeTransaction(async tx => {
+      const row = await tx.getOptional<{ id: string; value: string }>(
+        "SELECT id, value FROM user_settings WHERE key = 'prefs' AND item = ?",
+        [item],
+      )
+      if (row) {
+        if (row.value === value) return
+        await tx.execute("UPDATE user_settings SET value = ?, updated_at = ? WHERE id = ?", [
+          value,
+          now,
+          row.id,
+        ])
+        return
+      }
+      const user = await tx.getOptional<{ id: string }>("SELECT id FROM users LIMIT 1")
+      if (!user) throw new Error("user not synced yet")
+      await tx.execute(
+        `INSERT INTO user_settings (id, user_id, key, item, value, version, updated_at)
+        VALUES (?, ?, 'prefs', ?, ?, 0, ?)`,
+        [crypto.randomUUID(), user.id, item, value, now],
+      )
+    })
+  },
+
+  watch: onChange => watchTable("user_settings", onChange, 300),
+}

@@ -1,0 +1,140 @@
+import {
+  type CommonPowerSyncDatabase,
+  createConsoleLogger,
+  LogLevels,
+  type PowerSyncLogger,
+  Schema,
+  type SyncStatus,
+} from "@powersync/common"
+import { AppError } from "#model/errors/appError.ts"
+import { inAnyShell } from "#shared/lib/platform.ts"
+import { logText } from "#shared/lib/reporter.ts"
+import { diagLine } from "#shared/lib/shellMessages.ts"
+import { rawTableStatements } from "../schema/syncedTables.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
+
+/** The sync client together with the device database that it fills. */
+export type SyncDatabase = CommonPowerSyncDatabase
+
+export interface DatabaseOptions {
+  readonly schema: Schema
+  readonly fileName: string
+  readonly logger: PowerSyncLogger
+  /** The sync client's workers pass their log lines on to the page. */
+  readonly workerLogs: boolean
+}
+
+export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
+
+export const databaseFileName = "plenk-os-cloud.sqlite"
+
+/** The sync client counts its syncs in whole seconds. */
+export const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
+
+let factory: DatabaseFactory | null = null
+let opened: SyncDatabase | null = null
+
+/** The browser and Node have sync clients of their own; start-up says which one it is. */
+export const setDatabaseFactory = (next: DatabaseFactory): void => {
+  factory = next
+}
+
+/** The shells keep a log of their own, which the sync client's lines belong in. */
+const shellLogger = (): PowerSyncLogger => {
+  const log = createConsoleLogger()
+  return {
+    log: record => {
+      log.log(record)
+      if (record.level >= LogLevels.debug) {
+        diagLine("sync-log", { level: record.level, m: logText(record.message) })
+      }
+    },
+  }
+}
+
+const openedDatabase = (): SyncDatabase => {
+  if (opened) return opened
+  if (!factory) throw new Error("no database factory is set")
+  // Every table is our own; the sync client only learns how to fill it.
+  const schema = new Schema([])
+  schema.withRawTables(rawTableStatements)
+  const workerLogs = inAnyShell()
+  const logger = workerLogs ? shellLogger() : createConsoleLogger({ minLevel: LogLevels.warn })
+  opened = factory({ schema, fileName: databaseFileName, logger, workerLogs })
+  return opened
+}
+
+/** The page's one handle of the device database, made when a member is first used. */
+export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
+  get: (_, name) => {
+    const database = openedDatabase()
+    const member = Reflect.get(database, name, database) as unknown
+    return typeof member === "function" ? member.bind(database) : member
+  },
+})
+
+/** Runs the refresh after changes of one table; returns the function that ends the watch. */
+export const watchTable = (
+  table: string,
+  refresh: () => unknown,
+  throttleMs = 300,
+): (() => void) => {
+  const onChange = async () => {
+    try {
+      await refresh()
+    } catch (error) {
+      console.error("[remote] refresh failed", error)
+    }
+  }
+  return syncDatabase.onChange({ onChange }, { tables: [table], throttleMs })
+}
+
+const countRows = async (sql: string) => (await syncDatabase.get<{ n: number }>(sql)).n
+
+/** How many local changes the server has yet to confirm. */
+export const pendingChangeCount = async (): Promise<number> => {
+  const queued = `SELECT count(*) FROM ${uploadQueueTable}`
+  try {
+    // A folded state can only be written once the user is known; before that it is not pending.
+    return await countRows(`SELECT (${queued}) + iif(EXISTS (SELECT 1 FROM users),
+      (SELECT count(*) FROM local_collapse_queue), 0) AS n`)
+  } catch {
+    return countRows(`SELECT (${queued}) AS n`)
+  }
+}
+
+export const createdHereNotUploaded = async (objectId: string): Promise<boolean> => {
+  const row = await syncDatabase.getOptional(
+    `SELECT 1 FROM ${uploadQueueTable} WHERE data ->> 'id' = ? AND data ->> 'type' = 'objects'
+    AND data ->> 'op' = 'PUT' LIMIT 1`,
+    [objectId],
+  )
+  return row !== null
+}
+
+export const requireOnline = (): void => {
+  if (!syncDatabase.currentStatus.connected) throw new AppError("errors.needOnline")
+}
+
+const syncedSinceStart = ({ lastSyncedAt }: SyncStatus) =>
+  lastSyncedAt !== undefined && lastSyncedAt.getTime() >= pageStartSecond
+
+/** Resolves once a sync has completed since the page started. */
+export const waitMetaReady = (): Promise<void> => syncDatabase.waitForStatus(syncedSinceStart)
+
+/** Resolves once the device knows all that the server knows, or cannot learn it. */
+export const waitCaughtUp = async (): Promise<void> => {
+  if (!isBrowserOnline()) return
+  const offline = new AbortController()
+  const stopListening = onBrowserNetwork("offline", () => offline.abort())
+  try {
+    // An aborted wait resolves as well.
+    await syncDatabase.waitForStatus(
+      status => status.connected && syncedSinceStart(status) && !status.downloading,
+      offline.signal,
+    )
+  } finally {
+    stopListening()
+  }
+}

@@ -1,0 +1,349 @@
+import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { SaveState } from "#model/store/outlineState.ts"
+import type { SyncStatusState } from "./syncStatusStore.ts"
+
+// What the button shows
+
+export type SyncDisplayKind =
+  | "notSaved"
+  | "sessionExpired"
+  | "offline"
+  | "uploadStuck"
+  | "uploadError"
+  | "uploading"
+  | "resyncing"
+  | "syncing"
+  | "synced"
+
+export interface SyncDisplay {
+  readonly kind: SyncDisplayKind
+  /** What waits to be uploaded, rows and files; 0 where it doesn't matter. */
+  readonly count: number
+  readonly percent: number
+}
+
+const percentOf = ({ done, total }: { done: number; total: number }) =>
+  Math.floor((done * 100) / total)
+
+/** The most urgent thing to say about saving and syncing. `files` counts the asset uploads. */
+export const syncStatusKind = (
+  state: SyncStatusState,
+  saveState: SaveState,
+  files: { readonly active: number; readonly failed: number },
+  expired: boolean,
+  stuck: boolean,
+): SyncDisplay => {
+  const count = state.pendingChanges + files.active + files.failed
+  const display = (kind: SyncDisplayKind, values?: Partial<SyncDisplay>): SyncDisplay => ({
+    kind,
+    count: 0,
+    percent: 0,
+    ...values,
+  })
+  if (saveState === "error" || saveState === "memory") return display("notSaved")
+  if (expired) return display("sessionExpired", { count })
+  if (!state.connected && !state.connecting) return display("offline", { count })
+  if (stuck) return display("uploadStuck", { count })
+  if (state.uploadError || files.failed > 0) return display("uploadError", { count })
+  if (count > 0 || state.uploading) return display("uploading", { count })
+  if (state.downloading && state.big) return display("resyncing", { percent: percentOf(state.big) })
+  const fetching = state.connecting || (state.downloading && !state.hasSynced)
+  return display(fetching ? "syncing" : "synced")
+}
+
+export interface DisplayTone {
+  readonly tone: "ok" | "busy" | "idle" | "warn" | "danger"
+  /** Whether the button carries text beside its icon. */
+  readonly label: boolean
+  /** Shown after the icon. */
+  readonly percent?: number
+}
+
+export const displayTone = ({ kind, count, percent }: SyncDisplay): DisplayTone => {
+  switch (kind) {
+    case "synced":
+      return { tone: "ok", label: false }
+    case "uploading":
+    case "syncing":
+      return { tone: "busy", label: false }
+    case "resyncing":
+      return { tone: "busy", label: false, percent }
+    case "offline":
+      return count > 0 ? { tone: "warn", label: true } : { tone: "idle", label: false }
+    case "notSaved":
+      return { tone: "danger", label: true }
+    default:
+      return { tone: "warn", label: true }
+  }
+}
+
+/** A busy state stays visible this long, so that the icon doesn't flicker. */
+export const busyHoldMs = 1000
+
+export interface HeldDisplay {
+  readonly display: SyncDisplay
+  /** When the busy state on display began. */
+  readonly busySince: number | null
+}
+
+const busyKinds: readonly SyncDisplayKind[] = ["uploading", "syncing", "resyncing"]
+
+const sameDisplay = (a: SyncDisplay, b: SyncDisplay) =>
+  a.kind === b.kind && a.count === b.count && a.percent === b.percent
+
+/**
+ * What a screen shows next. While a finished busy state is held the answer is the one held before;
+ * ask again `busyHoldMs` after it began.
+ */
+export const holdBusyDisplay = (
+  held: HeldDisplay,
+  display: SyncDisplay,
+  now: number,
+): HeldDisplay => {
+  if (sameDisplay(held.display, display)) return held
+  if (busyKinds.includes(display.kind)) return { display, busySince: held.busySince ?? now }
+  const holding = held.busySince !== null && now < held.busySince + busyHoldMs
+  return display.kind === "synced" && holding ? held : { display, busySince: null }
+}
+
+// What the panel and the native shells say
+
+export type SyncState =
+  | "synced"
+  | "saving"
+  | "syncing"
+  | "uploading"
+  | "resyncing"
+  | "offline"
+  | "uploadFailed"
+  | "syncAbnormal"
+  | "sessionExpired"
+  | "saveFailed"
+  | "cannotSave"
+
+export type SyncTone = "normal" | "warn" | "danger"
+export type SyncIcon = "synced" | "busy" | "upload" | "offline" | "alert" | "login" | "error"
+
+interface StateTexts {
+  readonly title: MessageKey
+  readonly detail: MessageKey
+  /** In place of the others while something waits to be uploaded. */
+  readonly titleWithCount?: MessageKey
+  readonly detailWithCount?: MessageKey
+}
+
+export const syncStateTable: Readonly<
+  Record<SyncState, { readonly tone: SyncTone; readonly icon: SyncIcon } & StateTexts>
+> = {
+  synced: {
+    tone: "normal",
+    icon: "synced",
+    title: "syncStatus.nameSynced",
+    detail: "syncStatus.detailSynced",
+  },
+  saving: {
+    tone: "normal",
+    icon: "busy",
+    title: "syncStatus.nameSaving",
+    detail: "syncStatus.detailSaving",
+  },
+  syncing: {
+    tone: "normal",
+    icon: "busy",
+    title: "syncStatus.nameSyncing",
+    detail: "syncStatus.detailSyncing",
+  },
+  uploading: {
+    tone: "normal",
+    icon: "upload",
+    title: "syncStatus.nameUploading",
+    titleWithCount: "syncStatus.nameUploadingCount",
+    detail: "syncStatus.detailUploading",
+    detailWithCount: "syncStatus.detailUploadingCount",
+  },
+  resyncing: {
+    tone: "normal",
+    icon: "busy",
+    title: "syncStatus.nameResyncing",
+    detail: "syncStatus.detailResyncing",
+  },
+  offline: {
+    tone: "warn",
+    icon: "offline",
+    title: "syncStatus.nameOffline",
+    detail: "syncStatus.detailOffline",
+    detailWithCount: "syncStatus.detailOfflineCount",
+  },
+  uploadFailed: {
+    tone: "warn",
+    icon: "alert",
+    title: "syncStatus.nameUploadFailed",
+    detail: "syncStatus.detailUploadFailed",
+    detailWithCount: "syncStatus.detailUploadFailedCount",
+  },
+  syncAbnormal: {
+    tone: "warn",
+    icon: "alert",
+    title: "syncStatus.nameAbnormal",
+    detail: "syncStatus.detailAbnormal",
+    detailWithCount: "syncStatus.detailAbnormalCount",
+  },
+  sessionExpired: {
+    tone: "warn",
+    icon: "login",
+    title: "syncStatus.nameExpired",
+    detail: "syncStatus.detailExpired",
+    detailWithCount: "syncStatus.detailExpiredCount",
+  },
+  saveFailed: {
+    tone: "danger",
+    icon: "error",
+    title: "syncStatus.nameSaveFailed",
+    detail: "syncStatus.detailSaveFailed",
+  },
+  cannotSave: {
+    tone: "danger",
+    icon: "error",
+    title: "syncStatus.nameCannotSave",
+    detail: "syncStatus.detailCannotSave",
+  },
+}
+
+export interface SyncStateView {
+  readonly state: SyncState
+  readonly tone: SyncTone
+  readonly icon: SyncIcon
+  readonly title: string
+  readonly detail: string
+}
+
+export const stateView = (state: SyncState, count = 0, percent = 0): SyncStateView => {
+  const { tone, icon, ...texts } = syncStateTable[state]
+  const title = (count > 0 && texts.titleWithCount) || texts.title
+  const detail = (count > 0 && texts.detailWithCount) || texts.detail
+  return {
+    state,
+    tone,
+    icon,
+    title: translate(title, { count, v0: percent }),
+    detail: translate(detail, { count }),
+  }
+}
+
+/** The state behind a display, with the arguments for its view. */
+export const syncViewFromDisplay = (
+  { kind, count, percent }: SyncDisplay,
+  saveState: SaveState,
+): { readonly state: SyncState; readonly count: number; readonly percent: number } => {
+  const stateOf: Record<SyncDisplayKind, SyncState> = {
+    notSaved: saveState === "memory" ? "cannotSave" : "saveFailed",
+    sessionExpired: "sessionExpired",
+    offline: "offline",
+    uploadStuck: "syncAbnormal",
+    uploadError: "uploadFailed",
+    uploading: "uploading",
+    resyncing: "resyncing",
+    syncing: "syncing",
+    synced: "synced",
+  }
+  return { state: stateOf[kind], count, percent }
+}
+
+export const lastSyncedText = (time: number | null): string | null =>
+  time === null ? null : translate("syncStatus.lastSynced", { v0: timeStampLabel(time) })
+
+export type SyncSummaryKind =
+  | "saveError"
+  | "notSaving"
+  | "saving"
+  | "offline"
+  | "uploadError"
+  | "pending"
+  | "syncing"
+  | "synced"
+
+export interface SyncSummary {
+  readonly kind: SyncSummaryKind
+  readonly state: SyncState
+  readonly percent: number
+  /** Rows and files that wait to be uploaded. */
+  readonly pending: number
+  readonly rejected: number
+  readonly lastSyncedAt: number | null
+}
+
+export interface SyncSummaryInput
+  extends Pick<
+    SyncStatusState,
+    | "connected"
+    | "downloading"
+    | "uploading"
+    | "uploadError"
+    | "pendingChanges"
+    | "rejected"
+    | "lastSyncedAt"
+  > {
+  readonly pendingAssets: number
+  readonly saveState: SaveState
+  /** Offline for so long that it is worth telling. */
+  readonly offlineLong: boolean
+  readonly stuck: boolean
+  readonly expired: boolean
+  /** Null without a large download. */
+  readonly resyncPercent: number | null
+}
+
+const summaryKind = (input: SyncSummaryInput, pending: number): SyncSummaryKind => {
+  const { saveState } = input
+  if (saveState === "error") return "saveError"
+  if (saveState === "memory") return "notSaving"
+  if (saveState === "unsaved" || saveState === "saving") return "saving"
+  if (input.offlineLong) return "offline"
+  if (input.stuck || (input.uploadError && pending > 0)) return "uploadError"
+  if (pending > 0) return "pending"
+  return input.uploading || input.downloading || !input.connected ? "syncing" : "synced"
+}
+
+const summaryState = (kind: SyncSummaryKind, input: SyncSummaryInput): SyncState => {
+  if (kind === "saveError") return "saveFailed"
+  if (kind === "notSaving") return "cannotSave"
+  if (kind === "saving") return "saving"
+  if (input.expired) return "sessionExpired"
+  if (kind === "offline") return "offline"
+  if (input.stuck) return "syncAbnormal"
+  if (kind === "uploadError") return "uploadFailed"
+  if (kind === "pending") return "uploading"
+  if (kind === "synced") return "synced"
+  return input.downloading && input.resyncPercent !== null ? "resyncing" : "syncing"
+}
+
+/** The status in one record, for the native shells. */
+export const deriveSyncSummary = (input: SyncSummaryInput): SyncSummary => {
+  const pending = input.pendingChanges + input.pendingAssets
+  const kind = summaryKind(input, pending)
+  const state = summaryState(kind, input)
+  return {
+    kind,
+    state,
+    percent: state === "resyncing" ? (input.resyncPercent ?? 0) : 0,
+    pending,
+    rejected: input.rejected,
+    lastSyncedAt: input.lastSyncedAt,
+  }
+}
+
+export interface SyncSummaryView extends SyncStateView {
+  readonly lastSynced: string | null
+  readonly rejected: string | null
+}
+
+export const summaryView = (summary: SyncSummary): SyncSummaryView => ({
+  ...stateView(summary.state, summary.pending, summary.percent),
+  lastSynced: lastSyncedText(summary.lastSyncedAt),
+  rejected:
+    summary.rejected > 0
+      ? translate("syncStatus.rejectedElsewhere", { count: summary.rejected })
+      : null,
+})

@@ -1,0 +1,148 @@
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type {
+  InlineContent,
+  InlineMark,
+  InlineNode,
+  TextNode,
+  WikiLinkAttrs,
+} from "./inlineContent.ts"
+
+/** The title of an object, for links that are written as text. */
+export type TitleOf = (objectId: string) => string | undefined
+
+const noTitles: TitleOf = () => undefined
+
+/** Stands in the text form of a content for every node that is neither text nor a line break. */
+export const objectCharacter = "\ufffc"
+
+const nodeLength = (node: InlineNode): number => (node.type === "text" ? node.text.length : 1)
+
+/** Counted as the editor counts: in UTF-16 units, and one for every node that isn't text. */
+export const contentLength = (content: InlineContent): number => {
+  let length = 0
+  for (const node of content) length += nodeLength(node)
+  return length
+}
+
+export const isContentEmpty = (content: InlineContent): boolean =>
+  content.every(node => node.type === "text" && !node.text)
+
+const nodesToText = (content: InlineContent, textOf: (node: InlineNode) => string): string => {
+  let text = ""
+  for (const node of content) text += node.type === "text" ? node.text : textOf(node)
+  return text
+}
+
+/** The text form in which every offset counts: as long as `contentLength` says. */
+export const contentPlainText = (content: InlineContent): string =>
+  nodesToText(content, node => (node.type === "hardBreak" ? "\n" : objectCharacter))
+
+export const collapseSpace = (text: string): string => text.replace(/\s+/g, " ").trim()
+
+export const contentSearchText = (content: InlineContent): string =>
+  collapseSpace(
+    nodesToText(content, node => (node.type === "wikiLink" && linkLabel(node.attrs)) || " "),
+  )
+
+/** The content as people read it, with every link written by `linkToText`. */
+export const contentToText = (
+  content: InlineContent,
+  linkToText: (attrs: WikiLinkAttrs) => string,
+): string =>
+  nodesToText(content, node => {
+    if (node.type === "wikiLink") return linkToText(node.attrs)
+    return node.type === "blockRef" ? `((${node.attrs.id}))` : "\n"
+  })
+
+export const contentDisplayText = (content: InlineContent, titleOf: TitleOf = noTitles): string =>
+  contentToText(content, attrs => linkText(attrs, titleOf))
+
+/** The ids of everything that the content links to, each once. */
+export const contentRefs = (content: InlineContent): { objects: string[]; blocks: string[] } => {
+  const objects = new Set<string>()
+  const blocks = new Set<string>()
+  for (const node of content) {
+    if (node.type === "wikiLink") objects.add(node.attrs.id)
+    else if (node.type === "blockRef") blocks.add(node.attrs.id)
+  }
+  return { objects: [...objects], blocks: [...blocks] }
+}
+
+/** For paragraphs, where a line feed is a node of its own. */
+export const linesToContent = (text: string): InlineContent =>
+  text.split("\n").flatMap((line, index): InlineNode[] => {
+    const nodes: InlineNode[] = index ? [{ type: "hardBreak" }] : []
+    if (line) nodes.push({ type: "text", text: line })
+    return nodes
+  })
+
+/** For code, table cells and tab names, which keep line feeds as characters. */
+export const textToContent = (text: string): InlineContent => (text ? [{ type: "text", text }] : [])
+
+/** The editor writes unset attributes as null, other writers leave them out. */
+const markAttributes = (mark: InlineMark): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries("attrs" in mark && mark.attrs ? mark.attrs : {}).filter(
+      ([, value]) => value !== null,
+    ),
+  )
+
+const sameMarks = (a: readonly InlineMark[] = [], b: readonly InlineMark[] = []): boolean =>
+  a === b ||
+  (a.length === b.length &&
+    a.every(mark => {
+      const other = b.find(({ type }) => type === mark.type)
+      return other && sameValue(markAttributes(mark), markAttributes(other))
+    }))
+
+/**
+ * Lengths and offsets stay as they are; equally marked neighbours become one run. A single content
+ * that has nothing to join comes back as it is.
+ */
+export const joinContent = (...contents: InlineContent[]): InlineContent => {
+  const joined: InlineNode[] = []
+  for (const node of contents.flat()) {
+    const last = joined.at(-1)
+    if (node.type !== "text") joined.push(node)
+    else if (!node.text) continue
+    else if (last?.type === "text" && sameMarks(last.marks, node.marks)) {
+      joined[joined.length - 1] = { ...last, text: last.text + node.text }
+    } else joined.push(node)
+  }
+  const [only] = contents
+  return contents.length === 1 && joined.length === only!.length ? only! : joined
+}
+
+/** What stands between two offsets. The pieces are not merged; `joinContent` does that. */
+export const sliceContent = (content: InlineContent, from: number, to: number): InlineContent => {
+  const slice: InlineNode[] = []
+  if (from >= to) return slice
+  let start = 0
+  for (const node of content) {
+    const end = start + nodeLength(node)
+    if (node.type === "text") {
+      const text = node.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
+      if (text) slice.push(text === node.text ? node : { ...node, text })
+    } else if (from <= start && end <= to) slice.push(node)
+    start = end
+  }
+  return slice
+}
+
+/** The marks of the character at an offset. */
+export const marksAt = (content: InlineContent, offset: number): TextNode["marks"] => {
+  let start = 0
+  for (const node of content) {
+    const end = start + nodeLength(node)
+    if (offset >= start && offset < end) return node.type === "text" ? node.marks : undefined
+    start = end
+  }
+  return undefined
+}
+
+/** A link's own label, if it has one. */
+export const linkLabel = ({ label }: WikiLinkAttrs): string | undefined =>
+  typeof label === "string" && label ? label : undefined
+
+export const linkText = (attrs: WikiLinkAttrs, titleOf: TitleOf): string =>
+  linkLabel(attrs) ?? titleOf(attrs.id) ?? ""

@@ -1,0 +1,90 @@
+import { defaultLanguage, intlLocale, type Language } from "../i18n/languages.ts"
+import { currentLanguage, translatorFor } from "../i18n/translate.ts"
+import { addDays, parseDay } from "./dayMath.ts"
+import { dayOfTime, timeZoneOption, todayString } from "./timeZone.ts"
+
+type FormatOptions = Intl.DateTimeFormatOptions
+
+const formatters = new Map<string, Intl.DateTimeFormat>()
+
+/** Building a formatter costs far more than using it, so each is built once. */
+export const dateFormatter = (
+  options: FormatOptions,
+  language: Language = defaultLanguage,
+): Intl.DateTimeFormat => {
+  const key = language + JSON.stringify(options)
+  let formatter = formatters.get(key)
+  if (!formatter) {
+    formatter = new Intl.DateTimeFormat(intlLocale(language), options)
+    formatters.set(key, formatter)
+  }
+  return formatter
+}
+
+/** Shows an instant as it stands on the user's clock. */
+export const formatInTimeZone = (
+  date: Date | number,
+  options: FormatOptions,
+  language: Language = defaultLanguage,
+): string => dateFormatter({ ...options, ...timeZoneOption() }, language).format(date)
+
+/** At noon no change of the clocks can push the date to another day. */
+const noonOf = (day: string): Date => {
+  const date = parseDay(day)
+  date.setHours(12)
+  return date
+}
+
+const yearUnlessSame = (day: string, reference: string): FormatOptions =>
+  day.slice(0, 4) === reference.slice(0, 4) ? {} : { year: "numeric" }
+
+export const dayLabel = (
+  day: string,
+  reference = todayString(),
+  language: Language = defaultLanguage,
+): { label: string; weekday: string } => {
+  const date = noonOf(day)
+  const month = language === "en" ? "short" : "long"
+  const options: FormatOptions = { ...yearUnlessSame(day, reference), month, day: "numeric" }
+  return {
+    label: dateFormatter(options, language).format(date),
+    weekday: dateFormatter({ weekday: "short" }, language).format(date),
+  }
+}
+
+const nearDayLabel = (day: string, today: string, language: Language): string | null => {
+  if (day === today) return translatorFor(language)("dates.today")
+  return day === addDays(today, -1) ? translatorFor(language)("dates.yesterday") : null
+}
+
+export const relativeDayLabel = (
+  day: string,
+  today: string,
+  language: Language = defaultLanguage,
+): string =>
+  nearDayLabel(day, today, language) ??
+  dateFormatter(
+    { ...yearUnlessSame(day, today), month: "long", day: "numeric", weekday: "short" },
+    language,
+  ).format(noonOf(day))
+
+export const relativeDateLabel = (
+  time: number,
+  now: number = Date.now(),
+  language: Language = defaultLanguage,
+): string => {
+  const day = dayOfTime(time)
+  const today = dayOfTime(now)
+  return nearDayLabel(day, today, language) ?? dayLabel(day, today, language).label
+}
+
+/** The month has the form YYYY-MM. */
+export const monthLabel = (month: string, language: Language = defaultLanguage): string =>
+  dateFormatter({ year: "numeric", month: "long" }, language).format(noonOf(`${month}-01`))
+
+/** The time of day for today, else date and time. */
+export const timeStampLabel = (time: number): string => {
+  const isToday = dayOfTime(time) === todayString()
+  const date: FormatOptions = isToday ? {} : { month: "numeric", day: "numeric" }
+  return formatInTimeZone(time, { ...date, hour: "2-digit", minute: "2-digit" }, currentLanguage())
+}

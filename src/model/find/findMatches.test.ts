@@ -1,0 +1,100 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "../blocks/block.ts"
+import { treeFromSpecs } from "../blocks/blockSpecs.ts"
+import { textToContent } from "../content/contentText.ts"
+import { type FindMatch, findInObject, findInText, nextMatchIndex } from "./findMatches.ts"
+
+test.each<[string, string, boolean, number[][]]>([
+  [
+    "abab",
+    "ab",
+    true,
+    [
+      [0, 2],
+      [2, 4],
+    ],
+  ],
+  ["aaa", "aa", true, [[0, 2]]],
+  [
+    "Über ü",
+    "ü",
+    false,
+    [
+      [0, 1],
+      [5, 6],
+    ],
+  ],
+  ["Über ü", "ü", true, [[5, 6]]],
+  ["Straße", "SS", false, []],
+  ["İzmir foo", "FOO", false, [[6, 9]]],
+  ["a.c $& (x)", ".C $& (", false, [[1, 8]]],
+  ["a\ufffcb", "\ufffc", true, []],
+  ["😀", "\ud83d", true, []],
+  [
+    "x".repeat(300_000),
+    "x".repeat(150_000),
+    false,
+    [
+      [0, 150_000],
+      [150_000, 300_000],
+    ],
+  ],
+])("in %.20j find %.20j", (text, query, matchCase, spans) => {
+  expect(findInText(text, query, matchCase)).toEqual(spans)
+})
+
+const line = (id: string, text: string, more?: Partial<BlockSpec>): BlockSpec => ({
+  id,
+  content: textToContent(text),
+  ...more,
+})
+
+test("matches come in reading order, from cells and closed blocks too", () => {
+  const cells = [[textToContent("no"), textToContent("foo foo")]]
+  const notes = treeFromSpecs(
+    [
+      line("a", "foo", { collapsed: true, children: [line("b", "a foo")] }),
+      line("tabs", "", {
+        kind: "tabs",
+        children: [line("tab", "foo", { kind: "tab", children: [line("c", "foo")] })],
+      }),
+      line("t", "foo foo", { kind: "table", props: { cells } }),
+      line("odd", "foo", { kind: "table", props: { cells: [null] } }),
+    ],
+    1,
+  )
+  const trees = { notes, agency: treeFromSpecs([line("g", "foo")], 1) }
+  const places = (scope: string | null) =>
+    findInObject(trees, "foo", true, scope === null ? null : { part: "notes", scope }).map(
+      ({ part, blockId, cell, from }) =>
+        [part, blockId, cell?.join(), from].filter(x => x !== undefined).join(" "),
+    )
+  expect(places(null)).toEqual([
+    "agency g 0",
+    "notes a 0",
+    "notes b 2",
+    "notes c 0",
+    "notes t 0,1 0",
+    "notes t 0,1 4",
+  ])
+  expect(places("tabs")).toEqual(["notes c 0"])
+  expect(places("gone")).toEqual([])
+})
+
+test("after a replacement the search goes on behind the new text", () => {
+  const match = (blockId: string, from: number): FindMatch => ({
+    part: "notes",
+    blockId,
+    from,
+    to: from + 1,
+  })
+  const next = (found: FindMatch[], old: FindMatch[], index: number, length = 2) =>
+    nextMatchIndex(old[index] ?? match("a", 0), length, found, old, index)
+  const old = [match("a", 0), match("a", 5), match("b", 1)]
+  // "x" became "xx", which holds two new matches.
+  expect(next([match("a", 0), match("a", 1), match("a", 6), match("b", 1)], old, 0)).toBe(2)
+  expect(next([match("a", 0), match("a", 5), match("a", 6), match("b", 1)], old, 1)).toBe(3)
+  expect(next([match("a", 0), match("a", 5)], old, 2, 0)).toBe(0)
+  expect(next([], old, 0)).toBe(-1)
+  expect(next([match("b", 1)], old, -1)).toBe(0)
+})

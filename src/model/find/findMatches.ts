@@ -1,0 +1,121 @@
+import type { ObjectPart, TreeView } from "../blocks/block.ts"
+import { kindCaps } from "../blocks/blockKinds.ts"
+import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
+import { contentPlainText, objectCharacter } from "../content/contentText.ts"
+import { tableCellsOf } from "../kinds/table.ts"
+
+/** The text from `from` up to, not including, `to`. */
+export type TextSpan = readonly [from: number, to: number]
+
+export interface FindMatch {
+  readonly part: ObjectPart
+  readonly blockId: string
+  /** Only in a table. */
+  readonly cell?: readonly [row: number, column: number]
+  readonly from: number
+  readonly to: number
+}
+
+/** The order in which the parts of an object are searched, which is that on the page. */
+export const findPartOrder: readonly ObjectPart[] = ["agency", "notes", "reference"]
+
+type FindSpans = (text: string) => TextSpan[]
+
+const findExactly = (text: string, query: string): TextSpan[] => {
+  const spans: TextSpan[] = []
+  for (let from = text.indexOf(query); from >= 0; from = text.indexOf(query, from + query.length)) {
+    spans.push([from, from + query.length])
+  }
+  return spans
+}
+
+/** Engines refuse expressions of some ten thousand characters; such a query is pasted text. */
+const longestPattern = 2000
+
+/**
+ * Compares character by character: expressions fold case one to one, so that a match is as long as it
+ * was written and its offsets hold in the text itself.
+ */
+const spanFinder = (query: string, matchCase: boolean): FindSpans => {
+  if (!query || query.includes(objectCharacter)) return () => []
+  if (query.length > longestPattern) return text => findExactly(text, query)
+  const literal = query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
+  const pattern = new RegExp(literal, matchCase ? "gu" : "giu")
+  return text =>
+    Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
+}
+
+export const findInText = (text: string, query: string, matchCase: boolean): TextSpan[] =>
+  spanFinder(query, matchCase)(text)
+
+export const isSearchable = (kind: string | undefined): boolean => !kindCaps(kind).findSkip
+
+export const findInOutline = (
+  tree: TreeView,
+  part: ObjectPart,
+  query: string,
+  matchCase: boolean,
+  scope: string | null = null,
+): FindMatch[] => {
+  if (!query || (scope !== null && !tree.blocks.has(scope))) return []
+  const spansIn = spanFinder(query, matchCase)
+  const matches: FindMatch[] = []
+  for (const blockId of scope === null ? documentOrder(tree) : subtreeIds(tree, scope)) {
+    const block = tree.blocks.get(blockId)!
+    if (block.kind === "table") {
+      tableCellsOf(block)?.forEach((cells, row) => {
+        cells.forEach((content, column) => {
+          for (const [from, to] of spansIn(contentPlainText(content))) {
+            matches.push({ part, blockId, cell: [row, column], from, to })
+          }
+        })
+      })
+    } else if (isSearchable(block.kind)) {
+      for (const [from, to] of spansIn(contentPlainText(block.content))) {
+        matches.push({ part, blockId, from, to })
+      }
+    }
+  }
+  return matches
+}
+
+export const findInObject = (
+  trees: Readonly<Partial<Record<ObjectPart, TreeView>>>,
+  query: string,
+  matchCase: boolean,
+  scope: { readonly part: ObjectPart; readonly scope: string } | null = null,
+): FindMatch[] => {
+  const parts = scope ? [scope.part] : findPartOrder
+  return parts.flatMap(part => {
+    const tree = trees[part]
+    return tree ? findInOutline(tree, part, query, matchCase, scope?.scope) : []
+  })
+}
+
+const placeOf = ({ part, blockId, cell }: FindMatch): string =>
+  `${part} ${blockId} ${cell?.join(" ") ?? ""}`
+
+/**
+ * The match to go to after one was replaced: the next one behind the inserted text, which may itself
+ * hold the query.
+ */
+export const nextMatchIndex = (
+  replaced: FindMatch,
+  replacementLength: number,
+  newMatches: readonly FindMatch[],
+  oldMatches: readonly FindMatch[],
+  oldIndex: number,
+): number => {
+  if (!newMatches.length) return -1
+  const place = placeOf(replaced)
+  const behind = newMatches.findIndex(
+    match => match.from >= replaced.from + replacementLength && placeOf(match) === place,
+  )
+  if (behind >= 0) return behind
+  const later = new Set((oldIndex < 0 ? [] : oldMatches.slice(oldIndex + 1)).map(placeOf))
+  later.delete(place)
+  return Math.max(
+    0,
+    newMatches.findIndex(match => later.has(placeOf(match))),
+  )
+}

@@ -1,0 +1,63 @@
+import { Component, type ReactNode, Suspense } from "react"
+import { isChunkLoadError } from "./chunkLoadError.ts"
+import { translate } from "./translate.ts"
+import { useLanguage } from "./useLanguage.ts"
+
+let reloadPage = () => location.reload()
+
+/** The application saves what is unsaved before it reloads. */
+export const setReloadAfterUpdate = (reload: () => void): void => {
+  reloadPage = reload
+}
+
+export const ModuleUpdatedNotice = () => {
+  useLanguage()
+  return (
+    <div
+      role="alert"
+      data-module-load-error=""
+      className="flex flex-wrap items-center gap-x-3.5 gap-y-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm text-foreground"
+    >
+      <span>{translate("loadable.moduleUpdated")}</span>
+      <button
+        type="button"
+        onClick={() => reloadPage()}
+        className="h-8 rounded-md bg-primary px-3 font-medium text-primary-foreground outline-none focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-2 pointer-coarse:h-11"
+      >
+        {translate("loadable.reload")}
+      </button>
+    </div>
+  )
+}
+
+interface Props {
+  /** Shown while the code of the screen loads. */
+  readonly fallback?: ReactNode
+  readonly children: ReactNode
+}
+
+interface State {
+  readonly failure: { readonly error: unknown } | null
+  readonly children: ReactNode
+}
+
+/** Around a screen that is loaded on first use. */
+export class LazyBoundary extends Component<Props, State> {
+  override state: State = { failure: null, children: this.props.children }
+
+  static getDerivedStateFromError(error: unknown): Partial<State> {
+    return { failure: { error } }
+  }
+
+  /** Whoever draws the screen again tries again. */
+  static getDerivedStateFromProps({ children }: Props, state: State): Partial<State> | null {
+    return children === state.children ? null : { failure: null, children }
+  }
+
+  override render() {
+    const { failure } = this.state
+    if (!failure) return <Suspense fallback={this.props.fallback}>{this.props.children}</Suspense>
+    if (isChunkLoadError(failure.error)) return <ModuleUpdatedNotice />
+    throw failure.error
+  }
+}

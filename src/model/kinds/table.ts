@@ -1,0 +1,95 @@
+import type { Block, BlockProps } from "../blocks/block.ts"
+import { isContentEmpty } from "../content/contentText.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+
+/** Rows of cells. The first row tells how many columns there are. */
+export type TableCells = readonly (readonly InlineContent[])[]
+
+/** What a table block keeps in its props. */
+export interface TableBlockProps extends BlockProps {
+  readonly cells: TableCells
+  /** In the shape of the cells; absent when no cell has a colour. */
+  readonly cellColors?: readonly (readonly (string | null)[])[]
+  readonly align?: readonly (string | null)[]
+  /** Shares of the width, with the sum 1. */
+  readonly colWidths?: readonly number[]
+  /** The header row is on unless this is false. */
+  readonly headerRow?: false
+  readonly headerColumn?: true
+}
+
+/** The colours that a cell can have. */
+export const tablePalette = ["#fef08a", "#bbf7d0", "#bfdbfe", "#fbcfe8", "#e9d5ff"] as const
+
+export const newTableCells: TableCells = [
+  [[], []],
+  [[], []],
+]
+
+/** A pasted table has up to 50 columns and 2000 cells. */
+export const pastedTableColumnLimit = 50
+
+export const pastedTableRowLimit = (columns: number): number =>
+  Math.max(1, Math.floor(2000 / Math.max(1, Math.min(pastedTableColumnLimit, columns))))
+
+/** The cells of a table block, or null when it is none or its stored cells are no grid. */
+export const tableCellsOf = (block: Block | undefined): TableCells | null => {
+  const cells = block?.kind === "table" ? block.props?.cells : null
+  const isGrid =
+    Array.isArray(cells) && cells.every(row => Array.isArray(row) && row.every(Array.isArray))
+  return isGrid ? (cells as TableCells) : null
+}
+
+/** The content of a table block repeats its cells, so that search and links find what they hold. */
+export const tableText = (cells: TableCells): InlineContent =>
+  cells.flat().flatMap((cell, index) => (index ? [{ type: "hardBreak" }, ...cell] : cell))
+
+const sum = (numbers: readonly number[]): number => numbers.reduce((total, n) => total + n, 0)
+
+const inShares = (widths: readonly number[]): number[] => {
+  const total = sum(widths)
+  return widths.map(width => width / total)
+}
+
+/** The widths as shares of 1; equal ones when the stored widths don't fit the columns. */
+export const normalizeWidths = (widths: unknown, columns: number): number[] => {
+  const fits =
+    Array.isArray(widths) &&
+    widths.length === columns &&
+    widths.every(width => Number.isFinite(width) && width > 0)
+  return fits ? inShares(widths) : Array(columns).fill(1 / columns)
+}
+
+/** Moves the border after a column; the two columns beside it keep their sum. */
+export const resizeColumnPair = (
+  widths: readonly number[],
+  index: number,
+  delta: number,
+  minWidth: number,
+): readonly number[] => {
+  const [left, right] = [widths[index], widths[index + 1]]
+  if (left === undefined || right === undefined) return widths
+  const pair = left + right
+  const least = Math.min(minWidth, pair / 2)
+  const width = Math.min(pair - least, Math.max(least, left + delta))
+  return widths.toSpliced(index, 2, width, pair - width)
+}
+
+export const insertColumnWidth = (widths: readonly number[], index: number): number[] => {
+  const share = 1 / (widths.length + 1)
+  return widths.map(width => width * (1 - share)).toSpliced(index, 0, share)
+}
+
+export const removeColumnWidth = (widths: readonly number[], index: number): number[] =>
+  inShares(widths.toSpliced(index, 1))
+
+/** Without empty rows and columns at the end; null when nothing is left. */
+export const trimTableCells = (cells: TableCells): TableCells | null => {
+  const filled = cells.map(row => row.findLastIndex(cell => !isContentEmpty(cell)) + 1)
+  const rows = filled.findLastIndex(width => width > 0) + 1
+  if (!rows) return null
+  const columns = filled.reduce((widest, width) => Math.max(widest, width), 0)
+  return cells
+    .slice(0, rows)
+    .map(row => Array.from({ length: columns }, (_, column) => row[column] ?? []))
+}

@@ -1,0 +1,27 @@
+/**
+ * The hosts of the outside services whose links the app understands. The `www.` and mobile forms of
+ * a host are added where a service has them.
+ */
+export const serviceHosts = {
+  youtube: "youtube.com",
+  youtubeShort: "youtu.be",
+  bilibili: "bilibili.com",
+  bilibiliPlayer: "player.bilibili.com",
+  vimeo: "vimeo.com",
+  vimeoPlayer: "player.vimeo.com",
+  x: "x.com",
+  twitter: "twitter.com",
+  xPublish: "publish.x.com",
+  figma: "figma.com",
+  googleDocs: "docs.google.com",
+  excalidraw: "excalidraw.com",
+  loom: "loom.com",
+  google: "google.com",
+  googleMaps: "maps.google.com",
+  /** The service that publishes the curated articles; set it to the address it runs under. */
+  articles: "zevrin.example",
+} as const
+
+/** Whether an address lies on a host, bare or behind one of the given prefixes. */
+export const isOnHost = (url: URL, host: string, ...prefixes: string[]): boolean =>
+  url.hostname === host || prefixes.some(prefix => url.hostname === `${prefix}.${host}`)

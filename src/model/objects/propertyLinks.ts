@@ -1,0 +1,133 @@
+/** Links between objects that live in properties rather than in outline text. */
+import { classProperties } from "./classRegistry.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "./objectRecord.ts"
+import { isObjectProperty, type ObjectProperty, type PropertyDefinition } from "./propertyKinds.ts"
+import { linkedIdsOf, removeValue } from "./propertyValues.ts"
+
+type Objects = ReadonlyMap<string, ObjectRecord>
+
+/** Looks up the object properties once per class, for walks over all objects. */
+const objectPropertyReader = (): ((object: ObjectRecord) => readonly ObjectProperty[]) => {
+  const byClass = new Map<string, readonly ObjectProperty[]>()
+  return ({ objectClassId }) => {
+    let properties = byClass.get(objectClassId)
+    if (!properties) {
+      properties = classProperties(objectClassId).filter(isObjectProperty)
+      byClass.set(objectClassId, properties)
+    }
+    return properties
+  }
+}
+
+export interface PropertyBacklink {
+  readonly source: ObjectRecord
+  readonly property: PropertyDefinition
+}
+
+/** The live objects that point at a live object, each with the property that does. */
+export const propertyBacklinks = (objects: Objects, id: string): PropertyBacklink[] => {
+  const target = objects.get(id)
+  if (!target || !isLive(target)) return []
+  const objectPropertiesOf = objectPropertyReader()
+  const backlinks: PropertyBacklink[] = []
+  for (const source of objects.values()) {
+    if (source.id === id || !isLive(source)) continue
+    for (const property of objectPropertiesOf(source)) {
+      if (linkedIdsOf(source.properties, property).includes(id))
+        backlinks.push({ source, property })
+    }
+  }
+  return backlinks
+}
+
+/** The ids of the live objects outside `ids` that are tagged with one of them or point at one. */
+export const objectsLinkingTo = (objects: Objects, ids: Iterable<string>): string[] => {
+  const targets = new Set(ids)
+  const objectPropertiesOf = objectPropertyReader()
+  const linking: string[] = []
+  for (const object of objects.values()) {
+    if (targets.has(object.id) || !isLive(object)) continue
+    const holders = [{ id: "tags" }, ...objectPropertiesOf(object)]
+    const links = holders.some(holder =>
+      linkedIdsOf(object.properties, holder).some(id => targets.has(id)),
+    )
+    if (links) linking.push(object.id)
+  }
+  return linking
+}
+
+export interface PropertyEdge {
+  readonly source: string
+  readonly target: string
+}
+
+/** All links from property values between live objects. */
+export const propertyEdges = (objects: Objects): PropertyEdge[] => {
+  const objectPropertiesOf = objectPropertyReader()
+  const edges: PropertyEdge[] = []
+  for (const object of objects.values()) {
+    if (!isLive(object)) continue
+    for (const property of objectPropertiesOf(object)) {
+      for (const id of linkedIdsOf(object.properties, property)) {
+        const target = id === object.id ? undefined : objects.get(id)
+        if (target && isLive(target)) edges.push({ source: object.id, target: id })
+      }
+    }
+  }
+  return edges
+}
+
+/** The object's properties with one id in place of another; null when it does not hold the old one. */
+export const replaceObjectReference = (
+  object: ObjectRecord,
+  oldId: string,
+  newId: string,
+): ObjectProperties | null => {
+  const changes: Record<string, readonly string[]> = {}
+  for (const property of classProperties(object.objectClassId).filter(isObjectProperty)) {
+    const ids = linkedIdsOf(object.properties, property)
+    if (!ids.includes(oldId)) continue
+    const replaced = new Set(ids.map(id => (id === oldId ? newId : id)))
+    replaced.delete(object.id)
+    changes[property.id] = [...replaced]
+  }
+  return Object.keys(changes).length > 0 ? { ...object.properties, ...changes } : null
+}
+
+export interface LinkedObjectState {
+  /** `missing`: not here, but remembered by title. `gone`: trashed or unknown, and not shown. */
+  readonly kind: "object" | "missing" | "gone"
+  readonly id: string
+  readonly title: string
+}
+
+type MissingLinks = Readonly<Record<string, string>>
+
+export const linkedObjectStates = (
+  ids: readonly string[],
+  objects: Objects,
+  missingLinks: MissingLinks = {},
+): LinkedObjectState[] =>
+  ids.map(id => {
+    const object = objects.get(id)
+    if (object) return { kind: isLive(object) ? "object" : "gone", id, title: object.title }
+    return Object.hasOwn(missingLinks, id)
+      ? { kind: "missing", id, title: missingLinks[id]! }
+      : { kind: "gone", id, title: "" }
+  })
+
+/** The change of properties that removes one link; an undefined value stands for an absent one. */
+export const unlinkObject = (
+  properties: ObjectProperties,
+  property: Pick<PropertyDefinition, "id">,
+  id: string,
+): Record<string, unknown> => {
+  const ids = removeValue(linkedIdsOf(properties, property), id)
+  const patch: Record<string, unknown> = { [property.id]: ids.length > 0 ? ids : undefined }
+  const missing = properties.missingLinks
+  if (missing && Object.hasOwn(missing, id)) {
+    const { [id]: _forgotten, ...rest } = missing
+    patch.missingLinks = Object.keys(rest).length > 0 ? rest : undefined
+  }
+  return patch
+}

@@ -1,0 +1,97 @@
+/** Reading and changing the values of properties. Stored values may have any shape. */
+import { isPeriodUnit, type PeriodUnit } from "../dates/weeksAndPeriods.ts"
+import { periodGranularityProperty, taskRepeatProperty } from "./builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "./objectRecord.ts"
+import { kindInfo, type PropertyDefinition, type PropertyOption } from "./propertyKinds.ts"
+
+type Values = ObjectProperties
+
+/** The ids of linked objects or chosen options. */
+export const linkedIdsOf = (properties: Values, property: { readonly id: string }): string[] => {
+  const value = properties[property.id]
+  if (!Array.isArray(value)) return []
+  return [...new Set(value.filter(id => typeof id === "string" && id !== ""))]
+}
+
+/** In the order of the definition; ids of deleted options are passed over. */
+export const selectedOptions = (
+  properties: Values,
+  property: Pick<PropertyDefinition, "id" | "options">,
+): PropertyOption[] => {
+  const value = properties[property.id]
+  if (!Array.isArray(value)) return []
+  return (property.options ?? []).filter(option => value.includes(option.id))
+}
+
+export const addUnique = <T>(list: readonly T[], value: T): readonly T[] =>
+  list.includes(value) ? list : [...list, value]
+
+export const removeValue = <T>(list: readonly T[], value: T): readonly T[] =>
+  list.filter(item => item !== value)
+
+type Choice = Pick<PropertyDefinition, "multiple">
+
+export const pickOption = (
+  ids: readonly string[],
+  property: Choice,
+  optionId: string,
+): readonly string[] => (property.multiple ? addUnique(ids, optionId) : [optionId])
+
+/** Null clears the choice. */
+export const toggleOption = (
+  ids: readonly string[],
+  property: Choice,
+  optionId: string | null,
+): readonly string[] => {
+  if (optionId === null) return []
+  return property.multiple && ids.includes(optionId)
+    ? removeValue(ids, optionId)
+    : pickOption(ids, property, optionId)
+}
+
+/** The days on which the object was worked on again, ascending. */
+export const iterationDays = (properties: Values): string[] => {
+  const days: unknown = properties.iteration
+  if (!Array.isArray(days)) return []
+  const valid = days.filter(day => typeof day === "string" && /^\d{4}-\d{2}-\d{2}$/.test(day))
+  return [...new Set<string>(valid)].sort()
+}
+
+export const toggleDay = (days: readonly string[], day: string): readonly string[] =>
+  days.includes(day) ? removeValue(days, day) : [...days, day].sort()
+
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+
+export const isPropertyEmpty = (
+  object: Pick<ObjectRecord, "properties">,
+  property: PropertyDefinition,
+): boolean => {
+  const { properties } = object
+  const value = properties[property.id]
+  switch (kindInfo(property.kind).value) {
+    case "objectField":
+      return false
+    case "options":
+      return selectedOptions(properties, property).length === 0
+    case "objects":
+      return linkedIdsOf(properties, property).length === 0
+    case "list":
+      return !Array.isArray(value) || value.length === 0
+    case "iteration":
+      return iterationDays(properties).length === 0
+    case "boolean":
+      return typeof value !== "boolean"
+    case "number":
+      return typeof value !== "number"
+    case "text":
+      if (property.id === taskRepeatProperty.id) return !isRecord(value)
+      return typeof value !== "string" || value.trim() === ""
+  }
+}
+
+/** Which kind of period a period note stands for. */
+export const periodGranularityOf = (properties: Values): PeriodUnit | null => {
+  const [unit] = linkedIdsOf(properties, periodGranularityProperty)
+  return isPeriodUnit(unit) ? unit : null
+}

@@ -1,0 +1,31 @@
+import type { Block } from "../blocks/block.ts"
+import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { joinContent, type TitleOf, textToContent } from "../content/contentText.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+import { contentMarkupText } from "../content/linkMarkup.ts"
+import { isTaskLinkBlock } from "../tasks/taskModel.ts"
+
+const isBareText = (content: InlineContent): boolean =>
+  content.length < 2 && content.every(node => node.type === "text" && !node.marks?.length)
+
+/** Contents in the form that a kind holds: code is one bare text, with links written out. */
+export const contentForKind = (
+  kind: string | undefined,
+  titleOf: TitleOf,
+  ...contents: InlineContent[]
+): InlineContent => {
+  if (kind !== "code") return joinContent(...contents)
+  const [only] = contents
+  if (contents.length === 1 && isBareText(only!)) return only!
+  return textToContent(contents.map(content => contentMarkupText(content, titleOf)).join(""))
+}
+
+export const isPlainEmpty = ({ kind, content }: Block): boolean =>
+  !kind && content.every(node => node.type === "text" && !node.text)
+
+/** Media, and tasks that are objects of their own: no text is joined to them or taken from them. */
+export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTaskLinkBlock(block)
+
+/** Text that ran into a divider would never be seen again. */
+export const pastesApart = (kind: string | undefined): boolean =>
+  kindCaps(kind).pasteApart || kind === "divider"

@@ -1,0 +1,21 @@
+import type { BlockSpec, BlockTree } from "../blocks/block.ts"
+import { specsFromTree, treeFromSpecs } from "../blocks/blockSpecs.ts"
+import { TreeDraft } from "../blocks/treeDraft.ts"
+import { childrenOf } from "../blocks/treeReading.ts"
+import type { OpContext, OpHandler, OpHint, TreeOpOf, TreeOpType } from "./treeOp.ts"
+
+/** For tests: the tree that an edit leaves, as specs with ids, or null when it changed nothing. */
+export const editTestTree = <Type extends TreeOpType>(
+  handlers: { readonly [Name in Type]: OpHandler<Name> },
+  specs: readonly BlockSpec[],
+  op: TreeOpOf<Type>,
+  context: Partial<OpContext> = {},
+): { blocks: BlockSpec[] | null; hint: OpHint; tree: BlockTree } => {
+  const before = treeFromSpecs(specs, 1)
+  const draft = new TreeDraft(before)
+  const full = { scope: null, now: 2, titleOf: () => undefined, ...context }
+  const hint = (handlers[op.type] as OpHandler<Type>)(draft, op, full)
+  const tree = draft.finish()?.tree
+  const blocks = tree ? specsFromTree(tree, childrenOf(tree, null), true) : null
+  return { blocks, hint, tree: tree ?? before }
+}

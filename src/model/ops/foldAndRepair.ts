@@ -1,0 +1,123 @@
+import type { TreeView } from "../blocks/block.ts"
+import { isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
+import type { TreeDraft } from "../blocks/treeDraft.ts"
+import { detachBlocks, placeBlock, spotAfter } from "../blocks/treeEditing.ts"
+import { childrenOf, documentOrder, hasChildren, isInScope } from "../blocks/treeReading.ts"
+import { AppError } from "../errors/appError.ts"
+import type { OpHandlers, TreeOpArguments } from "./treeOp.ts"
+
+interface Foldable {
+  readonly id: string
+  readonly depth: number
+}
+
+const canFold = (tree: TreeView, id: string): boolean =>
+  hasChildren(tree, id) && !isContainerKind(tree.blocks.get(id)!.kind)
+
+/** From the given blocks down, level by level; into closed ones only when `all` is asked for. */
+const foldableBlocks = (tree: TreeView, start: readonly string[], all: boolean): Foldable[] => {
+  const found: Foldable[] = []
+  let level = start
+  for (let depth = 0; level.length; depth++) {
+    for (const id of level) if (canFold(tree, id)) found.push({ id, depth })
+    const open = all ? level : level.filter(id => !tree.blocks.get(id)!.collapsed)
+    level = open.flatMap(id => childrenOf(tree, id))
+  }
+  return found
+}
+
+const fold = (
+  tree: TreeDraft,
+  { ids = [], mode, collapsed }: TreeOpArguments["fold"],
+  scope: string | null,
+): boolean => {
+  const isCollapsed = (id: string) => tree.blocks.get(id)!.collapsed
+  let targets: string[]
+  if (mode === "targets") {
+    targets = [...new Set(ids)].filter(id => isInScope(tree, scope, id) && canFold(tree, id))
+  } else {
+    const start =
+      scope === null ? childrenOf(tree, null) : [scope].filter(id => tree.blocks.has(id))
+    let blocks = foldableBlocks(tree, start, mode === "all")
+    if (mode === "level" && collapsed !== "toggle") {
+      // One level at a time: the deepest open one closes, the highest closed one opens.
+      blocks = blocks.filter(({ id }) => isCollapsed(id) !== collapsed)
+      const level = blocks.at(collapsed ? -1 : 0)?.depth
+      blocks = blocks.filter(({ depth }) => depth === level)
+    }
+    targets = blocks.map(({ id }) => id)
+  }
+  if (!targets.length) return false
+  const toggled = mode === "all" ? !targets.some(isCollapsed) : !isCollapsed(targets[0]!)
+  const value = collapsed === "toggle" ? toggled : collapsed
+  for (const id of targets) tree.update(id, { collapsed: value })
+  return true
+}
+
+/** What tidying the headings would change: second level at the top, third level right under it. */
+export const headingChanges = (tree: TreeView): { id: string; kind: string }[] => {
+  const changeOf = (id: string, wanted: string) => {
+    const { kind } = tree.blocks.get(id)!
+    const { normalizeHeading } = kindCaps(kind)
+    const isHeading =
+      normalizeHeading === "heading" || (normalizeHeading === "ifParent" && hasChildren(tree, id))
+    return isHeading && kind !== wanted ? [{ id, kind: wanted }] : []
+  }
+  return childrenOf(tree, null).flatMap(id => [
+    ...changeOf(id, "h2"),
+    ...childrenOf(tree, id).flatMap(child => changeOf(child, "h3")),
+  ])
+}
+
+/** Gives blocks new parents without changing the order in which the document reads. */
+const repairHierarchy = (
+  tree: TreeDraft,
+  entries: TreeOpArguments["repairHierarchy"]["entries"],
+  now: number,
+): boolean => {
+  const order = documentOrder(tree)
+  const isSameOutline =
+    order.length === tree.blocks.size &&
+    order.length === entries.length &&
+    entries.every(({ id }, index) => id === order[index])
+  if (!isSameOutline) throw new AppError("errors.repairChangesContent")
+
+  const open: string[] = []
+  for (const { id, parentId } of entries) {
+    while (open.length && open.at(-1) !== parentId) open.pop()
+    if (parentId !== null && !open.length) throw new AppError("errors.repairInvalidParent")
+    open.push(id)
+  }
+  const moving = new Set<string>()
+  for (const { id, parentId } of entries) {
+    if (tree.blocks.get(id)!.parentId !== parentId) moving.add(id)
+  }
+  detachBlocks(tree, [...moving])
+  const lastChild = new Map<string | null, string>()
+  for (const { id, parentId } of entries) {
+    if (moving.has(id)) {
+      const before = lastChild.get(parentId)
+      const index = before === undefined ? 0 : spotAfter(tree, before).index
+      placeBlock(tree, now, id, parentId, index)
+    }
+    lastChild.set(parentId, id)
+  }
+  return moving.size > 0
+}
+
+export const foldAndRepairOps: OpHandlers<
+  "fold" | "toggleCollapse" | "normalizeHeadings" | "repairHierarchy"
+> = {
+  fold: (tree, op, { scope }) => fold(tree, op, scope),
+
+  toggleCollapse: (tree, { id }) =>
+    fold(tree, { ids: [id], mode: "targets", collapsed: "toggle" }, null),
+
+  normalizeHeadings: (tree, _op, { now }) => {
+    const changes = headingChanges(tree)
+    for (const { id, kind } of changes) tree.edit(id, { kind }, now)
+    return changes.length > 0
+  },
+
+  repairHierarchy: (tree, { entries }, { now }) => repairHierarchy(tree, entries, now),
+}

@@ -1,0 +1,203 @@
+import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
+import { isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
+import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
+import type { TreeDraft } from "../blocks/treeDraft.ts"
+import {
+  addBlock,
+  deleteSubtrees,
+  insertSpecs,
+  type Spot,
+  spotAfter,
+  spotFollowing,
+} from "../blocks/treeEditing.ts"
+import {
+  childrenOf,
+  hasChildren,
+  lastVisibleDescendant,
+  walkBlocks,
+} from "../blocks/treeReading.ts"
+import { contentLength, isContentEmpty } from "../content/contentText.ts"
+import { isTaskLinkBlock } from "../tasks/taskModel.ts"
+import { contentForKind, isPlainEmpty, isUnit, pastesApart } from "./blockContent.ts"
+import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
+
+const rangeOf = (ids: readonly string[]) => ({
+  select: { anchor: ids[0]!, head: ids.at(-1)! },
+})
+
+const insertAt = (
+  tree: TreeDraft,
+  now: number,
+  specs: readonly BlockSpec[],
+  { parentId, index }: Spot,
+): string[] => insertSpecs(tree, now, specs, parentId, index)
+
+const insertAfter = (
+  tree: TreeDraft,
+  id: string,
+  specs: readonly BlockSpec[],
+  { now, scope }: OpContext,
+): string[] =>
+  specs.length && tree.blocks.has(id)
+    ? insertAt(tree, now, specs, spotFollowing(tree, id, scope))
+    : []
+
+/** Tabs hold only their own children, so a line that shows others under it can't become one. */
+const cannotHold = (
+  tree: TreeDraft,
+  id: string,
+  { kind }: BlockSpec,
+  scope: string | null,
+): boolean => isContainerKind(kind) && (id === scope || hasChildren(tree, id))
+
+/** Inserts blocks at a block, which becomes the first of them when it is an empty line. */
+export const insertSpecsAt = (
+  tree: TreeDraft,
+  now: number,
+  id: string,
+  specs: readonly BlockSpec[],
+  place: "replaceEmpty" | "before" | "after",
+  scope: string | null,
+): string[] => {
+  const block = tree.blocks.get(id)
+  const [first, ...others] = specs
+  if (!block || !first) return []
+  const bothHaveChildren = hasChildren(tree, id) && first.children?.length
+  const isApart = bothHaveChildren || cannotHold(tree, id, first, scope)
+  if (place === "replaceEmpty" && isPlainEmpty(block) && !isApart) {
+    const { kind, content, props, collapsed = false, children = [] } = first
+    tree.edit(id, { kind: kind || undefined, content, props: props && { ...props } }, now)
+    if (children.length) {
+      insertSpecs(tree, now, children, id, 0)
+      tree.update(id, { collapsed })
+    }
+    if (!others.length) return [id]
+    return [id, ...insertAt(tree, now, others, spotFollowing(tree, id, scope))]
+  }
+  const spot = spotFollowing(tree, id, scope)
+  const isBefore = place === "before" && id !== scope
+  return insertAt(tree, now, specs, isBefore ? { ...spot, index: spot.index - 1 } : spot)
+}
+
+/**
+ * Whether the first pasted block must not merge into the line at the caret: code, media and dividers
+ * hold no text of other lines, and text beside a task's link would make it a new task.
+ */
+const startsApart = (
+  { before, after, blocks }: TreeOpOf<"paste">,
+  kind: string | undefined,
+): boolean => {
+  const first = blocks[0]!
+  if (pastesApart(first.kind)) return !!kind || !isContentEmpty(before) || !isContentEmpty(after)
+  const joinsAfter = blocks.length === 1 && !first.children?.length
+  return (
+    isTaskLinkBlock(first) && (!isContentEmpty(before) || (joinsAfter && !isContentEmpty(after)))
+  )
+}
+
+const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): CaretFocus | null => {
+  const { id, before, after } = op
+  const { now, scope, titleOf } = context
+  const block = tree.blocks.get(id)
+  if (!block || !op.blocks.length) return null
+  if (isUnit(block)) {
+    insertAfter(tree, id, op.blocks, context)
+    return null
+  }
+  const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
+  const [first, ...others] = isApart ? [emptySpec, ...op.blocks] : op.blocks
+  const showedChildren = hasChildren(tree, id) && !block.collapsed
+
+  const takesKind = isContentEmpty(before) && !block.kind && first!.kind
+  const kind = takesKind ? first!.kind : block.kind
+  tree.edit(
+    id,
+    {
+      content: contentForKind(kind, titleOf, before, first!.content),
+      ...(takesKind && { kind, props: first!.props && { ...first!.props } }),
+    },
+    now,
+  )
+  const children = insertSpecs(tree, now, first!.children ?? [], id, 0)
+  // Tabs show one child at a time, so their block is never open.
+  const staysClosed = isContainerKind(kind) && first!.collapsed === true
+  if (id === scope || children.length) tree.update(id, { collapsed: staysClosed })
+  const spot =
+    showedChildren || id === scope ? { parentId: id, index: children.length } : spotAfter(tree, id)
+  const inserted = [id, ...children, ...insertAt(tree, now, others, spot)]
+
+  const lastId = inserted.length > 1 ? lastVisibleDescendant(tree, inserted.at(-1)!) : id
+  const last = tree.blocks.get(lastId)!
+  if (isContentEmpty(after)) return { id: lastId, at: contentLength(last.content) }
+  if (lastId !== id && (pastesApart(last.kind) || isTaskLinkBlock(last))) {
+    return { ...addBlock(tree, now, spotAfter(tree, lastId), after), at: 0 }
+  }
+  tree.edit(lastId, { content: contentForKind(last.kind, titleOf, last.content, after) }, now)
+  return { id: lastId, at: contentLength(last.content) }
+}
+
+/** Replaces the whole outline. */
+const refill = (tree: TreeDraft, now: number, specs: readonly BlockSpec[]): boolean => {
+  deleteSubtrees(tree, childrenOf(tree, null))
+  insertSpecs(tree, now, specs, null, 0)
+  return true
+}
+
+export const insertBlockOps: OpHandlers<
+  | "paste"
+  | "insertAfter"
+  | "insertMedia"
+  | "insertTemplate"
+  | "applyTemplate"
+  | "swapTemplate"
+  | "importBlocks"
+> = {
+  paste,
+
+  insertAfter: (tree, { afterId, blocks }, context) => {
+    const inserted = insertAfter(tree, afterId, blocks, context)
+    return inserted.length ? rangeOf(inserted) : null
+  },
+
+  insertMedia: (tree, { id, blocks, place = "replaceEmpty", scope }, context) => {
+    if (!blocks.every(({ kind }) => isMediaKind(kind))) return null
+    const shownIn = scope === undefined ? context.scope : scope
+    const inserted = insertSpecsAt(tree, context.now, id, blocks, place, shownIn)
+    return inserted.length ? rangeOf(inserted) : null
+  },
+
+  insertTemplate: (tree, { id, blocks }, { now, scope }) => {
+    const inserted = insertSpecsAt(tree, now, id, blocks, "replaceEmpty", scope)
+    if (!inserted.length) return null
+    // The caret goes to the first line to fill in, else to the end.
+    let focus: CaretFocus = { id: inserted.at(-1)!, at: "end" }
+    walkBlocks(tree, inserted, visited => {
+      const block = tree.blocks.get(visited)!
+      focus = isPlainEmpty(block) ? { id: visited, at: "start" } : { id: visited, at: "end" }
+      if (focus.at === "start") return "end"
+      return block.collapsed ? "past" : "into"
+    })
+    return focus
+  },
+
+  applyTemplate: (tree, { blocks }, { now }) => {
+    const [only, ...others] = childrenOf(tree, null).map(id => tree.blocks.get(id)!)
+    const isUntouched =
+      only &&
+      !others.length &&
+      !isMediaKind(only.kind) &&
+      isContentEmpty(only.content) &&
+      !hasChildren(tree, only.id)
+    return blocks.length > 0 && !!isUntouched && refill(tree, now, blocks)
+  },
+
+  swapTemplate: (tree, { blocks, known }, { now }) => {
+    const current = specsFromTree(tree, childrenOf(tree, null))
+    if (!blocks.length || sameSpecs(current, blocks)) return false
+    const isUnwritten = isBlankSpecs(current) || known.some(specs => sameSpecs(current, specs))
+    return isUnwritten && refill(tree, now, blocks)
+  },
+
+  importBlocks: (tree, { blocks }, { now }) =>
+    insertSpecs(tree, now, blocks, null, childrenOf(tree, null).length).length > 0,
+}

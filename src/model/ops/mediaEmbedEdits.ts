@@ -1,0 +1,214 @@
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Block, BlockProps } from "../blocks/block.ts"
+import { kindCaps } from "../blocks/blockKinds.ts"
+import {
+  contentDisplayText,
+  contentPlainText,
+  isContentEmpty,
+  type TitleOf,
+  textToContent,
+} from "../content/contentText.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+import { applyDiagramSave } from "../kinds/diagramScene.ts"
+import { previewRowChoices } from "../kinds/embedDisplay.ts"
+import { type LinkSource, linkBlockSource } from "../links/linkBlocks.ts"
+import {
+  canSetDisplayWidth,
+  clampFrameHeight,
+  displayWidthOf,
+  minDisplayWidth,
+} from "../links/mediaFiles.ts"
+import { parseVideoUrl } from "../links/videoLinks.ts"
+import { parseWebEmbed, tweetIdOf } from "../links/webEmbeds.ts"
+import { blockOfKind, propsOrNone, propsWith } from "./blockProps.ts"
+import type { OpHandlers } from "./treeOp.ts"
+
+type BlockForm = Pick<Block, "content" | "kind" | "props">
+
+/** What is known of the page behind a link: texts only, whatever the service or the block holds. */
+const metadataOf = (known: Readonly<Record<string, unknown>>): Record<string, string> => {
+  const found: Record<string, string> = {}
+  for (const name of ["title", "author", "thumbnail"]) {
+    const value = known[name]
+    if (typeof value === "string" && value) found[name] = value
+  }
+  return found
+}
+
+/** The block as it looks in another form, or null when the address has no such form. */
+const linkBlockForm = (
+  { src, content }: LinkSource,
+  display: string,
+  metadata: Record<string, string>,
+  titleOf: TitleOf,
+): BlockForm | null => {
+  if (display === "video") {
+    const video = parseVideoUrl(src)
+    return video && { kind: "video", props: { src, ...video, ...metadata }, content }
+  }
+  if (display === "webembed") {
+    const page = parseWebEmbed(src)
+    return page && { kind: "webembed", props: { src, site: page.provider }, content }
+  }
+  if (display === "tweet") {
+    const tweetId = tweetIdOf(src)
+    return tweetId ? { kind: "tweet", props: { src, tweetId, ...metadata }, content } : null
+  }
+  const title = metadata.title ?? ""
+  if (display === "bookmark") {
+    const caption = contentPlainText(content) === src ? [] : content
+    return {
+      kind: "bookmark",
+      props: { src, ...metadata },
+      content: isContentEmpty(caption) ? textToContent(title) : caption,
+    }
+  }
+  const text = contentDisplayText(content, titleOf) || title || src
+  return {
+    kind: undefined,
+    props: undefined,
+    content: [{ type: "text", text, marks: [{ type: "link", attrs: { href: src } }] }],
+  }
+}
+
+const embedOf = (objectId: string): InlineContent => [{ type: "wikiLink", attrs: { id: objectId } }]
+
+export const mediaEmbedOps: OpHandlers<
+  | "imageFromLink"
+  | "linkDisplay"
+  | "linkToEmbed"
+  | "setImageWidth"
+  | "setFrameHeight"
+  | "setPdfPreview"
+  | "setEmbedView"
+  | "setEmbedDisplay"
+  | "setPreviewRows"
+  | "setQuery"
+  | "queryToEmbed"
+  | "setDiagram"
+> = {
+  imageFromLink: (tree, { id, src }, { now }) => {
+    const block = tree.blocks.get(id)
+    if (!block || block.kind || contentPlainText(block.content) !== src) return false
+    tree.update(id, { kind: "image", props: { src }, content: [], lastUpdated: now })
+    return true
+  },
+
+  linkDisplay: (tree, { id, as, titles = {}, meta }, { now, titleOf }) => {
+    const block = tree.blocks.get(id)
+    const source = linkBlockSource(block)
+    // Articles become objects, which no edit of a single tree can make.
+    if (!source || as === source.current || as === "zevrin") return false
+    const titleOfLink = (objectId: string) =>
+      (Object.hasOwn(titles, objectId) && titles[objectId]) || titleOf(objectId) || objectId
+    const metadata = metadataOf(meta ?? block?.props ?? {})
+    const form = linkBlockForm(source, as, metadata, titleOfLink)
+    if (!form) return false
+    tree.update(id, { ...form, lastUpdated: now })
+    return true
+  },
+
+  linkToEmbed: (tree, { id, objectId }, { now }) => {
+    if (!objectId || !linkBlockSource(tree.blocks.get(id))) return false
+    tree.update(id, {
+      kind: "embed",
+      props: undefined,
+      content: embedOf(objectId),
+      lastUpdated: now,
+    })
+    return true
+  },
+
+  setImageWidth: (tree, { id, width }, { now }) => {
+    const block = tree.blocks.get(id)
+    if (!block || !canSetDisplayWidth(block)) return false
+    const wanted =
+      width !== null && Number.isFinite(width)
+        ? Math.max(minDisplayWidth, Math.round(width))
+        : undefined
+    const isStored = block.props?.displayWidth !== undefined
+    if (wanted === displayWidthOf(block.props) && (wanted !== undefined || !isStored)) return false
+    tree.update(id, { props: propsWith(block.props, "displayWidth", wanted), lastUpdated: now })
+    return true
+  },
+
+  setFrameHeight: (tree, { id, height }, { now }) => {
+    const block = blockOfKind(tree, id, "webembed")
+    if (!block || (height !== null && !Number.isFinite(height))) return false
+    const wanted = height === null ? undefined : clampFrameHeight(height)
+    if (wanted === block.props?.frameHeight) return false
+    tree.update(id, { props: propsWith(block.props, "frameHeight", wanted), lastUpdated: now })
+    return true
+  },
+
+  setPdfPreview: (tree, { id, open, height }, { now }) => {
+    const block = blockOfKind(tree, id, "file")
+    if (!block) return false
+    let props: BlockProps = block.props ?? {}
+    if (open !== undefined && open !== (props.pdfOpen === true)) {
+      props = propsWith(props, "pdfOpen", open)
+    }
+    const isHeight = height === null || Number.isFinite(height)
+    const wanted = typeof height === "number" ? clampFrameHeight(height) : undefined
+    if (isHeight && wanted !== props.pdfHeight) props = propsWith(props, "pdfHeight", wanted)
+    if (props === (block.props ?? props)) return false
+    tree.update(id, { props, lastUpdated: now })
+    return true
+  },
+
+  setEmbedView: (tree, { id, viewId }, { now }) => {
+    const block = blockOfKind(tree, id, "embed")
+    if (!block || !viewId?.trim() || viewId === block.props?.viewId) return false
+    tree.update(id, { props: propsWith(block.props, "viewId", viewId), lastUpdated: now })
+    return true
+  },
+
+  setEmbedDisplay: (tree, { id, display }, { now }) => {
+    const block = blockOfKind(tree, id, "embed")
+    const current = block?.props?.display === "expanded" ? "expanded" : "card"
+    if (!block || display === current) return false
+    const stored = display === "expanded" ? display : undefined
+    const props = propsOrNone(propsWith(block.props, "display", stored))
+    tree.update(id, { props, lastUpdated: now })
+    return true
+  },
+
+  setPreviewRows: (tree, { id, rows }, { now }) => {
+    const block = tree.blocks.get(id)
+    const wanted = rows ?? undefined
+    if (!block || !kindCaps(block.kind).previewRows || wanted === block.props?.rows) return false
+    if (wanted !== undefined && !previewRowChoices.includes(wanted)) return false
+    const props = propsOrNone(propsWith(block.props, "rows", wanted))
+    tree.update(id, { props, lastUpdated: now })
+    return true
+  },
+
+  setQuery: (tree, { id, query }, { now }) => {
+    const block = blockOfKind(tree, id, "query")
+    if (!block || sameValue(query, block.props?.query)) return false
+    tree.update(id, { props: propsWith(block.props, "query", query), lastUpdated: now })
+    return true
+  },
+
+  queryToEmbed: (tree, { id, databaseId }, { now }) => {
+    const block = blockOfKind(tree, id, "query")
+    if (!block || !databaseId) return false
+    const rows = block.props?.rows
+    tree.update(id, {
+      kind: "embed",
+      props: rows === undefined ? undefined : { rows },
+      content: embedOf(databaseId),
+      lastUpdated: now,
+    })
+    return true
+  },
+
+  setDiagram: (tree, { id, save }, { now }) => {
+    const block = blockOfKind(tree, id, "diagram")
+    if (!block) return false
+    const props = applyDiagramSave(block.props, save)
+    if (sameValue(props, block.props)) return false
+    tree.update(id, { props, lastUpdated: now })
+    return true
+  },
+}

@@ -1,0 +1,154 @@
+import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Block, BlockProps } from "../blocks/block.ts"
+import type { TreeDraft } from "../blocks/treeDraft.ts"
+import {
+  insertColumnWidth,
+  normalizeWidths,
+  removeColumnWidth,
+  type TableCells,
+  tableCellsOf,
+  tablePalette,
+  tableText,
+} from "../kinds/table.ts"
+import { propsWith } from "./blockProps.ts"
+import type { OpHandlers } from "./treeOp.ts"
+
+/** The cells and the content that repeats them change together. */
+export const setTableCells = (
+  tree: TreeDraft,
+  block: Block,
+  cells: TableCells,
+  now: number,
+  props: BlockProps | undefined = block.props,
+): void =>
+  tree.update(block.id, {
+    content: tableText(cells),
+    props: propsWith(props, "cells", cells),
+    lastUpdated: now,
+  })
+
+export const withCell = (
+  cells: TableCells,
+  row: number,
+  column: number,
+  content: TableCells[number][number],
+): TableCells => cells.with(row, cells[row]!.with(column, content))
+
+type Colors = (string | null)[][]
+
+/** The colours in the shape of the cells, whatever is stored. */
+const colorsOf = (cells: TableCells, props: BlockProps | undefined): Colors => {
+  const stored: unknown = props?.cellColors
+  return cells.map((row, r) => {
+    const colors: unknown = Array.isArray(stored) ? stored[r] : null
+    return row.map((_, c) => {
+      const color: unknown = Array.isArray(colors) ? colors[c] : null
+      return typeof color === "string" ? color : null
+    })
+  })
+}
+
+const colorsOrNone = (colors: Colors): Colors | undefined =>
+  colors.some(row => row.some(color => color !== null)) ? colors : undefined
+
+const setProp = (
+  tree: TreeDraft,
+  block: Block,
+  name: string,
+  value: unknown,
+  now: number,
+): boolean => {
+  tree.update(block.id, { props: propsWith(block.props, name, value), lastUpdated: now })
+  return true
+}
+
+/** Only what differs from a usual table is stored. */
+const headers = {
+  row: { name: "headerRow", usual: true },
+  column: { name: "headerColumn", usual: false },
+} as const
+
+/** The table with its cells, or null when the block is no table. */
+const tableOf = (tree: TreeDraft, id: string): { block: Block; cells: TableCells } | null => {
+  const block = tree.blocks.get(id)
+  const cells = tableCellsOf(block)
+  return block && cells ? { block, cells } : null
+}
+
+export const tableOps: OpHandlers<
+  "setTableCell" | "tableAxis" | "setTableWidths" | "setTableHeader" | "setTableCellColor"
+> = {
+  setTableCell: (tree, { id, row, column, content }, { now }) => {
+    const table = tableOf(tree, id)
+    const cell = table?.cells[row]?.[column]
+    if (!table || !cell || sameValue(cell, content)) return false
+    setTableCells(tree, table.block, withCell(table.cells, row, column, content), now)
+    return true
+  },
+
+  tableAxis: (tree, { id, axis, index, remove }, { now }) => {
+    const table = tableOf(tree, id)
+    const columns = table?.cells[0]?.length
+    if (!table || !columns) return false
+    const count = axis === "row" ? table.cells.length : columns
+    if (!Number.isInteger(index) || index < 0 || index > count) return false
+    if (remove && (count === 1 || index === count)) return false
+
+    const change = <Item>(list: readonly Item[], added: Item): Item[] =>
+      remove ? list.toSpliced(index, 1) : list.toSpliced(index, 0, added)
+    const { block } = table
+    const colors = colorsOf(table.cells, block.props)
+    let props = block.props
+    let cells: TableCells
+    let cellColors: Colors
+    if (axis === "row") {
+      cells = change(table.cells, Array(columns).fill([]))
+      cellColors = change(colors, Array(columns).fill(null))
+    } else {
+      cells = table.cells.map(row => change(row, []))
+      cellColors = colors.map(row => change(row, null))
+      if (Array.isArray(props?.align)) {
+        props = propsWith(props, "align", change<unknown>(props.align, null))
+      }
+      if (props?.colWidths) {
+        const widths = normalizeWidths(props.colWidths, columns)
+        const changeWidths = remove ? removeColumnWidth : insertColumnWidth
+        props = propsWith(props, "colWidths", changeWidths(widths, index))
+      }
+    }
+    props = propsWith(props, "cellColors", colorsOrNone(cellColors))
+    setTableCells(tree, block, cells, now, props)
+    return true
+  },
+
+  setTableWidths: (tree, { id, widths }, { now }) => {
+    const table = tableOf(tree, id)
+    if (!table) return false
+    const stored = table.block.props?.colWidths
+    if (!widths) return Boolean(stored) && setProp(tree, table.block, "colWidths", undefined, now)
+    const columns = table.cells[0]?.length ?? 0
+    const fit = widths.length === columns && widths.every(n => Number.isFinite(n) && n > 0)
+    const shares = normalizeWidths(widths, columns).map(share => Math.round(share * 1e4) / 1e4)
+    if (!fit || sameValue(shares, stored)) return false
+    return setProp(tree, table.block, "colWidths", shares, now)
+  },
+
+  setTableHeader: (tree, { id, which, on }, { now }) => {
+    const table = tableOf(tree, id)
+    if (!table) return false
+    const { name, usual } = headers[which]
+    const isUsual = table.block.props?.[name] !== !usual
+    if ((on === usual) === isUsual) return false
+    return setProp(tree, table.block, name, on === usual ? undefined : on, now)
+  },
+
+  setTableCellColor: (tree, { id, row, column, color }, { now }) => {
+    const table = tableOf(tree, id)
+    if (!table?.cells[row]?.[column]) return false
+    const colors = colorsOf(table.cells, table.block.props)
+    const isKnown = color === null || (tablePalette as readonly string[]).includes(color)
+    if (!isKnown || colors[row]![column] === color) return false
+    colors[row]![column] = color
+    return setProp(tree, table.block, "cellColors", colorsOrNone(colors), now)
+  },
+}

@@ -1,0 +1,117 @@
+import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import type { TreeDraft } from "../blocks/treeDraft.ts"
+import {
+  addBlock,
+  deleteSubtree,
+  detachBlocks,
+  expand,
+  placeBlocks,
+  spotBelow,
+} from "../blocks/treeEditing.ts"
+import {
+  childrenOf,
+  hasChildren,
+  indexInParent,
+  isInScope,
+  previousVisibleBlock,
+} from "../blocks/treeReading.ts"
+import {
+  contentLength,
+  contentPlainText,
+  isContentEmpty,
+  linesToContent,
+} from "../content/contentText.ts"
+import { isDraftTaskBlock } from "../tasks/taskModel.ts"
+import { contentForKind, isUnit } from "./blockContent.ts"
+import { outdentOne } from "./outlineMoves.ts"
+import type { OpContext, OpHandlers } from "./treeOp.ts"
+
+const leaveMedia = (tree: TreeDraft, id: string, { now, scope }: OpContext) =>
+  isMediaKind(tree.blocks.get(id)?.kind) ? addBlock(tree, now, spotBelow(tree, id, scope)) : null
+
+export const writeAndSplitOps: OpHandlers<
+  "split" | "mergeIntoPrevious" | "setContent" | "leaveMedia" | "appendBlock" | "commitTask"
+> = {
+  split: (tree, { id, before, after, bulletAsPlain }, context) => {
+    const { now, scope, titleOf } = context
+    const block = tree.blocks.get(id)
+    if (!block) return null
+    if (isMediaKind(block.kind)) return leaveMedia(tree, id, context)
+    const kept = { content: contentForKind(block.kind, titleOf, before) }
+    if (id === scope) {
+      tree.edit(id, kept, now)
+      return addBlock(tree, now, spotBelow(tree, id, scope), after)
+    }
+    const atStart = isContentEmpty(before)
+    const isEmpty = atStart && isContentEmpty(after)
+    const { enterNext } = kindCaps(block.kind)
+    if (isEmpty && enterNext && !(block.kind === "bullet" && bulletAsPlain)) {
+      tree.update(id, { kind: undefined })
+      return { id, at: "start" }
+    }
+    const { parentId } = block
+    if (isEmpty && parentId !== null && parentId !== scope && !hasChildren(tree, id)) {
+      outdentOne(tree, now, id)
+      return { id, at: "start" }
+    }
+    if (atStart && !isEmpty) {
+      addBlock(tree, now, { parentId, index: indexInParent(tree, id) })
+      return { id, at: "start" }
+    }
+    tree.edit(id, kept, now)
+    return addBlock(tree, now, spotBelow(tree, id, scope), after, enterNext)
+  },
+
+  mergeIntoPrevious: (tree, { id }, { now, scope, titleOf }) => {
+    const block = tree.blocks.get(id)
+    const targetId = previousVisibleBlock(tree, id)
+    if (!block || id === scope || !targetId || !isInScope(tree, scope, targetId)) return null
+    const target = tree.blocks.get(targetId)!
+    const moving = childrenOf(tree, id)
+    if (target.kind === "divider") {
+      // A divider shows no text, so with children to keep it stays and nothing joins it.
+      if (hasChildren(tree, targetId)) return null
+      deleteSubtree(tree, targetId)
+      return { id, at: "start" }
+    }
+    if (isUnit(target) || isUnit(block)) return null
+
+    const joined =
+      block.kind === "code" && target.kind !== "code"
+        ? linesToContent(contentPlainText(block.content))
+        : block.content
+    tree.edit(
+      targetId,
+      { content: contentForKind(target.kind, titleOf, target.content, joined) },
+      now,
+    )
+    // The children of a first child take its place under its parent.
+    const index = block.parentId === targetId ? indexInParent(tree, id) : null
+    detachBlocks(tree, moving)
+    deleteSubtree(tree, id)
+    placeBlocks(tree, now, moving, targetId, index ?? childrenOf(tree, targetId).length)
+    if (moving.length) expand(tree, targetId)
+    return { id: targetId, at: contentLength(target.content) }
+  },
+
+  setContent: (tree, { id, content }, { now, titleOf }) => {
+    const block = tree.blocks.get(id)
+    if (!block || !kindCaps(block.kind).setContent) return false
+    tree.edit(id, { content: contentForKind(block.kind, titleOf, content) }, now)
+    return true
+  },
+
+  leaveMedia: (tree, { id }, context) => leaveMedia(tree, id, context),
+
+  appendBlock: (tree, _op, { now, scope }) => {
+    const parentId = scope !== null && tree.blocks.has(scope) ? scope : null
+    if (parentId) expand(tree, parentId)
+    return addBlock(tree, now, { parentId, index: childrenOf(tree, parentId).length })
+  },
+
+  commitTask: (tree, { id, objectId }, { now }) => {
+    const block = tree.blocks.get(id)
+    if (!block || !isDraftTaskBlock(block)) return false
+    return tree.edit(id, { content: [{ type: "wikiLink", attrs: { id: objectId } }] }, now)
+  },
+}

@@ -1,0 +1,210 @@
+import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
+import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
+import { contentPlainText } from "../content/contentText.ts"
+import type { TreeOp } from "../ops/treeOp.ts"
+import { captureCaret, openPartPane } from "./outlineHooks.ts"
+import {
+  basePaneKey,
+  type CaretSnapshot,
+  type HistoryEntry,
+  type OutlineState,
+  type PartChange,
+  partPaneKey,
+  type ResolvedPane,
+  selectionState,
+} from "./outlineState.ts"
+import type { OpResult } from "./runTreeOp.ts"
+
+const historyLimit = 200
+/** Typing that goes on within this time stays one step. */
+const mergeWindow = 1000
+
+type Stacks = Pick<OutlineState, "undoStack" | "redoStack">
+
+/** Edits with the same key may become one step: writing in one block or one table cell. */
+const mergeKeyOf = (op: TreeOp, objectId: string): string | null => {
+  if (op.type === "setContent") return `setContent:${objectId}:${op.id}`
+  if (op.type === "setTableCell") return `cell:${objectId}:${op.id}:${op.row}:${op.column}`
+  return null
+}
+
+/** The stacks after an edit, which goes into the newest step or becomes one of its own. */
+export const recordEdit = (
+  state: OutlineState,
+  op: TreeOp,
+  { objectId, part, tree }: Pick<ResolvedPane, "objectId" | "part" | "tree">,
+  result: OpResult,
+  now: number,
+): Stacks => {
+  const mergeKey = mergeKeyOf(op, objectId)
+  const newest = state.undoStack.at(-1)
+  if (mergeKey && newest?.mergeKey === mergeKey && now - newest.time < mergeWindow) {
+    const entry: HistoryEntry = {
+      ...newest,
+      patches: joinPatches(newest.patches, result.patches),
+      inversePatches: joinPatches(result.inversePatches, newest.inversePatches),
+      time: now,
+    }
+    return { undoStack: [...state.undoStack.slice(0, -1), entry], redoStack: [] }
+  }
+  const change = changeOfPart(part, result)
+  const before = caretBefore(state, op, tree, result.tree)
+  return pushEntry(state, { objectId, ...change, before, after: null, mergeKey, time: now })
+}
+
+/** The stacks after one action that changed several parts of an object. */
+export const recordParts = (
+  state: OutlineState,
+  objectId: string,
+  [first, ...also]: readonly PartChange[],
+  now: number,
+): Stacks =>
+  pushEntry(state, {
+    objectId,
+    ...first!,
+    ...(also.length && { also }),
+    before: captureCaret(state),
+    after: null,
+    mergeKey: null,
+    time: now,
+  })
+
+export const changeOfPart = (part: ObjectPart, change: Omit<PartChange, "part">): PartChange => {
+  const { patches, inversePatches } = change
+  return part === "notes" ? { patches, inversePatches } : { part, patches, inversePatches }
+}
+
+/** A new step empties the redo stack, and beyond the limit the oldest one falls out. */
+export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
+  undoStack: [...state.undoStack, entry].slice(-historyLimit),
+  redoStack: [],
+})
+
+/** Undoing a change of text puts the caret where that change began. */
+const caretBefore = (
+  state: OutlineState,
+  op: TreeOp,
+  before: BlockTree,
+  after: BlockTree,
+): CaretSnapshot | null => {
+  const snapshot = captureCaret(state)
+  if (op.type !== "setContent" || !snapshot?.editing) return snapshot
+  const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
+  const caret = commonStart(textIn(before), textIn(after))
+  return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
+}
+
+const commonStart = (a: string, b: string): number => {
+  let length = 0
+  while (length < a.length && a[length] === b[length]) length++
+  // Two emoji may differ in their second half only, and no caret goes between the halves.
+  return /[\uD800-\uDBFF]/.test(a[length - 1] ?? "") ? length - 1 : length
+}
+
+/**
+ * One list with the effect of both. Changes of the same members fold into one, so that an hour of
+ * typing in a block weighs no more than a word.
+ */
+const joinPatches = (
+  first: readonly TreePatch[],
+  then: readonly TreePatch[],
+): readonly TreePatch[] => {
+  const byBlock = new Map<string, TreePatch>()
+  for (const patch of [...first, ...then]) {
+    if (patch.type !== "members") return [...first, ...then]
+    const known = byBlock.get(patch.id)
+    const members = known?.type === "members" && { ...known.members, ...patch.members }
+    byBlock.set(patch.id, members ? { ...patch, members } : patch)
+  }
+  return [...byBlock.values()]
+}
+
+/** The very same stacks when no entry has to go. */
+export const withoutEntries = (state: Stacks, goes: (entry: HistoryEntry) => boolean): Stacks => {
+  const rest = (stack: readonly HistoryEntry[]) =>
+    stack.some(goes) ? stack.filter(entry => !goes(entry)) : stack
+  return { undoStack: rest(state.undoStack), redoStack: rest(state.redoStack) }
+}
+
+export type HistoryDirection = "undo" | "redo"
+
+/** The next entry to undo or redo, with the stacks freed of newer ones whose outline is gone. */
+export const nextEntry = (
+  state: Pick<OutlineState, "undoStack" | "redoStack" | "trees">,
+  direction: HistoryDirection,
+): { entry: HistoryEntry | null; stacks: Partial<Stacks> } => {
+  const name = direction === "undo" ? "undoStack" : "redoStack"
+  const at = state[name].findLastIndex(
+    entry => entry.transaction || state.trees.has(treeKey(entry.objectId, partOf(entry))),
+  )
+  const isNewest = at === state[name].length - 1
+  return {
+    entry: state[name][at] ?? null,
+    stacks: isNewest ? {} : { [name]: state[name].slice(0, at + 1) },
+  }
+}
+
+/**
+ * The fields after an entry, the newest of its stack, was undone or redone. Throws when its patches
+ * no longer fit the outlines.
+ */
+export const applyEntry = (
+  state: OutlineState,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+): Partial<OutlineState> => {
+  const undoing = direction === "undo"
+  const trees = new Map<string, BlockTree>(state.trees)
+  for (const change of [entry, ...(entry.also ?? [])]) {
+    const key = treeKey(entry.objectId, partOf(change))
+    const tree = trees.get(key)
+    if (tree) trees.set(key, applyTreePatches(tree, change[undoing ? "inversePatches" : "patches"]))
+  }
+  const stacks: Stacks = undoing
+    ? {
+        undoStack: state.undoStack.slice(0, -1),
+        redoStack: [...state.redoStack, { ...entry, after: captureCaret(state) }],
+      }
+    : {
+        // Without its key no later typing can slip into a step that was redone.
+        undoStack: [...state.undoStack, { ...entry, mergeKey: null }],
+        redoStack: state.redoStack.slice(0, -1),
+      }
+  const caret = undoing ? entry.before : entry.after
+  return {
+    trees,
+    ...stacks,
+    ...restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry)),
+  }
+}
+
+/** The caret fields for a snapshot, in whichever pane shows its outline now. */
+export const restoreCaret = (
+  snapshot: CaretSnapshot | null,
+  state: Pick<OutlineState, "panes" | "trees">,
+  objectId: string,
+  part: ObjectPart,
+): Partial<OutlineState> => {
+  const cleared = { editing: null, ...selectionState(state, null) }
+  if (!snapshot) return cleared
+  const { pane: oldPane } = snapshot.selection ?? snapshot.editing
+  const base = basePaneKey(oldPane)
+  const pane = [oldPane, partPaneKey(base, part)].find(key => {
+    const shown = state.panes.get(key)
+    return shown?.objectId === objectId && normalizePart(shown.part) === part
+  })
+  if (pane === undefined) {
+    if (part !== "notes" && state.panes.get(base)?.objectId === objectId) {
+      queueMicrotask(() => openPartPane(base, objectId, part))
+    }
+    return cleared
+  }
+  if (snapshot.selection) {
+    return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
+  }
+  const tree = state.trees.get(treeKey(objectId, part))
+  if (!tree?.blocks.has(snapshot.editing.id)) return cleared
+  return { ...cleared, editing: { ...snapshot.editing, pane } }
+}
+
+const partOf = (change: PartChange): ObjectPart => normalizePart(change.part)

@@ -1,0 +1,32 @@
+import { AppError } from "../errors/appError.ts"
+import { classIds } from "../objects/builtinClasses.ts"
+import { defaultPropertyValues } from "../objects/classRegistry.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "../objects/objectRecord.ts"
+import { isTag, nameKeysOf } from "../titles/objectNames.ts"
+import { normalizeTitle, titleKey } from "../titles/titleKeys.ts"
+import { outlineStore } from "./outlineStore.ts"
+
+/** Every new object is made here. Its title must lead to it, not to a note with such an alias. */
+export const newObjectRecord = (
+  title: string,
+  classId: string,
+  properties: ObjectProperties = {},
+  id: string = crypto.randomUUID(),
+): ObjectRecord => {
+  if (normalizeTitle(title) === "") throw new AppError("errors.emptyTitle")
+  const key = titleKey(title)
+  const isAlias = (object: ObjectRecord) =>
+    isLive(object) && !isTag(object) && nameKeysOf(object).aliases.includes(key)
+  if (classId !== classIds.tag && [...outlineStore.getState().objects.values()].some(isAlias)) {
+    throw new AppError("errors.ambiguousAlias")
+  }
+  const now = Date.now()
+  return {
+    id,
+    title: title.trim(),
+    objectClassId: classId,
+    properties: { ...defaultPropertyValues(classId), ...properties },
+    createdAt: now,
+    lastUpdated: now,
+  }
+}

@@ -1,0 +1,42 @@
+import type { ObjectPart } from "../blocks/block.ts"
+import type { CaretSnapshot, OutlineState } from "./outlineState.ts"
+
+/** What the store needs of the editor and the screens. Start-up installs each once. */
+
+/** The block and offset of the caret in the editor; null while it is in none. */
+type CaretReader = () => { readonly id: string; readonly offset: number } | null
+type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => void
+
+export interface HistoryFailure {
+  readonly error: unknown
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly direction: "undo" | "redo"
+}
+
+let readCaret: CaretReader = () => null
+export let openPartPane: OpenPartPane = () => {}
+export let historyFailed: (failure: HistoryFailure) => void = () => {}
+
+export const setCaretReader = (reader: CaretReader): void => {
+  readCaret = reader
+}
+
+/** Called when an undo or redo changed a part that is not shown under its pane. */
+export const setOpenPartPane = (open: OpenPartPane): void => {
+  openPartPane = open
+}
+
+export const setHistoryFailureHandler = (handler: (failure: HistoryFailure) => void): void => {
+  historyFailed = handler
+}
+
+export const captureCaret = ({
+  selection,
+  editing,
+}: Pick<OutlineState, "selection" | "editing">): CaretSnapshot | null => {
+  if (selection) return { selection }
+  if (!editing) return null
+  const caret = readCaret()
+  return { editing: { ...editing, caret: caret?.id === editing.id ? caret.offset : "end" } }
+}

@@ -1,0 +1,226 @@
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import {
+  type Block,
+  type BlockProps,
+  type BlockRange,
+  type BlockTree,
+  normalizePart,
+  type ObjectPart,
+  objectParts,
+  parseTreeKey,
+  treeKey,
+} from "../blocks/block.ts"
+import type { TreePatch } from "../blocks/treeDraft.ts"
+import { selectionRange } from "../blocks/treeSelection.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+import type { Issue } from "../errors/appError.ts"
+import type { ObjectRecord } from "../objects/objectRecord.ts"
+
+/** Everything that the running page knows: what is loaded, shown, edited and selected. */
+export interface OutlineState {
+  /** The object shown in the main pane. */
+  readonly objectId: string | null
+  /** Every loaded object, those in the trash included. */
+  readonly objects: PersistentMap<ObjectRecord>
+  /** A merge or the undo of one swaps data; edits are refused meanwhile. */
+  readonly mergeBusy: boolean
+  /** The object that a merged object went into, by its old id. */
+  readonly redirects: PersistentMap<string>
+  /** Object ids in the user's order. */
+  readonly favorites: readonly string[]
+  /** Rises whenever data from the database changed other than by edits. */
+  readonly dataVersion: number
+  /** Referenced blocks of objects that are not loaded; null when there is no such block. */
+  readonly refBlocks: PersistentMap<ReferencedBlock | null>
+  /** How many references point to a block of a loaded tree. */
+  readonly refCounts: PersistentMap<number>
+  /** The loaded outlines by `treeKey`. */
+  readonly trees: ReadonlyMap<string, BlockTree>
+  readonly panes: PersistentMap<PaneState>
+  /** The block that holds the caret. Never set together with `selection`. */
+  readonly editing: EditingState | null
+  readonly selection: BlockSelection | null
+  /** The blocks of the selection, derived from it. */
+  readonly selected: ReadonlySet<string>
+  /** The same blocks in visible order. */
+  readonly selectedList: readonly string[]
+  readonly saveState: SaveState
+  readonly saveError: Issue | string | null
+  /** Newest last, as in the redo stack. */
+  readonly undoStack: readonly HistoryEntry[]
+  readonly redoStack: readonly HistoryEntry[]
+}
+
+export type SaveState = "loading" | "saving" | "saved" | "unsaved" | "error" | "memory"
+
+export interface ReferencedBlock {
+  readonly objectId: string
+  readonly content: InlineContent
+  readonly kind?: string
+  readonly props?: BlockProps
+}
+
+export interface PaneState {
+  readonly objectId: string
+  /** The block that the pane is zoomed into. */
+  readonly scope: string | null
+  /** Absent for the notes. */
+  readonly part?: ObjectPart
+}
+
+/**
+ * Where the caret goes: an offset into the text form of the block, an end of it, or a place on the
+ * screen that the editor finds (`line` when it comes from a neighbouring block by an arrow key).
+ */
+export type CaretPlace =
+  | number
+  | "start"
+  | "end"
+  | { readonly x: number; readonly y: number }
+  | { readonly x: number; readonly line: "first" | "last" }
+
+export interface EditingState {
+  readonly pane: string
+  readonly id: string
+  readonly caret: CaretPlace
+  /** Set while the caret is in a table cell. */
+  readonly cell?: readonly [row: number, column: number]
+}
+
+/** The visible blocks of a pane from one to the other, in either direction. */
+export interface BlockSelection extends BlockRange {
+  readonly pane: string
+}
+
+/** What the history remembers of the caret. */
+export type CaretSnapshot =
+  | { readonly selection: BlockSelection; readonly editing?: undefined }
+  | { readonly editing: EditingState; readonly selection?: undefined }
+
+/** The change of one outline, both ways. */
+export interface PartChange {
+  /** Absent for the notes. */
+  readonly part?: ObjectPart
+  readonly patches: readonly TreePatch[]
+  readonly inversePatches: readonly TreePatch[]
+}
+
+/** One step of undo and redo. */
+export interface HistoryEntry extends PartChange {
+  readonly objectId: string
+  /** Further parts of the object that the same action changed. */
+  readonly also?: readonly PartChange[]
+  /** The caret to restore after an undo. */
+  readonly before: CaretSnapshot | null
+  /** The caret to restore after a redo; null until the entry has been undone once. */
+  readonly after: CaretSnapshot | null
+  /** An edit with the same key that follows at once goes into this entry. */
+  readonly mergeKey: string | null
+  /** The time of the last edit in the entry. */
+  readonly time: number
+  /** Stands in for patches when the action changed more than outlines. */
+  readonly transaction?: { readonly undo: () => void; readonly redo: () => void }
+}
+
+const nothingSelected: Pick<OutlineState, "selection" | "selected" | "selectedList"> = {
+  selection: null,
+  selected: new Set(),
+  selectedList: [],
+}
+
+export const initialOutlineState: OutlineState = {
+  objectId: null,
+  objects: PersistentMap.empty(),
+  mergeBusy: false,
+  redirects: PersistentMap.empty(),
+  favorites: [],
+  dataVersion: 0,
+  refBlocks: PersistentMap.empty(),
+  refCounts: PersistentMap.empty(),
+  trees: new Map(),
+  panes: PersistentMap.empty(),
+  editing: null,
+  ...nothingSelected,
+  saveState: "loading",
+  saveError: null,
+  undoStack: [],
+  redoStack: [],
+}
+
+/** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */
+export const partPaneKey = (base: string, part: ObjectPart): string =>
+  part === "notes" ? base : `part:${part}:${base}`
+
+export const basePaneKey = (key: string): string => /^part:[^:]*:(.*)$/s.exec(key)?.[1] ?? key
+
+/** The pane that an edit without a target goes to. */
+export const currentPane = (state: Pick<OutlineState, "editing" | "selection">): string =>
+  state.editing?.pane ?? state.selection?.pane ?? "main"
+
+export interface ResolvedPane {
+  readonly pane: string
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly scope: string | null
+  readonly tree: BlockTree
+}
+
+/** Null while the pane is not shown or its outline is not loaded. */
+export const resolvePane = (
+  state: Pick<OutlineState, "panes" | "trees">,
+  pane: string,
+): ResolvedPane | null => {
+  const shown = state.panes.get(pane)
+  if (!shown) return null
+  const part = normalizePart(shown.part)
+  const tree = state.trees.get(treeKey(shown.objectId, part))
+  return tree ? { pane, objectId: shown.objectId, part, scope: shown.scope, tree } : null
+}
+
+export const findBlock = (
+  trees: OutlineState["trees"],
+  blockId: string,
+): { block: Block; objectId: string; part: ObjectPart } | null => {
+  for (const [key, tree] of trees) {
+    const block = tree.blocks.get(blockId)
+    if (block) return { block, ...parseTreeKey(key) }
+  }
+  return null
+}
+
+/** The part of an object whose loaded outline holds the block. */
+export const partOfBlock = (
+  trees: OutlineState["trees"],
+  objectId: string,
+  blockId: string | null | undefined,
+): ObjectPart | null =>
+  (blockId && objectParts.find(part => trees.get(treeKey(objectId, part))?.blocks.has(blockId))) ||
+  null
+
+/** The fields that a selection sets; cleared when its pane or one of its ends is not to be seen. */
+export const selectionState = (
+  state: Pick<OutlineState, "panes" | "trees">,
+  selection: BlockSelection | null,
+): Pick<OutlineState, "selection" | "selected" | "selectedList"> => {
+  const pane = selection && resolvePane(state, selection.pane)
+  if (!pane) return nothingSelected
+  const selectedList = selectionRange(pane.tree, selection, pane.scope)
+  if (!selectedList.length) return nothingSelected
+  return { selection, selected: new Set(selectedList), selectedList }
+}
+
+/** The fields that a caret sets. */
+export const editingState = (editing: EditingState | null): Partial<OutlineState> =>
+  editing ? { editing, ...nothingSelected } : { editing: null }
+
+/** An object id after all merges that it went through; a cycle ends where it closes. */
+export const resolveRedirect = (id: string, redirects: ReadonlyMap<string, string>): string => {
+  const seen = new Set<string>()
+  let current = id
+  for (let next = redirects.get(id); next !== undefined; next = redirects.get(current)) {
+    seen.add(current)
+    if (seen.has(next)) return next
+    current = next
+  }
+  return current
+}

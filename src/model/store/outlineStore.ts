@@ -1,0 +1,369 @@
+/**
+ * The one model of the running page and everything that changes it.
+ *
+ * Read with `outlineStore.getState()`, in components with `useOutlineStore(selector)`. Actions are
+ * plain functions of this file, never members of the state: `dispatch({ type: "indent", ids })`.
+ * Only loading, merging and refreshing write fields themselves, with `outlineStore.setState`.
+ */
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import {
+  type BlockRange,
+  type BlockTree,
+  emptyTree,
+  normalizePart,
+  type ObjectPart,
+  objectParts,
+  treeKey,
+} from "../blocks/block.ts"
+import { opEvents, raiseEditEvents } from "../events/editEvents.ts"
+import type { ObjectRecord } from "../objects/objectRecord.ts"
+import { moveToOtherTree } from "../ops/outlineMoves.ts"
+import type { TreeOp } from "../ops/treeOp.ts"
+import {
+  applyEntry,
+  changeOfPart,
+  type HistoryDirection,
+  nextEntry,
+  recordEdit,
+  recordParts,
+  withoutEntries,
+} from "./history.ts"
+import { historyFailed } from "./outlineHooks.ts"
+import {
+  type BlockSelection,
+  basePaneKey,
+  currentPane,
+  type EditingState,
+  editingState,
+  initialOutlineState,
+  type OutlineState,
+  type PaneState,
+  type ReferencedBlock,
+  resolvePane,
+  resolveRedirect,
+  type SaveState,
+  selectionState,
+} from "./outlineState.ts"
+import { type OpResult, runTreeOp, unchangedResult } from "./runTreeOp.ts"
+import { createStateStore } from "./stateStore.ts"
+
+export const outlineStore = createStateStore(initialOutlineState)
+
+const { getState, setState } = outlineStore
+
+/** With `debug` in the address of the page, its console reaches the store as `__outline`. */
+export const exposeStoreForDebug = (): void => {
+  const query = new URLSearchParams(globalThis.location?.search)
+  if (query.has("debug")) Object.assign(globalThis, { __outline: outlineStore })
+}
+
+// Caret, selection and panes
+
+/** A caret whose pane defaults to the current one. */
+export type EditingTarget = Omit<EditingState, "pane"> & { readonly pane?: string }
+
+export const setEditing = (editing: EditingTarget | null): void =>
+  setState(state => editingState(editing && inPane(editing, currentPane(state))))
+
+const inPane = (editing: EditingTarget, pane: string): EditingState => ({
+  ...editing,
+  pane: editing.pane ?? pane,
+})
+
+export const setSelection = (range: BlockRange | null, pane?: string): void =>
+  setState(state => {
+    if (!range) return selectionState(state, null)
+    const selection = { pane: pane ?? currentPane(state), anchor: range.anchor, head: range.head }
+    const old = state.selection
+    const isSame =
+      old?.pane === selection.pane && old.anchor === selection.anchor && old.head === selection.head
+    return { editing: null, ...reselect(state, state.trees, isSame ? old : selection) }
+  })
+
+/**
+ * The selection as it stands in these trees: gone when an end of it is, else with its blocks listed
+ * anew. Lists that come out the same stay the same values, so that nothing is drawn again.
+ */
+const reselect = (
+  state: OutlineState,
+  trees: OutlineState["trees"],
+  selection: BlockSelection | null = state.selection,
+): Partial<OutlineState> => {
+  if (!selection) return {}
+  const next = selectionState({ panes: state.panes, trees }, selection)
+  const isSame =
+    next.selectedList.length === state.selectedList.length &&
+    next.selectedList.every((id, index) => id === state.selectedList[index])
+  return isSame ? { selection: next.selection } : next
+}
+
+/** Clears the caret and the selection when they lie in such a pane. */
+const leavePanes = (
+  state: OutlineState,
+  isLeft: (pane: string) => boolean,
+): Partial<OutlineState> | null => {
+  const pane = state.editing?.pane ?? state.selection?.pane
+  if (pane === undefined || !isLeft(pane)) return null
+  return { editing: null, ...selectionState(state, null) }
+}
+
+export const showInMain = (objectId: string): void =>
+  setState(state => {
+    const isShown = state.panes.get("main")?.objectId === objectId
+    if (state.objectId === objectId && isShown) return {}
+    return {
+      objectId,
+      panes: state.panes.set("main", { objectId, scope: null }),
+      ...leavePanes(state, pane => basePaneKey(pane) === "main"),
+    }
+  })
+
+/** Called by every view of an outline while it is shown, and with null when it goes. */
+export const setPane = (key: string, pane: PaneState | null): void =>
+  setState(state => {
+    if (isSamePane(state.panes.get(key) ?? null, pane)) return {}
+    return {
+      panes: pane ? state.panes.set(key, pane) : state.panes.delete(key),
+      ...leavePanes(state, left => left === key),
+    }
+  })
+
+const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {
+  if (!a || !b) return a === b
+  const samePart = normalizePart(a.part) === normalizePart(b.part)
+  return a.objectId === b.objectId && a.scope === b.scope && samePart
+}
+
+// Loaded data
+
+export const setTree = (key: string, tree: BlockTree): void =>
+  setState(({ trees }) => (trees.get(key) === tree ? {} : { trees: new Map(trees).set(key, tree) }))
+
+export const setObjects = (objects: readonly ObjectRecord[]): void =>
+  setState({ objects: PersistentMap.from(objects.map(object => [object.id, object])) })
+
+export const upsertObject = (object: ObjectRecord): void =>
+  setState(({ objects }) => ({ objects: objects.set(object.id, object) }))
+
+export const upsertObjects = (objects: readonly ObjectRecord[]): void =>
+  setState(state => {
+    const next = state.objects.edit()
+    for (const object of objects) next.set(object.id, object)
+    return { objects: next.finish() }
+  })
+
+/** The object with everything that is loaded of it, its steps in the history included. */
+export const removeObject = (objectId: string): void =>
+  setState(state => {
+    const trees = new Map(state.trees)
+    const hadTrees = objectParts.filter(part => trees.delete(treeKey(objectId, part))).length > 0
+    return {
+      objects: state.objects.delete(objectId),
+      ...(hadTrees && { trees }),
+      ...(state.favorites.includes(objectId) && {
+        favorites: state.favorites.filter(id => id !== objectId),
+      }),
+      ...withoutEntries(state, entry => entry.objectId === objectId),
+    }
+  })
+
+export const setFavorites = (favorites: readonly string[]): void => setState({ favorites })
+
+export const bumpDataVersion = (): void =>
+  setState(state => ({ dataVersion: state.dataVersion + 1 }))
+
+export const setRefBlocks = (found: ReadonlyMap<string, ReferencedBlock | null>): void =>
+  setState(state => {
+    const refBlocks = state.refBlocks.edit()
+    for (const [id, block] of found) refBlocks.set(id, block)
+    return { refBlocks: refBlocks.finish() }
+  })
+
+/** Replaces the counts of all loaded blocks of an object. */
+export const setRefCounts = (objectId: string, counts: ReadonlyMap<string, number>): void =>
+  setState(state => {
+    const refCounts = state.refCounts.edit()
+    for (const part of objectParts) {
+      const blocks = state.trees.get(treeKey(objectId, part))?.blocks
+      if (!blocks) continue
+      // Few blocks are referenced: look through whichever map is smaller.
+      if (state.refCounts.size < blocks.size) {
+        for (const id of state.refCounts.keys()) if (blocks.has(id)) refCounts.delete(id)
+      } else for (const id of blocks.keys()) refCounts.delete(id)
+    }
+    for (const [id, count] of counts) refCounts.set(id, count)
+    return { refCounts: refCounts.finish() }
+  })
+
+export const setSaveState = (
+  saveState: SaveState,
+  saveError: OutlineState["saveError"] = null,
+): void => setState({ saveState, saveError })
+
+// Edits. All of them refuse without a word while a merge swaps data.
+
+/** A pane, or the outline of an object whether it is shown or not; else the current pane. */
+export type DispatchTarget = string | { readonly objectId: string; readonly part?: ObjectPart }
+
+/** Further fields for the state change of an edit, asked for only when it changed something. */
+export type AfterEdit = (
+  result: OpResult,
+  pane: string,
+  next: Pick<OutlineState, "panes" | "trees">,
+) => Partial<OutlineState> | null
+
+/** Runs one edit of an outline, as one step of undo unless `history` is false. */
+export const dispatch = (
+  op: TreeOp,
+  after?: AfterEdit,
+  target?: DispatchTarget,
+  { history = true }: { readonly history?: boolean } = {},
+): OpResult => {
+  const state = getState()
+  const place = state.mergeBusy ? null : placeOf(state, target)
+  if (!place) return unchangedResult(emptyTree)
+  const { objectId, part, tree } = place
+  const now = Date.now()
+  const result = runTreeOp(tree, op, now, place.scope, titlesIn(state))
+  if (!result.changed) return result
+  const key = treeKey(objectId, part)
+  const trees = new Map(state.trees).set(key, result.tree)
+  setState({
+    trees,
+    ...(history && recordEdit(state, op, place, result, now)),
+    ...reselect(state, trees),
+    ...after?.(result, place.pane, { panes: state.panes, trees }),
+  })
+  raiseEditEvents(opEvents(op, tree, result.tree, objectId), objectId, key)
+  return result
+}
+
+const placeOf = (state: OutlineState, target: DispatchTarget = currentPane(state)) => {
+  if (typeof target === "string") return resolvePane(state, target)
+  const { objectId } = target
+  const part = normalizePart(target.part)
+  const tree = state.trees.get(treeKey(objectId, part))
+  return tree ? { pane: currentPane(state), objectId, part, scope: null, tree } : null
+}
+
+const titlesIn =
+  ({ objects, redirects }: OutlineState) =>
+  (id: string): string | undefined =>
+    objects.get(resolveRedirect(id, redirects))?.title
+
+/** `dispatch`, with the caret where the operation points, else at the fallback if there is one. */
+export const dispatchAndFocus = (
+  op: TreeOp,
+  fallback?: EditingTarget | null,
+  target?: DispatchTarget,
+): OpResult =>
+  dispatch(
+    op,
+    ({ focus }, pane) => {
+      if (focus) return editingState({ pane, id: focus.id, caret: focus.at })
+      return fallback ? editingState(inPane(fallback, pane)) : null
+    },
+    target,
+  )
+
+/** `dispatch`, with the blocks selected that the operation names. */
+export const dispatchAndSelect = (op: TreeOp, target?: DispatchTarget): OpResult =>
+  dispatch(
+    op,
+    ({ select }, pane, next) =>
+      select && { editing: null, ...selectionState(next, { pane, ...select }) },
+    target,
+  )
+
+/** Runs one edit on several parts of an object, as one step. Parts that are not loaded are left. */
+export const dispatchAllParts = (
+  objectId: string,
+  op: TreeOp,
+  parts: readonly ObjectPart[] = objectParts,
+): readonly { readonly part: ObjectPart; readonly result: OpResult }[] => {
+  const state = getState()
+  if (state.mergeBusy) return []
+  const now = Date.now()
+  const results = parts.flatMap(part => {
+    const tree = state.trees.get(treeKey(objectId, part))
+    return tree ? [{ part, result: runTreeOp(tree, op, now, null, titlesIn(state)) }] : []
+  })
+  const changed = results.filter(({ result }) => result.changed)
+  if (!changed.length) return results
+  const trees = new Map(state.trees)
+  for (const { part, result } of changed) trees.set(treeKey(objectId, part), result.tree)
+  const changes = changed.map(({ part, result }) => changeOfPart(part, result))
+  setState({
+    trees,
+    ...recordParts(state, objectId, changes, now),
+    ...reselect(state, trees),
+  })
+  return results
+}
+
+/** Moves the selected blocks of a pane to the end of another part of the same object. */
+export const moveBlocksToPart = (
+  paneKey: string,
+  ids: readonly string[],
+  part: ObjectPart,
+): boolean => {
+  const state = getState()
+  const pane = state.mergeBusy ? null : resolvePane(state, paneKey)
+  if (!pane || pane.part === part) return false
+  const { objectId } = pane
+  const target = state.trees.get(treeKey(objectId, part))
+  const now = Date.now()
+  const move = target && moveToOtherTree(pane.tree, target, ids, now, pane.scope)
+  if (!move) return false
+  const trees = new Map(state.trees)
+    .set(treeKey(objectId, pane.part), move.source.tree)
+    .set(treeKey(objectId, part), move.target.tree)
+  const changes = [changeOfPart(pane.part, move.source), changeOfPart(part, move.target)]
+  setState({
+    trees,
+    ...recordParts(state, objectId, changes, now),
+    ...(leavePanes(state, left => left === paneKey) ?? reselect(state, trees)),
+  })
+  return true
+}
+
+// History
+
+/** False when there is nothing to undo, or a merge is under way. */
+export const undo = (): boolean => stepHistory("undo")
+
+export const redo = (): boolean => stepHistory("redo")
+
+const stepHistory = (direction: HistoryDirection): boolean => {
+  if (getState().mergeBusy) return false
+  const { entry, stacks } = nextEntry(getState(), direction)
+  setState(stacks)
+  if (!entry) return false
+  if (entry.transaction) {
+    // It moves its entry between the stacks itself, once its work has succeeded.
+    entry.transaction[direction]()
+    return true
+  }
+  try {
+    setState(applyEntry(getState(), entry, direction))
+  } catch (error) {
+    dropHistory([entry.objectId])
+    const { objectId, part } = entry
+    historyFailed({ error, objectId, part: normalizePart(part), direction })
+  }
+  return true
+}
+
+/** Closes the newest step, so that the next edit begins one of its own. */
+export const breakHistoryGroup = (): void =>
+  setState(({ undoStack }) => {
+    const newest = undoStack.at(-1)
+    if (!newest?.mergeKey) return {}
+    return { undoStack: [...undoStack.slice(0, -1), { ...newest, mergeKey: null }] }
+  })
+
+/** For outlines that were replaced from outside: their steps no longer fit. */
+export const dropHistory = (objectIds: Iterable<string>): void => {
+  const ids = new Set(objectIds)
+  setState(state => withoutEntries(state, entry => !entry.transaction && ids.has(entry.objectId)))
+}

@@ -1,0 +1,19 @@
+import { useSyncExternalStore } from "react"
+import type { OutlineState } from "./outlineState.ts"
+import { outlineStore } from "./outlineStore.ts"
+import type { StateStore } from "./stateStore.ts"
+
+/**
+ * Draws again when the selected slice is another value. The selector must not build a new list or
+ * record on every call: select the parts and derive the rest while drawing.
+ */
+export const useStateStore = <State extends object, Slice>(
+  store: StateStore<State>,
+  selector: (state: State) => Slice,
+): Slice => {
+  const slice = () => selector(store.getState())
+  return useSyncExternalStore(store.subscribe, slice, slice)
+}
+
+export const useOutlineStore = <Slice>(selector: (state: OutlineState) => Slice): Slice =>
+  useStateStore(outlineStore, selector)

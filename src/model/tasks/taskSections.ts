@@ -1,0 +1,251 @@
+/** The lists of tasks that the tasks page, the journal and the sidebar show. */
+import { taskDateProperty, taskStatusProperty } from "../objects/builtinProperties.ts"
+import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
+import { doneEntriesOn, doneLogEntry, type TaskLogEntry } from "./taskLog.ts"
+import {
+  compareTasks,
+  compareTexts,
+  completedText,
+  daysLate,
+  isCompletedOn,
+  isInboxTask,
+  isLate,
+  isOverdue,
+  isPlannedOn,
+  isTaskClosed,
+  sortTasks,
+  type TaskQuadrant,
+  taskDateOf,
+  taskDeadlineOf,
+  taskGroupOf,
+  taskQuadrantOf,
+  taskRelatedIds,
+  taskStatusOf,
+} from "./taskModel.ts"
+
+export type TaskSection =
+  | "inbox"
+  | "today"
+  | "upcoming"
+  | "quadrant"
+  | "next"
+  | "waiting"
+  | "someday"
+  | "context"
+  | "done"
+  | "all"
+
+export const taskSections: readonly TaskSection[] = [
+  "inbox",
+  "today",
+  "upcoming",
+  "quadrant",
+  "next",
+  "waiting",
+  "someday",
+  "context",
+  "done",
+  "all",
+]
+
+type Tasks = readonly ObjectRecord[]
+
+/** The properties that put a new task into a section. */
+export const sectionDefaults = (section: TaskSection, day: string): Record<string, unknown> => {
+  if (section === "today") return { [taskDateProperty.id]: day }
+  if (section === "next" || section === "waiting" || section === "someday") {
+    return { [taskStatusProperty.id]: [section] }
+  }
+  return {}
+}
+
+export interface TodayBuckets {
+  readonly overdue: Tasks
+  readonly late: Tasks
+  readonly doing: Tasks
+  readonly today: Tasks
+  readonly done: Tasks
+}
+
+/** Puts each task that concerns the day into the first bucket that fits. */
+export const todayBuckets = (
+  tasks: Tasks,
+  day: string,
+  entries: readonly TaskLogEntry[],
+): TodayBuckets => {
+  const doneOnDay = doneEntriesOn(entries, day)
+  const done: { task: ObjectRecord; at: string }[] = []
+  const buckets = {
+    overdue: [] as ObjectRecord[],
+    doing: [] as ObjectRecord[],
+    today: [] as ObjectRecord[],
+    late: [] as ObjectRecord[],
+  }
+  for (const task of tasks) {
+    // A repeating task has moved on to its next date and is still open.
+    const entry = isTaskClosed(task) ? null : doneLogEntry(doneOnDay, task.id, day)
+    if (entry) done.push({ task, at: entry.at })
+    else if (isCompletedOn(task, day)) done.push({ task, at: completedText(task) })
+    else if (isOverdue(task, day)) buckets.overdue.push(task)
+    else if (taskStatusOf(task) === "doing") buckets.doing.push(task)
+    else if (isPlannedOn(task, day)) buckets.today.push(task)
+    else if (isLate(task, day)) buckets.late.push(task)
+  }
+  return {
+    overdue: sortTasks(buckets.overdue),
+    late: buckets.late.sort((a, b) => daysLate(a, day) - daysLate(b, day) || compareTasks(a, b)),
+    doing: sortTasks(buckets.doing),
+    today: sortTasks(buckets.today),
+    done: done.sort((a, b) => compareTexts(b.at, a.at)).map(({ task }) => task),
+  }
+}
+
+/** How many days back late tasks are shown. */
+export type LateWindow = "3" | "7" | "all"
+
+export const lateWindowFilter = (
+  late: Tasks,
+  day: string,
+  window: LateWindow,
+): { shown: Tasks; earlier: number } => {
+  if (window === "all") return { shown: late, earlier: 0 }
+  const shown = late.filter(task => daysLate(task, day) <= Number(window))
+  return { shown, earlier: late.length - shown.length }
+}
+
+/** What is left to do today. */
+export const todayCount = (
+  buckets: Omit<TodayBuckets, "done">,
+  day?: string,
+  window: LateWindow = "all",
+): number => {
+  const late = day ? lateWindowFilter(buckets.late, day, window).shown : buckets.late
+  return buckets.overdue.length + buckets.doing.length + buckets.today.length + late.length
+}
+
+/** The coming days that have tasks, each task under the earliest of its date and deadline. */
+export const upcomingGroups = (tasks: Tasks, today: string): { day: string; tasks: Tasks }[] => {
+  const byDay = new Map<string, ObjectRecord[]>()
+  for (const task of tasks) {
+    if (isTaskClosed(task) || isOverdue(task, today) || isLate(task, today)) continue
+    const deadline = taskDeadlineOf(task)
+    if (taskGroupOf(task) === "blocked" && !deadline) continue
+    const [day] = [taskDateOf(task)?.day, deadline?.day]
+      .filter(candidate => candidate !== undefined)
+      .filter(candidate => candidate > today)
+      .sort()
+    if (!day) continue
+    const group = byDay.get(day)
+    if (group) group.push(task)
+    else byDay.set(day, [task])
+  }
+  return [...byDay]
+    .sort(([a], [b]) => compareTexts(a, b))
+    .map(([day, group]) => ({ day, tasks: sortTasks(group) }))
+}
+
+/** The tasks of a section in its order; `today` and `upcoming` have functions of their own. */
+export const tasksForView = (tasks: Tasks, section: TaskSection): ObjectRecord[] => {
+  switch (section) {
+    case "inbox":
+      return tasks.filter(isInboxTask).sort((a, b) => b.createdAt - a.createdAt)
+    case "next":
+    case "waiting":
+    case "someday":
+      return sortTasks(tasks.filter(task => taskStatusOf(task) === section))
+    case "done":
+      return tasks
+        .filter(isTaskClosed)
+        .sort(
+          (a, b) =>
+            compareTexts(completedText(b), completedText(a)) || b.lastUpdated - a.lastUpdated,
+        )
+    case "quadrant":
+      return sortTasks(
+        tasks.filter(task => !isTaskClosed(task) && taskStatusOf(task) !== "someday"),
+      )
+    case "context":
+      return sortTasks(tasks.filter(task => !isTaskClosed(task)))
+    default:
+      return [...tasks].sort(
+        (a, b) => Number(isTaskClosed(a)) - Number(isTaskClosed(b)) || compareTasks(a, b),
+      )
+  }
+}
+
+/** The badge of a section; null for a section without one. */
+export const sectionCount = (
+  tasks: Tasks,
+  section: TaskSection,
+  day: string,
+  log: readonly TaskLogEntry[],
+): number | null => {
+  switch (section) {
+    case "today":
+      return todayCount(todayBuckets(tasks, day, log))
+    case "upcoming":
+      return upcomingGroups(tasks, day).reduce((sum, group) => sum + group.tasks.length, 0)
+    case "inbox":
+    case "next":
+    case "waiting":
+    case "someday":
+      return tasksForView(tasks, section).length
+    default:
+      return null
+  }
+}
+
+/** What a day holds: the open tasks planned for it and those completed on it. */
+export const dayPlan = (tasks: Tasks, day: string): { planned: Tasks; done: Tasks } => ({
+  planned: sortTasks(tasks.filter(task => isPlannedOn(task, day))),
+  done: tasks
+    .filter(task => isCompletedOn(task, day))
+    .sort((a, b) => compareTexts(completedText(a), completedText(b))),
+})
+
+export const quadrantCells = (
+  tasks: Tasks,
+): { cells: Record<TaskQuadrant, Tasks>; unsorted: Tasks } => {
+  const sorted = tasksForView(tasks, "quadrant")
+  const inCell = (quadrant: TaskQuadrant | null) =>
+    sorted.filter(task => taskQuadrantOf(task) === quadrant)
+  return {
+    cells: { q1: inCell("q1"), q2: inCell("q2"), q3: inCell("q3"), q4: inCell("q4") },
+    unsorted: inCell(null),
+  }
+}
+
+/** The open tasks under each live object that they relate to; last those without one, under null. */
+export const contextGroups = (
+  tasks: Tasks,
+  objects: ReadonlyMap<string, ObjectRecord>,
+): { id: string | null; tasks: Tasks }[] => {
+  const groups = new Map<string | null, ObjectRecord[]>()
+  for (const task of tasksForView(tasks, "context")) {
+    const related = taskRelatedIds(task).filter(id => {
+      const object = objects.get(id)
+      return object !== undefined && isLive(object)
+    })
+    for (const id of related.length > 0 ? related : [null]) {
+      const group = groups.get(id)
+      if (group) group.push(task)
+      else groups.set(id, [task])
+    }
+  }
+  const titleOf = (id: string) => objects.get(id)?.title ?? ""
+  return [...groups]
+    .sort(([a], [b]) => {
+      if (a === null || b === null) return Number(a === null) - Number(b === null)
+      return titleOf(a).localeCompare(titleOf(b))
+    })
+    .map(([id, group]) => ({ id, tasks: group }))
+}
+
+export const tasksRelatedTo = (tasks: Tasks, objectId: string): ObjectRecord[] =>
+  tasks.filter(task => taskRelatedIds(task).includes(objectId))
+
+/** Which of several marks one press changes: all when all are set, else those that are not set yet. */
+export const toggleTargets = (flags: readonly boolean[]): number[] => {
+  const allSet = flags.every(Boolean)
+  return flags.flatMap((isSet, position) => (allSet || !isSet ? [position] : []))
+}

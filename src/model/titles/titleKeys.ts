@@ -1,0 +1,61 @@
+/** How names are compared: titles, aliases, tags and links all meet through `titleKey`. */
+
+export const nfc = (text: string): string => text.normalize("NFC")
+
+const toAscii = (char: string): string => String.fromCharCode(char.charCodeAt(0) - 0xfee0)
+
+/** The comparable form of a name: composed, half-width, single blanks, lower case. */
+export const normalizeTitle = (text: string): string =>
+  nfc(text)
+    .replace(/[\uff01-\uff5e]/g, toAscii)
+    .trim()
+    .replace(/\s+/g, " ")
+    .toLowerCase()
+
+const cjk =
+  "[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}\u3001-\u303f]"
+const blankBesideCjk = new RegExp(`(?<=${cjk}) | (?=${cjk})`, "gu")
+const blankBesideDigit = /(?<=\p{L}) (?=\p{Nd})|(?<=\p{Nd}) (?=\p{L})/gu
+
+const computeKey = (text: string): string => {
+  const title = normalizeTitle(text)
+  if (!title.includes(" ")) return title
+  return title.replace(blankBesideCjk, "").replace(blankBesideDigit, "")
+}
+
+const keys = new Map<string, string>()
+const keyLimit = 60_000
+
+/** Two names are the same name when their keys are equal: "第 3 章" is "第3章". */
+export const titleKey = (text: string): string => {
+  let key = keys.get(text)
+  if (key === undefined) {
+    key = computeKey(text)
+    if (keys.size > keyLimit) keys.clear()
+    keys.set(text, key)
+  }
+  return key
+}
+
+/** The title itself, or with the first free number: "Plan (2)". */
+export const uniqueTitle = (title: string, isTaken: (title: string) => boolean): string => {
+  let free = title
+  for (let n = 2; isTaken(free); n++) free = `${title} (${n})`
+  return free
+}
+
+/** Names typed as one text; null when there is none. */
+export const parseAliases = (text: string): string[] | null => {
+  const names = text
+    .split(/[,，、]/)
+    .map(name => name.trim())
+    .filter(name => name !== "")
+  return names.length > 0 ? [...new Set(names)] : null
+}
+
+/** The simple reading of a tag's title; `splitTitleParent` minds web addresses as well. */
+export const splitTitlePath = (title: string): { parent: string; leaf: string } => {
+  const at = title.lastIndexOf("/")
+  if (at <= 0 || at === title.length - 1) return { parent: "", leaf: title }
+  return { parent: title.slice(0, at), leaf: title.slice(at + 1) }
+}

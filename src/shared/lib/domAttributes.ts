@@ -1,0 +1,43 @@
+/** The attributes through which outline, editor, panel and keyboard find each other's elements. */
+export const domAttributes = {
+  /** The container of one outline, one per pane. */
+  outline: "data-outline",
+  /** On the same element: the key of the pane. */
+  pane: "data-pane",
+  blockId: "data-block-id",
+  /** Bullet and text of a block. */
+  blockRow: "data-block-row",
+  blockText: "data-block-text",
+  /** The shared editor; its value is the id of the block being edited. */
+  blockEditor: "data-block-editor",
+  /** Its value is the id of the object. */
+  wikiLink: "data-wiki-link",
+  /** On the same element, when the link has a label of its own. */
+  wikiLabel: "data-wiki-label",
+  blockRef: "data-block-ref",
+  externalLink: "data-external-link",
+  rightPanel: "data-right-panel",
+  /** The scroll container of the main area. */
+  scroll: "data-scroll",
+  panelScroll: "data-panel-scroll",
+  /** "match" or "current". */
+  findBlockHit: "data-find-block-hit",
+} as const
+
+export type DomRole = keyof typeof domAttributes
+
+const quoted = (value: string) =>
+  `"${value.replace(/["\\]/g, "\\$&").replace(/[\n\r\f]/g, char => `\\${char.charCodeAt(0).toString(16)} `)}"`
+
+export const attributeSelector = (role: DomRole, value?: string): string =>
+  value === undefined ? `[${domAttributes[role]}]` : `[${domAttributes[role]}=${quoted(value)}]`
+
+export const readAttribute = (element: Element | null | undefined, role: DomRole): string | null =>
+  element?.getAttribute(domAttributes[role]) ?? null
+
+/** Of the element itself or the nearest block around it. */
+export const blockIdOf = (element: Element | null | undefined): string | null =>
+  readAttribute(element?.closest(attributeSelector("blockId")), "blockId")
+
+export const isInRightPanel = (element: Element | null | undefined): boolean =>
+  Boolean(element?.closest(attributeSelector("rightPanel")))

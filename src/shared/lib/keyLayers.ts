@@ -1,0 +1,62 @@
+/**
+ * One key press passes the layers in this order, so that a dialog comes before the page and the
+ * page before late fallbacks. A handler that stops the event hides it from the later layers.
+ */
+export type KeyLayer = "first" | "page" | "last"
+
+export interface KeyLayerOptions {
+  /** Whether keys that belong to an input-method composition reach the handler; "skip" if unset. */
+  composing?: "skip" | "pass"
+}
+
+/** Some browsers mark the key that ends a composition only by the code 229. */
+export const isComposingKey = (event: KeyboardEvent): boolean =>
+  event.isComposing || event.keyCode === 229
+
+const throwLater = (error: unknown) => {
+  if (typeof reportError === "function") reportError(error)
+  else
+    setTimeout(() => {
+      throw error
+    }, 0)
+}
+
+/** Answers the function that unsubscribes. */
+export const onKeyLayer = (
+  layer: KeyLayer,
+  handler: (event: KeyboardEvent) => void,
+  { composing = "skip" }: KeyLayerOptions = {},
+): (() => void) => {
+  const target: EventTarget = layer === "page" ? document : window
+  const capture = layer === "first"
+  let active = true
+  const listener = (event: Event) => {
+    const key = event as KeyboardEvent
+    if (!active || (composing === "skip" && isComposingKey(key))) return
+    try {
+      handler(key)
+    } catch (error) {
+      throwLater(error)
+    }
+  }
+  target.addEventListener("keydown", listener, capture)
+  return () => {
+    active = false
+    target.removeEventListener("keydown", listener, capture)
+  }
+}
+
+export const arrowDirection = (key: string): -1 | 0 | 1 =>
+  key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0
+
+/** The next index of a list that wraps round; with `none` it passes through -1, nothing selected. */
+export const wrapIndex = (
+  index: number,
+  direction: number,
+  count: number,
+  { none = false }: { none?: boolean } = {},
+): number => {
+  if (count === 0) return index
+  if (none) return wrapIndex(index + 1, direction, count + 1) - 1
+  return direction === 1 ? (index + 1) % count : (index - 1 + count) % count
+}

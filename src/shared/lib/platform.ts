@@ -1,0 +1,121 @@
+/**
+ * Where the page runs: a browser, an installed web app or one of the native shells. Everything is
+ * read at the moment of use and answers false, 0 or "web" where there is no browser at all.
+ */
+export interface DesktopBridge {
+  onCommand?(listener: (command: string) => void): () => void
+  openLocal?(path: string, mode: "open" | "reveal"): Promise<string>
+  signOut?(): Promise<unknown>
+  feOutdated?(): void
+}
+
+const root = () => (typeof document === "undefined" ? null : document.documentElement)
+const userAgent = () => (typeof navigator === "undefined" ? "" : (navigator.userAgent ?? ""))
+const touchPoints = () => (typeof navigator === "undefined" ? 0 : (navigator.maxTouchPoints ?? 0))
+
+/** Null where there are no media queries. */
+export const mediaQuery = (query: string): MediaQueryList | null =>
+  typeof matchMedia === "function" ? matchMedia(query) : null
+
+const matches = (query: string) => mediaQuery(query)?.matches ?? false
+
+// Native shells
+
+export const desktopBridge = (): DesktopBridge | null =>
+  (globalThis as { morviDesktop?: DesktopBridge | null }).morviDesktop ?? null
+
+export const inDesktopShell = (): boolean => desktopBridge() !== null
+
+/** "android", "ios", "true" for an unnamed shell, "" outside the mobile shells. */
+export const appShellKind = (): string => root()?.getAttribute("data-morvi-app") ?? ""
+
+export const inAppShell = (): boolean => appShellKind() !== ""
+export const isIosShell = (): boolean => appShellKind() === "ios"
+
+export const shellApiLevel = (): number => {
+  const text = root()?.getAttribute("data-morvi-shell-api") ?? ""
+  const level = /^\d+$/.test(text) ? Number(text) : 0
+  return Number.isSafeInteger(level) ? level : 0
+}
+
+export const inAnyShell = (): boolean => inAppShell() || inDesktopShell()
+
+export const inShellForServiceWorker = (): boolean => shellApiLevel() > 0 || inDesktopShell()
+
+/** The shells wait for this mark before they trust the page. */
+export const markBooted = (): void => root()?.setAttribute("data-morvi-booted", "1")
+
+export const clientKind = (): string => {
+  if (!root()) return "web"
+  const shell = appShellKind()
+  if (shell) return shell === "true" ? "app" : shell
+  if (inDesktopShell()) return "electron"
+  return matches("(display-mode: standalone)") ? "pwa" : "web"
+}
+
+// Window and pointer
+
+export const phoneWidthQuery = "(max-width: 767px)"
+export const finePointerQuery = "(pointer: fine)"
+
+export const isPhoneWidth = (): boolean => matches(phoneWidthQuery)
+export const isPhoneWeb = (): boolean => isPhoneWidth() && !inAppShell()
+export const isPhoneShell = (): boolean => isPhoneWidth() && inAppShell()
+
+const onHomeScreen = () =>
+  typeof navigator !== "undefined" &&
+  (navigator as Navigator & { standalone?: boolean }).standalone === true
+
+export const isStandalone = (): boolean => matches("(display-mode: standalone)") || onHomeScreen()
+
+export const isAppWindow = (): boolean =>
+  isStandalone() ||
+  matches("(display-mode: minimal-ui)") ||
+  matches("(display-mode: window-controls-overlay)")
+
+export const hasFinePointer = (): boolean => mediaQuery(finePointerQuery)?.matches ?? true
+
+export const hasCoarsePointerOnly = (): boolean =>
+  matches("(pointer: coarse)") && !matches(finePointerQuery)
+
+// Device and browser
+
+/** An iPad presents itself as a Mac; only its touch points give it away. */
+export const isAppleMobile = (): boolean =>
+  /iPhone|iPad|iPod/.test(userAgent()) || (/Macintosh/.test(userAgent()) && touchPoints() > 1)
+
+export const isMobileDevice = (): boolean => isAppleMobile() || /Android/.test(userAgent())
+
+const otherSafariEngines = /(CriOS|FxiOS|EdgiOS|OPiOS|GSA)\/|DuckDuckGo|MicroMessenger/
+
+export const isSafari = (): boolean =>
+  /Safari\//.test(userAgent()) && !otherSafariEngines.test(userAgent())
+
+export const isElectron = (): boolean => /\bElectron\//.test(userAgent())
+
+export const isMac = (): boolean => /Macintosh|Mac OS X/.test(userAgent()) && touchPoints() <= 1
+
+export const isWindows = (): boolean => /Windows NT/.test(userAgent())
+export const isMacBrowser = (): boolean => isMac() && !isElectron()
+
+/** A browser on a system that has a desktop application to hand links to. */
+export const isDesktopBrowser = (): boolean =>
+  !inAppShell() && !isElectron() && (isMac() || isWindows())
+
+// Keyboard
+
+export type KeyboardPlatform = "mac" | "windows"
+
+export const isMacPlatform = (): boolean =>
+  typeof navigator !== "undefined" && /Mac|iPhone|iPad/.test(navigator.platform ?? "")
+
+/** "windows" stands for every keyboard without a command key. */
+export const currentPlatform = (): KeyboardPlatform => (isMacPlatform() ? "mac" : "windows")
+
+/** The browser keys for back (-1) and forward (+1), which the desktop shell lacks; else 0. */
+export const desktopHistoryStep = (
+  event: Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">,
+): -1 | 0 | 1 => {
+  if (!event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return 0
+  return event.key === "ArrowLeft" ? -1 : event.key === "ArrowRight" ? 1 : 0
+}

@@ -1,0 +1,17 @@
+import { useSyncExternalStore } from "react"
+import { finePointerQuery, hasFinePointer, mediaQuery, phoneWidthQuery } from "./platform.ts"
+
+const follow = (query: string) => (listener: () => void) => {
+  const list = mediaQuery(query)
+  list?.addEventListener("change", listener)
+  return () => list?.removeEventListener("change", listener)
+}
+
+const followPhoneWidth = follow(phoneWidthQuery)
+const followFinePointer = follow(finePointerQuery)
+const isNarrow = () => window.innerWidth < 768
+
+export const useIsPhoneWidth = (): boolean => useSyncExternalStore(followPhoneWidth, isNarrow)
+
+export const useHasFinePointer = (): boolean =>
+  useSyncExternalStore(followFinePointer, hasFinePointer)
