@@ -1,4 +1,4 @@
-import { openMemoryDatabase, openThreadedDatabase } from "../harness/nodeDatabase.ts"
+import { openLocalDatabase, openMemoryDatabase } from "../harness/nodeDatabase.ts"
 import { createAccount, openClient, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { spacesOfUser } from "../server/store/accounts.ts"
@@ -36,7 +36,7 @@ const firstSync = async (server: TestServer, account: TestAccount) => {
   }
   await measure(openMemoryDatabase)
   const inMemory = await measure(openMemoryDatabase)
-  const onDisk = await measure(openThreadedDatabase)
+  const onDisk = await measure(openLocalDatabase)
   return { inMemory, onDisk }
 }
 
@@ -62,7 +62,8 @@ const rowLatency = async (server: TestServer, account: TestAccount) => {
     times.push(
       await elapsed(async () => {
         await a.data.syncDatabase.execute(
-          "INSERT INTO objects (id, space_id, title, properties, version) VALUES (?, ?, ?, '{}', 0)",
+          `INSERT INTO objects (id, space_id, title, class_id, properties, version)
+          VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
           [crypto.randomUUID(), a.data.currentSpaceId(), title],
         )
         await arrived
@@ -79,8 +80,8 @@ const subscriptionAnswer = async (server: TestServer, { cookie }: TestAccount) =
   const tokenAnswer = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
   const { token, endpoint } = (await tokenAnswer.json()) as { token: string; endpoint: string }
 
-  /** The lines up to the one that completes the checkpoint. */
-  const stream = async (buckets: { name: string; after: string }[]) => {
+  /** What comes up to this text. */
+  const streamUntil = async (end: string, buckets: { name: string; after: string }[]) => {
     const abort = new AbortController()
     const response = await fetch(`${endpoint}/sync/stream`, {
       method: "POST",
@@ -100,13 +101,13 @@ const subscriptionAnswer = async (server: TestServer, { cookie }: TestAccount) =
     const decoder = new TextDecoder()
     for await (const chunk of response.body!) {
       text += decoder.decode(chunk as Uint8Array, { stream: true })
-      if (text.includes('"checkpoint_complete"')) break
+      if (text.includes(end)) break
     }
     abort.abort()
-    return text.split("\n")
+    return text
   }
 
-  const [first = ""] = await stream([])
+  const [first = ""] = (await streamUntil("\n", [])).split("\n", 1)
   const { checkpoint } = JSON.parse(first) as {
     checkpoint: { last_op_id: string; buckets: { bucket: string }[] }
   }
@@ -115,7 +116,8 @@ const subscriptionAnswer = async (server: TestServer, { cookie }: TestAccount) =
     after: checkpoint.last_op_id,
   }))
   const times: number[] = []
-  for (let i = 0; i < 50; i++) times.push(await elapsed(() => stream(known)))
+  for (let i = 0; i < 50; i++)
+    times.push(await elapsed(() => streamUntil('"checkpoint_complete"', known)))
   return median(times)
 }
 

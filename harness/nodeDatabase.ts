@@ -1,6 +1,5 @@
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { Worker } from "node:worker_threads"
 import {
   type BatchedUpdateNotification,
   type CommonPowerSyncDatabase,
@@ -150,25 +149,3 @@ export const openLocalDatabase = (options: NodeDatabaseOptions): NodeDatabase =>
 
 export const openMemoryDatabase = (options: NodeDatabaseOptions): NodeDatabase =>
   openLocal(options, ":memory:")
-
-/** As the package runs it, with each connection in a thread of its own: slow to open. */
-export const openThreadedDatabase = (options: NodeDatabaseOptions): NodeDatabase => {
-  const { schema, folder, name, logger } = options
-  const workers: Worker[] = []
-  const database = new PowerSyncDatabase({
-    schema,
-    ...(logger && { logger }),
-    database: {
-      dbFilename: name,
-      dbLocation: folder,
-      implementation: { type: "better-sqlite3" },
-      readWorkerCount: 1,
-      openWorker: (...settings) => {
-        const worker = new Worker(...settings)
-        workers.push(worker)
-        return worker
-      },
-    },
-  })
-  return { database, kill: () => workers.forEach(worker => void worker.terminate()) }
-}

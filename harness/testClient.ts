@@ -5,6 +5,7 @@ import { createConsoleLogger } from "@powersync/common"
 import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
+import { openNodeFolder } from "./nodeFiles.ts"
 import { createPageGlobals, MemoryStorage } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
@@ -44,6 +45,8 @@ export interface TestClient {
   goOnline(): Promise<void>
   /** Ends the page between two steps, without warning. */
   kill(): void
+  /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
+  closeTab(): void
   /** Opens the next page on the same device, after `kill`. */
   reopen(): Promise<TestClient>
   /** Ends the page and throws the device away. */
@@ -64,6 +67,7 @@ const openPage = async (account: TestAccount, device: Device): Promise<TestClien
   // The sync client locks by the file's name and never frees the lock of a killed page, so each page
   // has a spelling of its own for the file.
   const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
+  data.setFolderOpener(folder => openNodeFolder(device.folder, folder))
   let killConnections = () => {}
   data.setDatabaseFactory(options => {
     const opened = device.openDatabase({ ...options, logger, folder: device.folder, name })
@@ -94,6 +98,11 @@ const openPage = async (account: TestAccount, device: Device): Promise<TestClien
       await data.reconnectSync()
     },
     kill,
+    closeTab: () => {
+      const dispatchEvent = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
+      dispatchEvent(new Event("pagehide"))
+      kill()
+    },
     reopen: () => {
       network.restore()
       return openPage(account, device)

@@ -1,3 +1,4 @@
+import { assetRoutes } from "./assets/assetRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
 import { failure, json } from "./http/exchange.ts"
 import { readJson } from "./http/readBody.ts"
@@ -27,4 +28,9 @@ const uploadRoute: Route = {
  * Everything that the server answers, beside the application's files. A new area brings a table
  * of its own, in a folder beside these, and its line here.
  */
-export const routes: readonly Route[] = [...accountRoutes, ...syncRoutes, uploadRoute]
+export const routes: readonly Route[] = [
+  ...accountRoutes,
+  ...syncRoutes,
+  ...assetRoutes,
+  uploadRoute,
+]

@@ -15,6 +15,7 @@ import {
   sameStored,
   type Upload,
 } from "./uploadSession.ts"
+import { perStore } from "./uploadTables.ts"
 
 /** What a block says. Each column is merged for itself. */
 const textColumns = ["kind", "content", "props"] as const
@@ -40,14 +41,32 @@ const placeIn = (upload: Upload, { object, redirectTo }: Reached, place: Values)
   return { ...moved, sort_key: keyAtEnd(upload.rows, object.id, place.part) }
 }
 
+const hasBody = perStore(({ db }) =>
+  db
+    .prepare<[string, string | null], number>(
+      "SELECT 1 FROM blocks WHERE object_id = ? AND part IS ? AND deleted_at IS NULL LIMIT 1",
+    )
+    .pluck(),
+)
+
+/**
+ * Both devices seeded the same first body. What someone has deleted of it since stays deleted, unless
+ * nothing at all is left, as when a day's note is made again.
+ */
+const isSeeded = ({ store }: Upload, { values }: RowOp, row: Row | undefined): boolean =>
+  row !== undefined &&
+  (isRowThere(row) ||
+    hasBody(store).get(String(values.object_id), values.part as string | null) !== undefined)
+
 const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
   if (row && !upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
-  // Both devices seeded the same first body.
-  if (isRowThere(row) && upload.quiet) return unchanged
+  if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachObject(upload, String(values.object_id), op.index)
+  // Nobody misses the first body of a note that is gone.
+  if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
   if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
   const place = pickColumns(values, placeColumns)
@@ -98,6 +117,15 @@ const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined 
   return target !== null && target === row.object_id ? target : undefined
 }
 
+/** The block no longer stands where the device moved it from, nor where it wants it. */
+const isFoundElsewhere = (row: Row, { before, values }: RowOp): boolean =>
+  homeColumns.some(
+    column =>
+      column in before &&
+      !sameStored(row[column], before[column]) &&
+      !(column in values && sameStored(row[column], values[column])),
+  )
+
 const patch = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values, before } = op
@@ -124,33 +152,23 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const clashes: Record<string, unknown> = {}
   for (const column of textColumns) {
     const value = values[column]
-    if (value === undefined || sameStored(row[column], value)) continue
+    if (value === undefined || value === row[column]) continue
     const isFree = isGone || !(column in before) || sameStored(row[column], before[column])
     if (isFree || !isEditedElsewhere()) next[column] = value
-    else clashes[column] = value
+    else if (!sameStored(row[column], value)) clashes[column] = value
   }
 
   const place = {
     ...(isGone && pickColumns(row, placeColumns)),
     ...pickColumns(values, placeColumns),
   }
-  if (Object.keys(place).length > 0) {
-    // The first of two moves stands; the second was meant for a place that is no longer around it.
-    const isMovedElsewhere =
-      !isGone &&
-      homeColumns.some(
-        column =>
-          column in before &&
-          !sameStored(row[column], before[column]) &&
-          !(column in values && sameStored(row[column], values[column])),
-      ) &&
-      isEditedElsewhere()
-    if (!isMovedElsewhere) {
-      Object.assign(next, "object_id" in place ? placeIn(upload, reached, place) : place)
-    }
+  // The first of two moves stands; the second was meant for a place that is no longer around it.
+  const staysThere = !isGone && isFoundElsewhere(row, op) && isEditedElsewhere()
+  if (!staysThere) {
+    Object.assign(next, "object_id" in place ? placeIn(upload, reached, place) : place)
   }
 
-  const isChanged = isGone || differs(row, next)
+  const isChanged = isGone || Object.keys(next).some(column => next[column] !== row[column])
   if (isChanged) {
     rows.write("blocks", { ...row, ...next, deleted_at: null })
     if (isGone || placeColumns.some(column => column in next)) {

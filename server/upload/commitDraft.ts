@@ -1,15 +1,16 @@
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
 import { updateRefs } from "../links/blockRefs.ts"
-import type { Row } from "../store/buckets.ts"
-import { storedColumns } from "../store/rowStore.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { moveConflicts } from "./conflicts.ts"
 import { type HistoryEntry, type HistoryKind, recordHistory } from "./journal.ts"
 import { noteRemoval } from "./reachObject.ts"
 import type { RowChange } from "./rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
 
-const isDifferent = ({ before, after }: RowChange): boolean =>
-  !before || Object.keys(after).some(column => after[column] !== before[column])
+/** A row that came and went within the upload is nothing. */
+const isDifferent = ({ table, before, after }: RowChange): boolean => {
+  if (!before) return table === "objects" ? isObjectThere(after) : isRowThere(after)
+  return Object.keys(after).some(column => after[column] !== before[column])
+}
 
 /** A block that is edited counts as an edit of its object, which devices sort and show by that. */
 const touchedObjects = ({ quiet }: Upload, blocks: readonly RowChange[]): Set<string> => {
@@ -61,14 +62,13 @@ export const commitDraft = (upload: Upload): void => {
     if (version === undefined) versions.set(owner, (version = store.nextVersion(owner)))
     return version
   }
-  const stamp = (table: SyncedTable, row: Row, isEdit: boolean): Row => {
-    const columns = storedColumns(table)
-    return {
-      ...row,
-      ...(columns.includes("version") && { version: versionOf(row) }),
-      ...(columns.includes("created_at") && { created_at: row.created_at ?? now }),
-      ...(columns.includes("updated_at") && { updated_at: isEdit ? now : (row.updated_at ?? now) }),
-    }
+  // Every row of a draft has all columns of its table.
+  const stamp = (row: Row, isEdit: boolean): Row => {
+    const stamped: Record<string, SqlValue> & { id: string } = { ...row }
+    if ("version" in row) stamped.version = versionOf(row)
+    if ("created_at" in row) stamped.created_at = row.created_at ?? now
+    if ("updated_at" in row) stamped.updated_at = isEdit ? now : (row.updated_at ?? now)
+    return stamped
   }
 
   const blocks = rows.changes("blocks").filter(isDifferent)
@@ -80,7 +80,7 @@ export const commitDraft = (upload: Upload): void => {
   for (const change of objects) {
     const { before, after, author } = change
     const isEdit = author === "user" && !quiet
-    const row = stamp("objects", after, isEdit || touched.has(after.id))
+    const row = stamp(after, isEdit || touched.has(after.id))
     touched.delete(after.id)
     store.writeRow("objects", row)
     noteRemoval(upload, before, after)
@@ -89,11 +89,11 @@ export const commitDraft = (upload: Upload): void => {
   }
   for (const id of touched) {
     const object = rows.read("objects", id)
-    if (isObjectThere(object)) store.writeRow("objects", stamp("objects", object, true))
+    if (isObjectThere(object)) store.writeRow("objects", stamp(object, true))
   }
   for (const change of blocks) {
     const { before, after, author } = change
-    const row = stamp("blocks", after, true)
+    const row = stamp(after, true)
     store.writeRow("blocks", row)
     if (before && before.object_id !== after.object_id) {
       moveConflicts(store, after.id, String(after.object_id))
@@ -107,7 +107,10 @@ export const commitDraft = (upload: Upload): void => {
   for (const table of rows.changedTables()) {
     if (table === "objects" || table === "blocks") continue
     for (const { after } of rows.changes(table).filter(isDifferent)) {
-      store.writeRow(table, stamp(table, after, true))
+      store.writeRow(table, stamp(after, true))
+      if (table === "object_redirects") {
+        moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
+      }
     }
   }
   recordHistory(store, { clientId, kind: kindOf(upload), now }, byUser)

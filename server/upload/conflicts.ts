@@ -102,7 +102,7 @@ export const setAside = (
   )
 }
 
-/** Conflicts go with their block into another object. */
+/** Conflicts go with their row into another object. */
 export const moveConflicts = (store: Store, rowId: string, objectId: string): void => {
   statements(store).moveRow.run(objectId, rowId)
 }

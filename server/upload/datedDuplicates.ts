@@ -72,29 +72,33 @@ export const foldEmptyDuplicates = (store: Store, at: Date): void => {
   const now = at.toISOString()
   const due = sql.due.all(now)
   if (due.length === 0) return
-  for (const id of due) {
-    const object = store.readRow("objects", id)
-    const isUntouched =
-      isObjectThere(object) && !isSet(object.deleted_at) && object.created_at === object.updated_at
-    const older = isUntouched ? findOlder(store, object) : undefined
-    if (!isUntouched || older === undefined || sql.hasBlocks.get(id) !== undefined) continue
-    const spaceId = String(object.space_id)
-    const upload = createUpload({
-      store,
-      userId: "",
-      clientId: "",
-      now,
-      spaces: new Set([spaceId]),
-    })
-    upload.rows.write("objects", { ...object, purged_at: now }, "server")
-    upload.rows.write(
-      "object_redirects",
-      { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: older },
-      "server",
-    )
-    settleTrees(upload)
-    settleLinks(upload)
-    commitDraft(upload)
-  }
-  sql.drop.run(now)
+  store.transaction(() => {
+    for (const id of due) {
+      const object = store.readRow("objects", id)
+      const isUntouched =
+        isObjectThere(object) &&
+        !isSet(object.deleted_at) &&
+        object.created_at === object.updated_at
+      const older = isUntouched ? findOlder(store, object) : undefined
+      if (!isUntouched || older === undefined || sql.hasBlocks.get(id) !== undefined) continue
+      const spaceId = String(object.space_id)
+      const upload = createUpload({
+        store,
+        userId: "",
+        clientId: "",
+        now,
+        spaces: new Set([spaceId]),
+      })
+      upload.rows.write("objects", { ...object, purged_at: now }, "server")
+      upload.rows.write(
+        "object_redirects",
+        { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: older },
+        "server",
+      )
+      settleTrees(upload)
+      settleLinks(upload)
+      commitDraft(upload)
+    }
+    sql.drop.run(now)
+  })
 }

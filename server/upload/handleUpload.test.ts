@@ -213,6 +213,22 @@ const cases: readonly Case[] = [
     },
   },
   {
+    name: "a first body that was edited is not seeded again",
+    first: () =>
+      a
+        .block("head", "note", "Why", { part: "agency" })
+        .block("foot", "note", "How", { part: "agency", sort_key: "a1" })
+        .commit({ quiet: true })
+        .remove("blocks", "head"),
+    second: () =>
+      b
+        .block("head", "note", "Why", { part: "agency" })
+        .block("foot", "note", "How", { part: "agency", sort_key: "a1" })
+        .commit({ quiet: true }),
+    outcomes: [{ status: "unchanged" }, { status: "unchanged" }],
+    rows: { "blocks/head": null, "blocks/foot": {} },
+  },
+  {
     name: "two rows for one setting are one",
     first: () => a.insert("space_settings", "s1", { key: "k", item: "", value: "1" }),
     second: () =>

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from "node:crypto"
+import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { settleLinks } from "../links/redirects.ts"
 import { type Account, spacesOfUser } from "../store/accounts.ts"
@@ -68,8 +69,16 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 })
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
-  if (op.table === "objects") return applyObjectOp(upload, op)
-  return op.table === "blocks" ? applyBlockOp(upload, op) : applyPlainOp(upload, op)
+  try {
+    if (op.table === "objects") return applyObjectOp(upload, op)
+    return op.table === "blocks" ? applyBlockOp(upload, op) : applyPlainOp(upload, op)
+  } catch (error) {
+    // A full disk passes and the upload comes again. A mistake of ours would come again for ever,
+    // with everything that the device writes from now on waiting behind it.
+    if (error instanceof AtomicRefusal || error instanceof Database.SqliteError) throw error
+    console.error(`[upload] ${op.kind} ${op.table} ${op.id}`, error)
+    return rejected("server_error")
+  }
 }
 
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
@@ -134,6 +143,7 @@ const recordRejections = (
 }
 
 const run = (upload: Upload, { ops }: UploadRequest): readonly Outcome[] => {
+  if (!upload.atomic) return applyAll(upload, ops)
   try {
     // Its own transaction, so that a refusal undoes what was noted beside the draft.
     return upload.store.transaction(() => applyAll(upload, ops))

@@ -1,4 +1,4 @@
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { storedColumns } from "../store/rowStore.ts"
@@ -31,11 +31,15 @@ export interface RowDraft {
   blocksBy(column: BlockIndex, value: string): Row[]
 }
 
+const emptyRows = new Map(
+  syncedTableEntries.map(([table]) => [
+    table,
+    Object.fromEntries(storedColumns(table).map(column => [column, null])),
+  ]),
+)
+
 /** A row with all its columns, for one that never was. */
-export const emptyRow = (table: SyncedTable, id: string): Row => ({
-  ...Object.fromEntries(storedColumns(table).map(column => [column, null])),
-  id,
-})
+export const emptyRow = (table: SyncedTable, id: string): Row => ({ ...emptyRows.get(table), id })
 
 type BlockIndex = "object_id" | "parent_id"
 

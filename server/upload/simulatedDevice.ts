@@ -175,21 +175,7 @@ export class SimulatedDevice {
   upload(): UploadResult[] {
     this.commit()
     const { store, account } = this.server
-    const results = this.queue.flatMap(body => {
-      const r = handleUpload(store, account, body).results
-      const g = globalThis as any
-      g.uplog ??= []
-      body.ops.forEach((op, i) =>
-        g.uplog.push({
-          n: g.uplog.length,
-          client: body.operationId + (body.atomic ? "!" : ""),
-          op,
-          result: r[i],
-          row: op.table === "blocks" ? store.readRow("blocks", op.id) : undefined,
-        }),
-      )
-      return r
-    })
+    const results = this.queue.flatMap(body => handleUpload(store, account, body).results)
     this.queue = []
     return results
   }

@@ -21,7 +21,7 @@ const schema = `
     text_version INTEGER NOT NULL, before TEXT,
     PRIMARY KEY (point_id, row_id)
   ) WITHOUT ROWID;
-  CREATE INDEX IF NOT EXISTS history_rows_row ON history_rows (row_id, version);
+  CREATE INDEX IF NOT EXISTS history_rows_row ON history_rows (row_id);
 
   -- Values that lost against another device's, until someone picks or drops them.
   CREATE TABLE IF NOT EXISTS conflicts (

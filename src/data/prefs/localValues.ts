@@ -10,6 +10,15 @@ export const safeLocalStorage = (): Storage | null => {
   }
 }
 
+/** As `safeLocalStorage`, for what ends with the tab. */
+export const safeSessionStorage = (): Storage | null => {
+  try {
+    return globalThis.sessionStorage ?? null
+  } catch {
+    return null
+  }
+}
+
 const attempt = (work: (storage: Storage) => void): boolean => {
   const storage = safeLocalStorage()
   if (!storage) return false

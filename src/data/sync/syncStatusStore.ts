@@ -36,7 +36,8 @@ export const syncStatusStore = createStateStore<SyncStatusState>({
 /** Operations from which on a download counts as large. */
 export const largeDownload = 5000
 
-const progressOf = ({ downloadProgress }: Pick<SyncStatus, "downloadProgress">) => {
+/** Null while nothing large is on its way. */
+export const largeDownloadProgress = ({ downloadProgress }: Pick<SyncStatus, "downloadProgress">) => {
   if (!downloadProgress || downloadProgress.totalOperations < largeDownload) return null
   const { downloadedOperations: done, totalOperations: total } = downloadProgress
   return { done: Math.min(done, total), total }
@@ -68,7 +69,7 @@ export const applySyncStatus = (
     uploadError: Boolean(status.uploadError),
     hasSynced: status.hasSynced ?? false,
     lastSyncedAt: status.lastSyncedAt?.getTime() ?? null,
-    big: progressOf(status),
+    big: largeDownloadProgress(status),
   })
 }
 

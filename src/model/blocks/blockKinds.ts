@@ -128,6 +128,9 @@ const unknownKind = caps(text)
 export const kindCaps = (kind: string | null | undefined): BlockKindCaps =>
   kind ? (kinds.get(kind) ?? unknownKind) : plain
 
+export const isKnownKind = (kind: unknown): kind is string =>
+  typeof kind === "string" && kinds.has(kind)
+
 export const isMediaKind = (kind: string | null | undefined): boolean => kindCaps(kind).media
 
 export const isContainerKind = (kind: string | null | undefined): boolean =>

@@ -37,12 +37,14 @@ import { healthCheckTexts } from "./texts/healthCheck.ts"
 import { historyTexts } from "./texts/history.ts"
 import { iconCoverTexts } from "./texts/iconCover.ts"
 import { importsTexts } from "./texts/imports.ts"
+import { inlineCodeTexts } from "./texts/inlineCode.ts"
 import { iterationTexts } from "./texts/iteration.ts"
 import { journalTexts } from "./texts/journal.ts"
 import { linkHoverTexts } from "./texts/linkHover.ts"
 import { loadableTexts } from "./texts/loadable.ts"
 import { mediaBlockTexts } from "./texts/mediaBlock.ts"
 import { mediaDialogsTexts } from "./texts/mediaDialogs.ts"
+import { memoryNoteTexts } from "./texts/memoryNote.ts"
 import { mergeTexts } from "./texts/merge.ts"
 import { mergeCandidateTexts } from "./texts/mergeCandidate.ts"
 import { noteFindTexts } from "./texts/noteFind.ts"
@@ -59,6 +61,7 @@ import { offlineTexts } from "./texts/offline.ts"
 import { offlineLimitsTexts } from "./texts/offlineLimits.ts"
 import { openDbFailedTexts } from "./texts/openDbFailed.ts"
 import { partsTexts } from "./texts/parts.ts"
+import { partTabsTexts } from "./texts/partTabs.ts"
 import { pendingTexts } from "./texts/pending.ts"
 import { printTexts } from "./texts/print.ts"
 import { propertiesTexts } from "./texts/properties.ts"
@@ -105,6 +108,7 @@ import { treeViewTexts } from "./texts/treeView.ts"
 import { wenguTexts } from "./texts/wengu.ts"
 import { wordCountTexts } from "./texts/wordCount.ts"
 import { workspaceTabsTexts } from "./texts/workspaceTabs.ts"
+import { zevrinTexts } from "./texts/zevrin.ts"
 import { zoomBarTexts } from "./texts/zoomBar.ts"
 import { zoomDialogTexts } from "./texts/zoomDialog.ts"
 
@@ -149,12 +153,14 @@ export const messages = {
   ...historyTexts,
   ...iconCoverTexts,
   ...importsTexts,
+  ...inlineCodeTexts,
   ...iterationTexts,
   ...journalTexts,
   ...linkHoverTexts,
   ...loadableTexts,
   ...mediaBlockTexts,
   ...mediaDialogsTexts,
+  ...memoryNoteTexts,
   ...mergeTexts,
   ...mergeCandidateTexts,
   ...noteFindTexts,
@@ -170,6 +176,7 @@ export const messages = {
   ...offlineTexts,
   ...offlineLimitsTexts,
   ...openDbFailedTexts,
+  ...partTabsTexts,
   ...partsTexts,
   ...pendingTexts,
   ...printTexts,
@@ -217,6 +224,7 @@ export const messages = {
   ...wenguTexts,
   ...wordCountTexts,
   ...workspaceTabsTexts,
+  ...zevrinTexts,
   ...zoomBarTexts,
   ...zoomDialogTexts,
 } as const

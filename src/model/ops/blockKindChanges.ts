@@ -55,7 +55,7 @@ export const blockKindOps: OpHandlers<
 > = {
   setKind: (tree, { ids, kind, titles, lang }, { now, titleOf }) => {
     const given = new Map(Object.entries(titles ?? {}))
-    return setKind(tree, now, ids, kind, id => given.get(id) ?? titleOf(id), lang)
+    return setKind(tree, now, ids, kind, id => given.get(id) || titleOf(id), lang)
   },
 
   applyMarkdownKind: (tree, { id, kind, content, props }, { now, titleOf }) => {

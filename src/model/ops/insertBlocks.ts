@@ -124,9 +124,10 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
   if (id === scope || children.length) tree.update(id, { collapsed: staysClosed })
   const spot =
     showedChildren || id === scope ? { parentId: id, index: children.length } : spotAfter(tree, id)
-  const inserted = [id, ...children, ...insertAt(tree, now, others, spot)]
+  const following = insertAt(tree, now, others, spot)
 
-  const lastId = inserted.length > 1 ? lastVisibleDescendant(tree, inserted.at(-1)!) : id
+  const lastInserted = following.at(-1) ?? (staysClosed ? undefined : children.at(-1))
+  const lastId = lastInserted ? lastVisibleDescendant(tree, lastInserted) : id
   const last = tree.blocks.get(lastId)!
   if (isContentEmpty(after)) return { id: lastId, at: contentLength(last.content) }
   if (lastId !== id && (pastesApart(last.kind) || isTaskLinkBlock(last))) {

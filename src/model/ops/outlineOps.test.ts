@@ -128,6 +128,7 @@ const cases: [string, string, Action, string, string?][] = [
   ["pasting joins both ends", "he|llo", paste("a b(c)"), "hea b(c|llo)"],
   ["pasted media stands alone", "he|llo", paste("image:i x y"), "he image:i x y|llo"],
   ["pasting into an empty line", "a |", paste("image:i"), "a image:i|"],
+  ["pasted tabs stay closed", "|", paste("tabs:t+(tab:u(v))"), "tabs:t|+(tab:u(v))"],
   ["no text is pasted into a divider", "he|llo", paste("a divider:_1"), "hea divider:_ |llo"],
   ["no text is pasted into a task", "he|llo", paste("a task:@t"), "hea task:@t |llo"],
   ["a pasted task keeps its link", "|hello", paste("task:@t"), "_ task:@t |hello"],

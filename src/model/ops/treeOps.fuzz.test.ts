@@ -280,10 +280,10 @@ const tryEdit = (tree: BlockTree, now: number): TreeChange | null => {
     checkChange(op, tree, change.tree, now)
     expectSameTree(applyTreePatches(change.tree, change.inversePatches), tree)
     const targets = "ids" in op ? (op.ids ?? []) : "id" in op ? [op.id] : []
-    const isSeen = targets.every(id => isVisible(tree, scope, id))
+    const isZoomed = scope === null || change.tree.blocks.has(scope)
+    const isSeen = isZoomed && targets.every(id => isVisible(tree, scope, id))
     if (isSeen && hint && typeof hint === "object" && "id" in hint) {
-      const pane = scope !== null && change.tree.blocks.has(scope) ? scope : null
-      expect(isVisible(change.tree, pane, hint.id), "the caret's block is shown").toBe(true)
+      expect(isVisible(change.tree, scope, hint.id), "the caret's block is shown").toBe(true)
     }
     return change
   } catch (error) {

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const backlinksTexts = {} as const satisfies TextTable
+export const backlinksTexts = {
+  "backlinks.link": ["链接", "連結", "Links"],
+} as const satisfies TextTable

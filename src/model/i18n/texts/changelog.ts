@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const changelogTexts = {} as const satisfies TextTable
+export const changelogTexts = {
+  "changelog.title": ["更新日志", "更新日誌", "Changelog"],
+} as const satisfies TextTable

@@ -38,6 +38,11 @@ export const errorsTexts = {
     "本機資料庫還沒有開啟",
     "The database on this device is not open",
   ],
+  "errors.bodyNotCached": [
+    "这篇笔记的正文还没有同步到这台设备，联网后会自动显示",
+    "這篇筆記的正文還沒有同步到這台裝置，連線後會自動顯示",
+    "This note's text isn't on this device yet. It appears once you are online.",
+  ],
   "errors.needOnline": [
     "需要联网并完成同步后才能进行",
     "需要連線並完成同步後才能進行",

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const healthCheckTexts = {} as const satisfies TextTable
+export const healthCheckTexts = {
+  "healthCheck.title": ["知识体检", "知識體檢", "Health check"],
+} as const satisfies TextTable

@@ -6,4 +6,5 @@ export const mediaBlockTexts = {
   "mediaBlock.bookmark": ["书签", "書籤", "Bookmark"],
   "mediaBlock.tweet": ["帖子", "貼文", "Post"],
   "mediaBlock.webembed": ["嵌入网页", "嵌入網頁", "Web embed"],
+  "mediaBlock.linkCopiedToast": ["已复制链接", "已複製連結", "Link copied"],
 } as const satisfies TextTable

@@ -1,6 +1,11 @@
 import type { TextTable } from "../textRow.ts"
 
 export const mergeTexts = {
+  "merge.busy": [
+    "正在合并，请稍候再试",
+    "正在合併，請稍候再試",
+    "A merge is under way. Try again in a moment.",
+  ],
   "merge.changed": [
     "内容在此期间有改动，请刷新后再合并",
     "內容在此期間有變動，請重新整理後再合併",
@@ -11,5 +16,11 @@ export const mergeTexts = {
     "请先对每处冲突做出选择",
     "請先對每處衝突做出選擇",
     "Decide every conflict first",
+  ],
+  "merge.menu": ["合并到其他笔记", "合併到其他筆記", "Merge with another note"],
+  "merge.saveFirst": [
+    "还有内容没有保存，请等保存完成后再合并",
+    "還有內容沒有儲存，請等儲存完成後再合併",
+    "Not everything is saved yet. Merge once it is.",
   ],
 } as const satisfies TextTable

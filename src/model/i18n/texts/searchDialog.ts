@@ -1,3 +1,14 @@
 import type { TextTable } from "../textRow.ts"
 
-export const searchDialogTexts = {} as const satisfies TextTable
+export const searchDialogTexts = {
+  "searchDialog.openKeyboardShortcuts": [
+    "打开快捷键页面",
+    "開啟快速鍵頁面",
+    "Open keyboard shortcuts",
+  ],
+  "searchDialog.searchObjectsBlocksAndCommands": [
+    "搜索笔记、块和命令",
+    "搜尋筆記、區塊和指令",
+    "Search notes, blocks and commands",
+  ],
+} as const satisfies TextTable

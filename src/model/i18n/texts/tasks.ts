@@ -34,4 +34,5 @@ export const tasksTexts = {
     "共 {{count}} 次",
     { one: "{{count}} time", other: "{{count}} times" },
   ],
+  "tasks.quickAdd": ["快速添加任务", "快速新增任務", "Quick add task"],
 } as const satisfies TextTable

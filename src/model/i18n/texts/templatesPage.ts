@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const templatesPageTexts = {} as const satisfies TextTable
+export const templatesPageTexts = {
+  "templatesPage.title": ["模板", "範本", "Templates"],
+} as const satisfies TextTable

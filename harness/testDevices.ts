@@ -6,7 +6,7 @@ import { startTestServer, type TestServer } from "./testServer.ts"
  * One server for the tests of a file. Every test gets devices of a new account, whose page has the
  * objects loaded and saves what it edits.
  */
-export const useDevices = () => {
+export const testDevices = () => {
   let server: TestServer
   let accounts = 0
   const clients = new Set<TestClient>()

@@ -1,0 +1,111 @@
+import { createReadStream } from "node:fs"
+import { pipeline } from "node:stream/promises"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { failure, json, type Reply, type SignedInExchange } from "../http/exchange.ts"
+import { readJson } from "../http/readBody.ts"
+import type { Route } from "../http/router.ts"
+import { articlePreview } from "./articlePreview.ts"
+import { AssetTooLarge, assetsOf, isAssetId, maxAssetBytes } from "./assetStore.ts"
+
+const readFields = async ({ request }: SignedInExchange) => {
+  const body = await readJson(request)
+  if (!isRecord(body) || !isAssetId(body.sha256)) throw failure(400, "invalid_asset")
+  return { ...body, id: body.sha256 } as { id: string; size?: unknown; mime?: unknown }
+}
+
+/** Anything else in the path is no asset, and never reaches the file system. */
+const assetId = ({ params }: SignedInExchange): string => {
+  if (!isAssetId(params.id)) throw failure(404, "not_found")
+  return params.id
+}
+
+const mimePattern = /^[\w!#$&^.+-]{1,100}\/[\w!#$&^.+-]{1,100}(?:;[\x20-\x7e]{0,100})?$/
+
+const contentPath = (id: string) => `/api/assets/${id}/content`
+
+const presign = async (exchange: SignedInExchange): Promise<Reply> => {
+  const { store, account } = exchange
+  const { id, size, mime } = await readFields(exchange)
+  if (!Number.isSafeInteger(size) || Number(size) <= 0) throw failure(400, "invalid_size")
+  if (Number(size) > maxAssetBytes) throw failure(413, "too_large")
+  if (typeof mime !== "string" || !mimePattern.test(mime)) throw failure(415, "invalid_type")
+  const assets = assetsOf(store)
+  const exists = await assets.has(account.id, id)
+  if (!exists) assets.expect(account.id, id, { size: Number(size), mime })
+  const headers = { "Content-Type": "application/octet-stream" }
+  return json({ exists, url: contentPath(id), headers })
+}
+
+const receive = async (exchange: SignedInExchange): Promise<Reply> => {
+  const { request, store, account } = exchange
+  const id = assetId(exchange)
+  if (!assetsOf(store).isExpected(account.id, id)) throw failure(404, "not_announced")
+  if (Number(request.headers["content-length"]) > maxAssetBytes) throw failure(413, "too_large")
+  try {
+    await assetsOf(store).receive(account.id, id, request)
+  } catch (error) {
+    if (error instanceof AssetTooLarge) throw failure(413, "too_large")
+    // The sender has gone, so nobody hears the answer.
+    if (request.destroyed) throw failure(400, "interrupted")
+    throw error
+  }
+  return { status: 204 }
+}
+
+/**
+ * Whatever a file holds, it must not run as a page of ours: it is only for saving, has no type that
+ * a browser would show, and would have neither scripts nor our origin if one showed it anyway.
+ */
+const contentHeaders = {
+  "Content-Type": "application/octet-stream",
+  "Content-Disposition": "attachment",
+  "Content-Security-Policy": "sandbox; default-src 'none'; frame-ancestors 'none'",
+  "Cross-Origin-Resource-Policy": "same-origin",
+  "X-Content-Type-Options": "nosniff",
+  "Cache-Control": "private, max-age=31536000, immutable",
+}
+
+const sendContent = async (exchange: SignedInExchange): Promise<undefined> => {
+  const { request, response, store, account } = exchange
+  const asset = await assetsOf(store).find(account.id, assetId(exchange))
+  if (!asset) throw failure(404, "not_found")
+  response.writeHead(200, { ...contentHeaders, "Content-Length": asset.size })
+  if (request.method === "HEAD") response.end()
+  // A reader who leaves early is no fault.
+  else await pipeline(createReadStream(asset.path), response).catch(() => {})
+}
+
+export const assetRoutes: readonly Route[] = [
+  { method: "POST", path: "/api/assets/presign", handle: presign },
+  { method: "PUT", path: "/api/assets/:id/content", handle: receive },
+  {
+    method: "POST",
+    path: "/api/assets/complete",
+    handle: async exchange => {
+      const { id } = await readFields(exchange)
+      const isComplete = await assetsOf(exchange.store).complete(exchange.account.id, id)
+      if (!isComplete) throw failure(400, "incomplete")
+      return json({})
+    },
+  },
+  {
+    method: "GET",
+    path: "/api/assets/:id",
+    handle: async exchange => {
+      const id = assetId(exchange)
+      const asset = await assetsOf(exchange.store).find(exchange.account.id, id)
+      if (!asset) throw failure(404, "not_found")
+      return json({ url: contentPath(id), mime: asset.mime })
+    },
+  },
+  { method: "GET", path: "/api/assets/:id/content", handle: sendContent },
+  {
+    method: "GET",
+    path: "/api/zevrin/preview",
+    handle: ({ url }) => {
+      const preview = articlePreview(url.searchParams.get("url") ?? "")
+      if (!preview) throw failure(404, "not_found")
+      return json(preview)
+    },
+  },
+]

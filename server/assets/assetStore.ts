@@ -1,0 +1,125 @@
+import { createHash, randomUUID } from "node:crypto"
+import { createWriteStream, mkdirSync, rmSync } from "node:fs"
+import { rename, rm, stat } from "node:fs/promises"
+import { dirname, join } from "node:path"
+import type { Readable } from "node:stream"
+import { pipeline } from "node:stream/promises"
+import type { Store } from "../store/openStore.ts"
+
+export const maxAssetBytes = 100 * 1024 * 1024
+
+export const isAssetId = (text: unknown): text is string =>
+  typeof text === "string" && /^[0-9a-f]{64}$/.test(text)
+
+export class AssetTooLarge extends Error {}
+
+export interface AssetInfo {
+  readonly size: number
+  readonly mime: string
+}
+
+interface AssetRow extends AssetInfo {
+  /** 1 once this account has sent the right bytes. */
+  readonly received: number
+  readonly completed_at: string | null
+}
+
+/**
+ * Uploaded files, each stored once under the SHA-256 of its bytes. An account reaches only what it
+ * has uploaded itself: knowing a digest is no proof of ever having had the file.
+ */
+export interface AssetStore {
+  has(accountId: string, id: string): Promise<boolean>
+  /** Announces an upload. */
+  expect(accountId: string, id: string, info: AssetInfo): void
+  isExpected(accountId: string, id: string): boolean
+  /** Keeps the bytes if they are the announced file, and is silent if they are not. */
+  receive(accountId: string, id: string, bytes: Readable): Promise<void>
+  /** False when the announced file has not arrived whole. */
+  complete(accountId: string, id: string): Promise<boolean>
+  find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
+}
+
+const openAssetStore = ({ db }: Store): AssetStore => {
+  const folder = join(dirname(db.name), "assets")
+  const incoming = join(folder, "incoming")
+  // What is in there was on its way when the server ended.
+  rmSync(incoming, { recursive: true, force: true })
+  mkdirSync(incoming, { recursive: true, mode: 0o700 })
+  db.exec(`CREATE TABLE IF NOT EXISTS assets (
+    account_id TEXT NOT NULL, id TEXT NOT NULL, size INTEGER NOT NULL, mime TEXT NOT NULL,
+    received INTEGER NOT NULL DEFAULT 0, completed_at TEXT, PRIMARY KEY (account_id, id)
+  ) WITHOUT ROWID`)
+
+  const select = db.prepare<[string, string], AssetRow>(
+    "SELECT * FROM assets WHERE account_id = ? AND id = ?",
+  )
+  const announce = db.prepare(
+    `INSERT INTO assets (account_id, id, size, mime) VALUES (?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET size = excluded.size, mime = excluded.mime WHERE completed_at IS NULL`,
+  )
+  const markReceived = db.prepare("UPDATE assets SET received = 1 WHERE account_id = ? AND id = ?")
+  const markComplete = db.prepare(
+    "UPDATE assets SET completed_at = ? WHERE account_id = ? AND id = ? AND completed_at IS NULL",
+  )
+
+  const pathOf = (id: string) => {
+    if (!isAssetId(id)) throw new Error("not an asset id")
+    return join(folder, id)
+  }
+  const storedSize = async (id: string) => (await stat(pathOf(id)).catch(() => null))?.size ?? null
+
+  const find: AssetStore["find"] = async (accountId, id) => {
+    const row = select.get(accountId, id)
+    if (!row?.completed_at || (await storedSize(id)) !== row.size) return null
+    return { size: row.size, mime: row.mime, path: pathOf(id) }
+  }
+
+  return {
+    find,
+    has: async (accountId, id) => (await find(accountId, id)) !== null,
+    expect: (accountId, id, { size, mime }) => {
+      announce.run(accountId, id, size, mime)
+    },
+    isExpected: (accountId, id) => select.get(accountId, id) !== undefined,
+    receive: async (accountId, id, bytes) => {
+      const part = join(incoming, randomUUID())
+      const hash = createHash("sha256")
+      let size = 0
+      const measure = async function* (chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          size += chunk.length
+          if (size > maxAssetBytes) throw new AssetTooLarge()
+          hash.update(chunk)
+          yield chunk
+        }
+      }
+      try {
+        // On the disk before it counts, so that a power cut leaves no half file under a good name.
+        await pipeline(bytes, measure, createWriteStream(part, { flush: true, mode: 0o600 }))
+        if (hash.digest("hex") !== id) return
+        await rename(part, pathOf(id))
+        markReceived.run(accountId, id)
+      } finally {
+        await rm(part, { force: true })
+      }
+    },
+    complete: async (accountId, id) => {
+      const row = select.get(accountId, id)
+      if (!row?.received || (await storedSize(id)) !== row.size) return false
+      markComplete.run(new Date().toISOString(), accountId, id)
+      return true
+    },
+  }
+}
+
+const opened = new WeakMap<Store, AssetStore>()
+
+export const assetsOf = (store: Store): AssetStore => {
+  let assets = opened.get(store)
+  if (!assets) {
+    assets = openAssetStore(store)
+    opened.set(store, assets)
+  }
+  return assets
+}

@@ -1,0 +1,110 @@
+/** Which of the application's dialogs are open, and on what. The dialogs themselves load later. */
+import type { AppError } from "#model/errors/appError.ts"
+import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+
+export interface DialogTarget<Field extends string> {
+  readonly store: StateStore<{ readonly [Name in Field]: string | null }>
+  readonly open: (target: string) => void
+  readonly close: () => void
+}
+
+/** For a dialog on one object; the field says what the object's id is to the dialog. */
+export const dialogTargetStore = <Field extends string>(field: Field): DialogTarget<Field> => {
+  type State = { readonly [Name in Field]: string | null }
+  const stateOf = (target: string | null) => ({ [field]: target }) as State
+  const store = createStateStore(stateOf(null))
+  return {
+    store,
+    open: target => store.setState(stateOf(target)),
+    close: () => store.setState(stateOf(null)),
+  }
+}
+
+// Settings
+
+/** In display order. */
+export const settingsSections = [
+  "appearance",
+  "language",
+  "editor",
+  "ai",
+  "types",
+  "data",
+  "shortcuts",
+] as const
+
+export type SettingsSection = (typeof settingsSections)[number]
+
+export const isSettingsSection = (name: unknown): name is SettingsSection =>
+  settingsSections.includes(name as SettingsSection)
+
+export interface SettingsDialogState {
+  readonly open: boolean
+  readonly section: SettingsSection
+  /** The class that the section of types shows, and one of its properties. */
+  readonly classId: string | null
+  readonly propertyId: string | null
+  /** The class was just made, so its name is selected for typing over. */
+  readonly naming: boolean
+}
+
+export const settingsDialogStore = createStateStore<SettingsDialogState>({
+  open: false,
+  section: "appearance",
+  classId: null,
+  propertyId: null,
+  naming: false,
+})
+
+/** Without a section it opens on the one that was shown last. */
+export const openSettingsDialog = (
+  section?: SettingsSection,
+  classId: string | null = null,
+): void =>
+  settingsDialogStore.setState({
+    open: true,
+    ...(section && { section }),
+    ...(section === "types" && { classId, propertyId: null }),
+  })
+
+export const closeSettingsDialog = (): void => settingsDialogStore.setState({ open: false })
+
+export const selectSettingsSection = (section: SettingsSection): void =>
+  settingsDialogStore.setState({ section })
+
+/** Does not open the dialog. */
+export const focusSettingsClass = (
+  classId: string | null,
+  propertyId: string | null = null,
+  naming = false,
+): void => settingsDialogStore.setState({ section: "types", classId, propertyId, naming })
+
+// Merging
+
+const mergePicker = dialogTargetStore("objectId")
+
+/** The object to find a partner for. */
+export const mergePickerStore = mergePicker.store
+export const openMergePicker = mergePicker.open
+export const closeMergePicker = mergePicker.close
+
+export interface ObjectMergeState {
+  readonly sourceId: string | null
+  readonly targetId: string | null
+}
+
+export const objectMergeStore = createStateStore<ObjectMergeState>({
+  sourceId: null,
+  targetId: null,
+})
+
+export const openObjectMerge = (sourceId: string, targetId: string): void =>
+  objectMergeStore.setState({ sourceId, targetId })
+
+export const closeObjectMerge = (): void =>
+  objectMergeStore.setState({ sourceId: null, targetId: null })
+
+/** Undoing or redoing a merge failed; the merge dialog says so. */
+export const mergeFailureStore = createStateStore<{ readonly error: AppError | null }>({
+  error: null,
+})

@@ -1,0 +1,23 @@
+import { isInRightPanel } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+
+/** The two halves of the window; commands act on the one that the user works in. */
+export type Side = "main" | "panel"
+
+let lastPressed: Side = "main"
+
+/** Null for what belongs to neither: a dialog, or the page itself when nothing has the focus. */
+export const sideOfElement = (element: EventTarget | null | undefined): Side | null => {
+  if (!(element instanceof Element)) return null
+  if (element === document.body || element === document.documentElement) return null
+  if (isInside(element, ["dialog", "alertdialog"])) return null
+  return isInRightPanel(element) ? "panel" : "main"
+}
+
+/** Remembers where the user pressed, for the time when nothing has the focus. */
+export const setFocusedSide = (side: Side): void => {
+  lastPressed = side
+}
+
+export const focusedSide = (element: EventTarget | null = document.activeElement): Side =>
+  sideOfElement(element) ?? lastPressed

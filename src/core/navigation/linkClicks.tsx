@@ -1,0 +1,184 @@
+/** What a click on a link to a note does, by the keys held and by where the link stands. */
+import type { ComponentProps, MouseEvent as ReactMouseEvent } from "react"
+import { isInRightPanel } from "#shared/lib/domAttributes.ts"
+import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
+import { journalDayHref } from "./currentNote.ts"
+import { hashLink, objectPath, parseInternalLink, zoomPath } from "./linkForms.ts"
+import { openMainTab } from "./mainTabs.ts"
+import { closePanelOnPhoneWeb, openInPanel } from "./panel.ts"
+import { navigateToHref, navigateToObject } from "./router.ts"
+import { routeKey } from "./routes.ts"
+
+export interface ClickKeys {
+  readonly shiftKey: boolean
+  readonly metaKey: boolean
+  readonly ctrlKey: boolean
+  /** Absent for keys. */
+  readonly button?: number
+}
+
+/** A click of the browser or of React, or a record made to look like one. */
+export interface LinkClick extends ClickKeys {
+  readonly target: EventTarget | null
+  readonly preventDefault: () => void
+  readonly stopPropagation: () => void
+}
+
+export const isNewTabGesture = ({ metaKey, ctrlKey, button }: Omit<ClickKeys, "shiftKey">) =>
+  metaKey || ctrlKey || button === 1
+
+/** Only an ordinary browser has tabs of its own to open notes in. */
+export const isPlainWeb = (): boolean => !inAnyShell() && !isAppWindow()
+
+const openPathInBrowserTab = (path: string): void => {
+  window.open(hashLink(path), "_blank", "noopener")
+}
+
+export const openInBrowserTab = (objectId: string, blockId?: string | null): void =>
+  openPathInBrowserTab(objectPath(objectId, blockId))
+
+const openInBackgroundTab = (href: string): void => openMainTab(routeKey(href), "new", false)
+
+export const openObjectInBackgroundTab = (objectId: string): void =>
+  openInBackgroundTab(objectPath(objectId))
+
+/** In the half of the window that the element stands in. */
+export const openObjectFrom = (element: Element | null, objectId: string): void => {
+  if (isInRightPanel(element)) openInPanel(objectId, null, "current")
+  else navigateToObject(objectId)
+}
+
+/** For rows and buttons that stand for a note without being a link. */
+export const openObjectFromEvent = (objectId: string, event?: ClickKeys | null): void => {
+  if (event && isNewTabGesture(event)) openObjectInBackgroundTab(objectId)
+  else if (event?.shiftKey) openInPanel(objectId)
+  else navigateToObject(objectId)
+}
+
+/** From within the panel, which on a phone hides the note that was opened. */
+export const openObjectFromEventClosingPanel = (
+  objectId: string,
+  event?: ClickKeys | null,
+): void => {
+  openObjectFromEvent(objectId, event)
+  if (!event || (!isNewTabGesture(event) && !event.shiftKey)) closePanelOnPhoneWeb()
+}
+
+const elementOf = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target : null
+
+const stop = (event: LinkClick) => {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+export const handleObjectLinkClick = (
+  objectId: string,
+  blockId: string | null | undefined,
+  event: LinkClick,
+): void => {
+  const element = elementOf(event.target)
+  const newTab = isNewTabGesture(event)
+  if (newTab && isPlainWeb()) {
+    // The browser opens real links in a tab by itself.
+    if (element?.closest("a[href]")) return
+    stop(event)
+    openInBrowserTab(objectId, blockId)
+    return
+  }
+  stop(event)
+  if (event.shiftKey && !newTab) openInPanel(objectId, blockId)
+  else if (isInRightPanel(element)) {
+    openInPanel(objectId, blockId, newTab ? "new" : "current", !newTab)
+  } else if (newTab) openInBackgroundTab(objectPath(objectId, blockId))
+  else navigateToObject(objectId, blockId)
+}
+
+/** Answers false for an address that leads out of the application. */
+export const handleInternalLink = (
+  href: string,
+  element: Element | null,
+  keys: ClickKeys,
+): boolean => {
+  const link = parseInternalLink(href)
+  if (!link) return false
+  const { objectId, blockId, zoom } = link
+  const newTab = isNewTabGesture(keys)
+  const inBrowserTab = newTab && isPlainWeb()
+  const mayZoom = !keys.shiftKey && !isInRightPanel(element) && (!newTab || inBrowserTab)
+  if (zoom && blockId && mayZoom) {
+    const path = zoomPath(objectId, blockId)
+    if (inBrowserTab) openPathInBrowserTab(path)
+    else navigateToHref(path)
+    return true
+  }
+  const { shiftKey, metaKey, ctrlKey, button } = keys
+  handleObjectLinkClick(objectId, blockId, {
+    target: element,
+    shiftKey,
+    metaKey,
+    ctrlKey,
+    button,
+    preventDefault: () => {},
+    stopPropagation: () => {},
+  })
+  return true
+}
+
+/** A day without a note has only its page of the journal, which the panel cannot show. */
+export const handleJournalLinkClick = (
+  event: LinkClick & { readonly currentTarget: EventTarget | null },
+  date: string,
+  today: string,
+  dailyNoteId?: string | null,
+): void => {
+  const href = journalDayHref(date, today, dailyNoteId)
+  const newTab = isNewTabGesture(event)
+  if (newTab && isPlainWeb()) {
+    if (elementOf(event.currentTarget)?.matches("a[href]")) return
+    stop(event)
+    openPathInBrowserTab(href)
+    return
+  }
+  event.preventDefault()
+  if (dailyNoteId && event.shiftKey && !newTab) openInPanel(dailyNoteId)
+  else if (newTab) openInBackgroundTab(href)
+  else if (dailyNoteId && isInRightPanel(elementOf(event.target))) {
+    openInPanel(dailyNoteId, null, "current")
+  } else navigateToHref(href)
+}
+
+export interface ObjectLinkProps extends Omit<ComponentProps<"a">, "href"> {
+  readonly objectId: string
+  readonly blockId?: string | null
+}
+
+export const ObjectLink = ({
+  objectId,
+  blockId,
+  onClick,
+  onAuxClick,
+  children,
+  ...rest
+}: ObjectLinkProps) => {
+  const open = (event: ReactMouseEvent<HTMLAnchorElement>) => {
+    if (!event.defaultPrevented) handleObjectLinkClick(objectId, blockId, event)
+  }
+  return (
+    <a
+      {...rest}
+      href={hashLink(objectPath(objectId, blockId))}
+      onClick={event => {
+        onClick?.(event)
+        open(event)
+      }}
+      // Middle clicks come as this event; the right button opens the browser's menu.
+      onAuxClick={event => {
+        onAuxClick?.(event)
+        if (event.button === 1) open(event)
+      }}
+    >
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,121 @@
+/** Links to notes for other people and other programs, and handing links over to the desktop app. */
+import { devicePref, textCodec } from "#data/prefs/preference.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { inDesktopShell, isDesktopBrowser, shellApiLevel } from "#shared/lib/platform.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import {
+  allowedOrigins,
+  appLink,
+  type InternalLink,
+  parseInternalLink,
+  webLink,
+} from "./linkForms.ts"
+
+/** Answers whether the text is on the clipboard; the toast says so too. */
+export const copyText = async (text: string, toast?: string): Promise<boolean> => {
+  try {
+    await navigator.clipboard.writeText(text)
+  } catch {
+    showErrorToast(translate("common.copyFailed"))
+    return false
+  }
+  if (toast) showToast(toast)
+  return true
+}
+
+export const copyNoteWebLink = (objectId: string, blockId?: string | null): Promise<boolean> =>
+  copyText(webLink(objectId, blockId), translate("mediaBlock.linkCopiedToast"))
+
+export const copyNoteAppLink = (objectId: string, blockId?: string | null): Promise<boolean> =>
+  copyText(appLink(objectId, blockId), translate("appLinks.appLinkCopied"))
+
+/** Whether to offer links that open the desktop application. */
+export const appLinksAvailable = (): boolean =>
+  inDesktopShell() ? shellApiLevel() >= 4 : isDesktopBrowser()
+
+/** Whether the page runs where the desktop application could take over. */
+export const handOffAvailable = isDesktopBrowser
+
+export const openInDesktopApp = (objectId: string, blockId?: string | null): void => {
+  location.href = appLink(objectId, blockId)
+}
+
+// The user's choice
+
+const openInAppPref = devicePref<boolean>(
+  "plenk-os:open-links-in-app",
+  textCodec({ parse: raw => raw === "1", serialize: on => (on ? "1" : null) }),
+)
+
+export const openInAppStore = createStateStore({ openInApp: openInAppPref.read() })
+
+export const readOpenInApp = (): boolean => openInAppPref.read()
+
+export const setOpenInApp = (on: boolean): void => {
+  openInAppPref.write(on)
+  openInAppStore.setState({ openInApp: on })
+}
+
+// Handing over
+
+export interface HandOffState {
+  readonly handedOff: { readonly objectId: string; readonly blockId?: string } | null
+}
+
+/** The note that was handed over; while it is set the page stands back. */
+export const handOffStore = createStateStore<HandOffState>({ handedOff: null })
+
+/** The note to hand over: only for a link that the user just followed, once for each browser tab. */
+export const handOffTarget = (page: {
+  readonly pref: boolean
+  readonly desktop: boolean
+  readonly href: string
+  /** The type of the page's navigation as the browser's timing has it. */
+  readonly navigation: string | undefined
+  readonly alreadyDone: boolean
+}): InternalLink | null => {
+  const isReturn = page.navigation === "reload" || page.navigation === "back_forward"
+  if (!page.pref || !page.desktop || page.alreadyDone || isReturn) return null
+  const address = URL.parse(page.href)
+  return address && parseInternalLink(page.href, allowedOrigins(address))
+}
+
+const handedOffKey = "plenk-os:handed-off"
+
+const wasHandedOff = (): boolean => {
+  try {
+    return sessionStorage.getItem(handedOffKey) === "1"
+  } catch {
+    return false
+  }
+}
+
+const rememberHandOff = () => {
+  try {
+    sessionStorage.setItem(handedOffKey, "1")
+  } catch {
+    // Without session storage a reload may hand over once more.
+  }
+}
+
+const navigationType = (): string | undefined => {
+  const [entry] = performance.getEntriesByType("navigation")
+  return (entry as PerformanceNavigationTiming | undefined)?.type
+}
+
+/** At start, before the database opens. */
+export const handOffToApp = (): void => {
+  const target = handOffTarget({
+    pref: readOpenInApp(),
+    desktop: isDesktopBrowser(),
+    href: location.href,
+    navigation: navigationType(),
+    alreadyDone: wasHandedOff(),
+  })
+  if (!target) return
+  const { objectId, blockId } = target
+  rememberHandOff()
+  handOffStore.setState({ handedOff: { objectId, ...(blockId && { blockId }) } })
+  openInDesktopApp(objectId, blockId)
+}

@@ -1,0 +1,144 @@
+/** The tabs of the main area. Each holds an address; the active one follows the user around. */
+import { storedJson } from "#data/prefs/localValues.ts"
+import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { navigateToHref } from "./router.ts"
+import { isRestorableRoute, type RouteDescriptor, routeKey } from "./routes.ts"
+import { readyToClose } from "./tabClosing.ts"
+import {
+  closeTabInList,
+  mergeSameTabs,
+  openInTabs,
+  type TabListState,
+  type TabMode,
+  type TabRecord,
+  togglePinInList,
+} from "./tabList.ts"
+
+export interface MainTabRecord extends TabRecord, RouteDescriptor {}
+
+/** Without tabs `active` is the empty text. */
+export type MainTabsState = TabListState<MainTabRecord>
+
+export const parseMainTabs = (stored: unknown): MainTabsState => {
+  const { tabs: entries, active } = isRecord(stored) ? stored : {}
+  const byId = new Map<string, MainTabRecord>()
+  for (const entry of Array.isArray(entries) ? entries : []) {
+    if (!isRecord(entry) || typeof entry.id !== "string" || typeof entry.href !== "string") continue
+    const href = entry.href === "/calendar" ? "/journal" : entry.href
+    if (!isRestorableRoute(href) || byId.has(entry.id)) continue
+    byId.set(entry.id, { id: entry.id, pinned: entry.pinned === true, ...routeKey(href) })
+  }
+  const stillActive = typeof active === "string" && byId.has(active) ? active : ""
+  const merged = mergeSameTabs({ tabs: [...byId.values()], active: stillActive })
+  return { ...merged, active: merged.active || (merged.tabs[0]?.id ?? "") }
+}
+
+const mainTabsPref = devicePref("plenk-os:main-tabs", jsonCodec(parseMainTabs))
+
+export const mainTabsStore = createStateStore(mainTabsPref.read())
+
+const { getState, setState } = mainTabsStore
+
+mainTabsStore.subscribe(state => mainTabsPref.write(state))
+
+const findTab = (tabId: string): MainTabRecord | undefined =>
+  getState().tabs.find(({ id }) => id === tabId)
+
+/** Lists the place; going there is up to the caller. */
+export const openMainTab = (
+  route: RouteDescriptor,
+  mode: TabMode = "current",
+  focus = true,
+): void => {
+  const tab: MainTabRecord = { ...route, id: crypto.randomUUID(), pinned: false }
+  setState(state => openInTabs(state, tab, mode, focus))
+}
+
+export const removeMainTab = (tabId: string, force = false): void =>
+  setState(state => closeTabInList(state, tabId, "", force))
+
+export const togglePinMainTab = (tabId: string): void =>
+  setState(state => togglePinInList(state, tabId))
+
+/**
+ * Keeps the list in step with the address and with the loaded objects. Called after every change of
+ * either. A database that could not be read says nothing about which notes there are, so then no tab
+ * is lost, not even the one whose missing note sent the user elsewhere.
+ */
+export const followRoute = (href: string): void => {
+  const { saveState, objects } = outlineStore.getState()
+  if (saveState === "loading") return
+  const isThere = ({ objectId }: RouteDescriptor) => !objectId || objects.has(objectId)
+  const inMemory = saveState === "memory"
+  const route = routeKey(href)
+  if (isThere(route)) {
+    const current = findTab(getState().active)
+    openMainTab(route, inMemory && current && !isThere(current) ? "new" : "current")
+  }
+  if (inMemory) return
+  for (const tab of getState().tabs) if (!isThere(tab)) removeMainTab(tab.id, true)
+}
+
+/** Answers whether the tab was closed. */
+export const closeMainTab = async (tabId: string): Promise<boolean> => {
+  if (!(await readyToClose(() => findTab(tabId)))) return false
+  const wasActive = getState().active === tabId
+  removeMainTab(tabId)
+  if (!wasActive) return true
+  const next = findTab(getState().active)
+  if (!next) openMainTab(routeKey("/journal"))
+  navigateToHref(next?.href ?? "/journal")
+  return true
+}
+
+export const closeOtherMainTabs = async (): Promise<void> => {
+  await flushSaves()
+  const { tabs, active } = getState()
+  for (const { id } of tabs) if (id !== active) removeMainTab(id)
+}
+
+// Scroll positions
+
+/** Every place that a tab has shown has an entry. A full storage would fail all preferences. */
+const mostPositions = 500
+
+const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<string, number> => {
+  const entries = Object.entries(isRecord(stored) ? stored : {})
+  return Object.fromEntries(
+    entries.filter((entry): entry is [string, number] => {
+      const offset = entry[1]
+      return typeof offset === "number" && Number.isFinite(offset) && offset >= 0
+    }),
+  )
+})
+
+/** The latest scrolled last. */
+const positions = new Map(Object.entries(storedPositions.read()))
+
+let positionTimer: ReturnType<typeof setTimeout> | undefined
+
+const writePositions = () => {
+  if (positionTimer === undefined) return
+  clearTimeout(positionTimer)
+  positionTimer = undefined
+  storedPositions.write(Object.fromEntries(positions))
+}
+
+globalThis.addEventListener?.("pagehide", writePositions)
+
+export const mainTabPositionKey = ({ id, key, href }: MainTabRecord): string =>
+  `main:${id}:${key}:${href}`
+
+export const readTabPosition = (key: string): number => positions.get(key) ?? 0
+
+export const saveTabPosition = (key: string, offset: number): void => {
+  positions.delete(key)
+  positions.set(key, offset)
+  if (positions.size > mostPositions) positions.delete(positions.keys().next().value!)
+  clearTimeout(positionTimer)
+  positionTimer = setTimeout(writePositions, 200)
+}

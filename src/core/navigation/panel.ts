@@ -1,0 +1,272 @@
+/** The right panel: its own note tabs, and views of the note in the main area. */
+import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { isPartName, type ObjectPart } from "#model/blocks/block.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { isPhoneShell, isPhoneWeb } from "#shared/lib/platform.ts"
+import {
+  defaultSplitTotal,
+  evenOrDefaultRatio,
+  measurePanelSplit,
+  storedPanelRatio,
+} from "./panelWidth.ts"
+import { requestPanelVisit } from "./recentVisits.ts"
+import { navigateToObject } from "./router.ts"
+import { readyToClose } from "./tabClosing.ts"
+import {
+  closeTabInList,
+  openInTabs,
+  type TabListState,
+  type TabMode,
+  type TabRecord,
+  togglePinInList,
+} from "./tabList.ts"
+
+export interface PanelTabRecord extends TabRecord {
+  /** Also the tab's key: no two tabs show the same object. */
+  readonly objectId: string
+  /** The block that the tab is zoomed into. */
+  readonly scope: string | null
+  /** Absent for the notes. */
+  readonly part?: ObjectPart
+  /** A block to reveal once. */
+  readonly blockId?: string
+}
+
+const panelTools = ["tree", "related", "graph"] as const
+
+export type PanelTool = (typeof panelTools)[number]
+export type PanelView = "notes" | PanelTool
+
+const isPanelTool = (name: unknown): name is PanelTool => panelTools.includes(name as PanelTool)
+
+export interface PanelState extends TabListState<PanelTabRecord> {
+  readonly open: boolean
+  /** A tab's id or the name of a view. */
+  readonly active: string
+  /** The note tab that was active last. */
+  readonly lastNote?: string
+  /** The panel's share of the width. */
+  readonly ratio: number
+}
+
+const parsePanelTab = (stored: unknown): PanelTabRecord | null => {
+  if (!isRecord(stored)) return null
+  const { id, objectId, scope, part } = stored
+  if (typeof id !== "string" || typeof objectId !== "string") return null
+  return {
+    id,
+    objectId,
+    key: objectId,
+    pinned: stored.pinned === true,
+    scope: typeof scope === "string" ? scope : null,
+    ...(isPartName(part) && part !== "notes" && { part }),
+  }
+}
+
+/** The width is the one to reckon with for widths that earlier versions stored in pixels. */
+export const parsePanelState = (stored: unknown, totalWidth: number): PanelState => {
+  const state = isRecord(stored) ? stored : {}
+  const tabs: PanelTabRecord[] = []
+  for (const entry of Array.isArray(state.tabs) ? state.tabs : []) {
+    const tab = parsePanelTab(entry)
+    if (tab && !tabs.some(({ id, key }) => id === tab.id || key === tab.key)) tabs.push(tab)
+  }
+  const isTab = (id: unknown): id is string => tabs.some(tab => tab.id === id)
+  const { active, lastNote } = state
+  const keepsActive =
+    isTab(active) || isPanelTool(active) || (active === "notes" && tabs.length > 0)
+  return {
+    open: state.open === true,
+    tabs,
+    active: keepsActive ? (active as string) : "tree",
+    ...(isTab(lastNote) && { lastNote }),
+    ratio: storedPanelRatio(state, totalWidth),
+  }
+}
+
+const panelPref = devicePref(
+  "plenk-os:panel",
+  jsonCodec(stored => parsePanelState(stored, defaultSplitTotal())),
+)
+
+const restoredPanel = (): PanelState => {
+  const state = panelPref.read()
+  // There the panel covers the whole screen.
+  return isPhoneWeb() ? { ...state, open: false } : state
+}
+
+export const panelStore = createStateStore<PanelState>(restoredPanel())
+
+const { getState, setState, subscribe } = panelStore
+
+subscribe(state => panelPref.write(state))
+
+// What is showing
+
+type PanelTabs = Pick<PanelState, "tabs" | "active" | "lastNote">
+
+const hasTab = ({ tabs }: Pick<PanelState, "tabs">, tabId: string | undefined): tabId is string =>
+  tabs.some(({ id }) => id === tabId)
+
+export const panelPaneKey = (tabId: string): string => `panel:${tabId}`
+
+export const panelTabPositionKey = ({ id, objectId }: PanelTabRecord): string =>
+  `panel:${id}:${objectId}`
+
+/** Mobile shells show one note at a time. */
+export const panelAllowed = (): boolean => !isPhoneShell()
+
+export const panelView = (
+  active: string,
+  tabs: readonly PanelTabRecord[],
+  relatedOn: boolean,
+): PanelView => {
+  if (active === "notes" || hasTab({ tabs }, active)) return "notes"
+  return isPanelTool(active) && (active !== "related" || relatedOn) ? active : "tree"
+}
+
+/** What the notes view opens on. */
+export const lastNoteTab = (state: PanelTabs): string =>
+  hasTab(state, state.lastNote) ? state.lastNote : (state.tabs[0]?.id ?? "notes")
+
+/** What a closed panel opens on. */
+export const openingActive = ({ active, tabs }: PanelTabs): string =>
+  active === "notes" && !tabs.length ? "tree" : active
+
+/** The active tab, unless one of the views is showing. */
+export const activePanelTab = ({ tabs, active }: PanelTabs): PanelTabRecord | undefined =>
+  tabs.find(({ id }) => id === active)
+
+const requestShownVisit = (): void => {
+  const state = getState()
+  const tab = state.open && activePanelTab(state)
+  if (tab) requestPanelVisit(tab.objectId)
+}
+
+// Opening and switching
+
+export const togglePanel = (): void => {
+  setState(state => (state.open ? { open: false } : { open: true, active: openingActive(state) }))
+  requestShownVisit()
+}
+
+export const openPanelTool = (tool: PanelTool): void => setState({ open: true, active: tool })
+
+/** The buttons of the views: the one that is showing closes the panel. */
+export const selectPanelView = (view: PanelView, showing: PanelView): void => {
+  if (view === showing) togglePanel()
+  else if (view !== "notes") openPanelTool(view)
+  else {
+    setState(state => ({ open: true, active: lastNoteTab(state) }))
+    requestShownVisit()
+  }
+}
+
+export const activatePanelTab = (tabId: string): void => {
+  setState({ active: tabId })
+  requestShownVisit()
+}
+
+export const openInPanel = (
+  objectId: string,
+  blockId?: string | null,
+  mode: TabMode = "new",
+  focus = true,
+): void => {
+  if (!panelAllowed()) {
+    if (focus) navigateToObject(objectId, blockId)
+    return
+  }
+  setState(state => {
+    const open = state.tabs.find(tab => tab.objectId === objectId)
+    const tab: PanelTabRecord = {
+      id: crypto.randomUUID(),
+      objectId,
+      key: objectId,
+      pinned: false,
+      scope: blockId ? null : (open?.scope ?? null),
+      ...(!blockId && open?.part && { part: open.part }),
+      ...(blockId && { blockId }),
+    }
+    const replaced = activePanelTab(state)?.id ?? lastNoteTab(state)
+    const { tabs, active } = openInTabs({ tabs: state.tabs, active: replaced }, tab, mode, focus)
+    return { open: true, tabs, active: focus ? active : state.active }
+  })
+  if (focus) requestPanelVisit(objectId)
+}
+
+/** The tab's own record changes, as when its note is zoomed or a block was revealed. */
+export const updatePanelTab = (tabId: string, change: Partial<PanelTabRecord>): void =>
+  setState(({ tabs }) => ({
+    tabs: tabs.map(tab => (tab.id === tabId ? { ...tab, ...change } : tab)),
+  }))
+
+export const togglePinPanelTab = (tabId: string): void =>
+  setState(state => togglePinInList(state, tabId))
+
+// Closing
+
+/** By force also a pinned tab, and at once, without waiting for what is to be saved. */
+export const closePanelTab = async (tabId: string, force = false): Promise<void> => {
+  const find = () => getState().tabs.find(({ id }) => id === tabId)
+  if (!force && !(await readyToClose(find))) return
+  const { active } = getState()
+  setState(state => closeTabInList(state, tabId, "notes", force))
+  if (active === tabId) requestShownVisit()
+}
+
+export const closeOtherPanelTabs = async (): Promise<void> => {
+  await flushSaves()
+  const { tabs, active } = getState()
+  for (const { id, pinned } of tabs) if (id !== active && !pinned) await closePanelTab(id)
+}
+
+/**
+ * Called after every change of the tabs or of the loaded objects. A database that is not read yet,
+ * or could not be, says nothing about which notes there are.
+ */
+export const closeMissingPanelTabs = (): void => {
+  const { saveState, objects } = outlineStore.getState()
+  if (saveState === "loading" || saveState === "memory" || objects.size === 0) return
+  for (const { id, objectId } of getState().tabs) {
+    if (!objects.has(objectId)) void closePanelTab(id, true)
+  }
+}
+
+export const closePanelOnPhoneWeb = (): void => {
+  if (isPhoneWeb()) setState({ open: false })
+}
+
+// Width
+
+export const setPanelRatio = (ratio: number): void => setState({ ratio })
+
+/** Equal columns; once more for the default width. */
+export const togglePanelEvenSplit = (): void => {
+  const split = measurePanelSplit()
+  setState(state => ({
+    ...(!state.open && { open: true, active: openingActive(state) }),
+    ratio: split ? evenOrDefaultRatio(state.ratio, split.total) : 0.5,
+  }))
+}
+
+// Watching
+
+let isWatched = false
+
+export const watchPanel = (): void => {
+  if (isWatched) return
+  isWatched = true
+  subscribe((state, previous) => {
+    const tab = activePanelTab(state)
+    if (tab && tab.id !== state.lastNote) setState({ lastNote: tab.id })
+    const shows = (view: PanelTool) =>
+      state.open && state.active === view && !(previous.open && previous.active === view)
+    if (shows("graph")) emitEvent("graph.opened", { scope: "panel" })
+    if (shows("tree")) emitEvent("tree.opened", {})
+  })
+}

@@ -1,0 +1,87 @@
+/** How the main area and the right panel share the width. All widths are in CSS pixels. */
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+
+const narrowest = 300
+/** What is left for the main area, as long as the panel can be as wide as it must. */
+const mainWidth = 420
+const defaultWidth = 380
+/** How near to equal columns a drag snaps, and how far it must go to let go again. */
+const snapDistance = 16
+const releaseDistance = 36
+
+const clamp = (value: number, least: number, most: number): number =>
+  Math.max(least, Math.min(most, value))
+
+export const clampRatio = (ratio: number): number => clamp(ratio, 0.05, 0.95)
+
+export const panelWidthBounds = (total: number): { min: number; max: number } => ({
+  min: narrowest,
+  max: Math.max(narrowest, total - mainWidth),
+})
+
+export const clampPanelWidth = (width: number, total: number): number => {
+  const { min, max } = panelWidthBounds(total)
+  return clamp(width, min, max)
+}
+
+/** The panel's share of the total width. */
+export const ratioOfWidth = (width: number, total: number): number => clampRatio(width / total)
+
+const defaultRatio = (total: number): number =>
+  ratioOfWidth(clampPanelWidth(defaultWidth, total), total)
+
+const evenWidth = (total: number): number => clampPanelWidth(total / 2, total)
+
+export interface DraggedSplit {
+  readonly ratio: number
+  readonly snapped: boolean
+}
+
+export const dragPanelRatio = (
+  wantedWidth: number,
+  total: number,
+  wasSnapped: boolean,
+): DraggedSplit => {
+  const width = clampPanelWidth(wantedWidth, total)
+  const even = evenWidth(total)
+  const snapped = Math.abs(width - even) <= (wasSnapped ? releaseDistance : snapDistance)
+  return { ratio: ratioOfWidth(snapped ? even : width, total), snapped }
+}
+
+/** Equal columns, or the default width where the columns are equal already. */
+export const evenOrDefaultRatio = (ratio: number, total: number): number => {
+  const even = ratioOfWidth(evenWidth(total), total)
+  return Math.abs(ratio - even) * total < 2 ? defaultRatio(total) : even
+}
+
+/** Earlier versions stored the width itself. */
+export const storedPanelRatio = (
+  stored: { readonly ratio?: unknown; readonly width?: unknown },
+  total: number,
+): number => {
+  if (Number.isFinite(stored.ratio)) return clampRatio(stored.ratio as number)
+  if (!Number.isFinite(stored.width)) return defaultRatio(total)
+  return ratioOfWidth(clampPanelWidth(stored.width as number, total), total)
+}
+
+/** The width to reckon with before anything is drawn: the window without the sidebar. */
+export const defaultSplitTotal = (): number =>
+  typeof window === "undefined" ? 1400 : Math.max(800, window.innerWidth - 280)
+
+export interface PanelSplit {
+  readonly width: number
+  readonly total: number
+  /** Where the handle stands when the columns are equal. */
+  readonly middle: number
+}
+
+/** Null while either side is not drawn or has no width, as in a hidden window. */
+export const measurePanelSplit = (): PanelSplit | null => {
+  const panel = document.querySelector(attributeSelector("rightPanel"))
+  const main = document.querySelector('[data-slot="sidebar-inset"]')
+  if (!panel || !main) return null
+  const { width } = panel.getBoundingClientRect()
+  const { left, width: rest } = main.getBoundingClientRect()
+  const total = rest + width
+  return total > 0 ? { width, total, middle: left + total / 2 + 4 } : null
+}

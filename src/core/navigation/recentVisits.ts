@@ -1,0 +1,137 @@
+/** The notes that the user went to, newest first, for the lists of recent notes. */
+import { storedJson } from "#data/prefs/localValues.ts"
+import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
+import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+export interface RecentVisit {
+  readonly id: string
+  readonly at: number
+}
+
+/** What the list is ordered by: the visits, the changes, or whichever came last. */
+export type RecentMode = "viewed" | "modified" | "combined"
+
+/** The user asked to see an object. The number tells a new request from one already answered. */
+export interface VisitRequest {
+  readonly id: string
+  readonly sequence: number
+}
+
+export interface RecentVisitsState {
+  readonly visits: readonly RecentVisit[]
+  readonly mode: RecentMode
+  /** The object seen last, listed or not. */
+  readonly last: string | null
+  readonly mainIntent: VisitRequest | null
+  readonly panelIntent: VisitRequest | null
+  /** The last requests that a shown note answered. */
+  readonly mainHandled: number
+  readonly handled: number
+}
+
+const longestList = 100
+
+const restoreVisits = (stored: unknown): RecentVisit[] => {
+  const visits = (Array.isArray(stored) ? stored : []).filter(
+    (entry): entry is RecentVisit =>
+      isRecord(entry) &&
+      typeof entry.id === "string" &&
+      Number.isFinite(entry.at) &&
+      (entry.at as number) >= 0,
+  )
+  const ids = new Set<string>()
+  return visits
+    .toSorted((a, b) => b.at - a.at)
+    .filter(({ id }) => !ids.has(id) && ids.add(id))
+    .slice(0, longestList)
+}
+
+const storedVisits = storedJson("plenk-os:recent-visits", restoreVisits)
+
+export const recentModePref = devicePref<RecentMode>(
+  "plenk-os:recent-mode",
+  jsonCodec(mode => (mode === "modified" || mode === "combined" ? mode : "viewed")),
+)
+
+export const recentVisitsStore = createStateStore<RecentVisitsState>({
+  visits: storedVisits.read(),
+  mode: recentModePref.read(),
+  last: null,
+  mainIntent: null,
+  panelIntent: null,
+  mainHandled: 0,
+  handled: 0,
+})
+
+const { getState, setState, subscribe } = recentVisitsStore
+
+subscribe((state, previous) => {
+  if (state.visits !== previous.visits) storedVisits.write(state.visits as RecentVisit[])
+  if (state.mode !== previous.mode) recentModePref.write(state.mode)
+})
+
+const nextRequest = (id: string, previous: VisitRequest | null): VisitRequest => ({
+  id,
+  sequence: (previous?.sequence ?? 0) + 1,
+})
+
+/** The visit itself is recorded once the object is on the screen. */
+export const requestMainVisit = (objectId: string): void =>
+  setState(({ mainIntent }) => ({ mainIntent: nextRequest(objectId, mainIntent) }))
+
+export const requestPanelVisit = (objectId: string): void =>
+  setState(({ panelIntent }) => ({ panelIntent: nextRequest(objectId, panelIntent) }))
+
+const counts = (object: ObjectRecord | undefined): object is ObjectRecord =>
+  object !== undefined &&
+  isLive(object) &&
+  object.id !== homeObjectId() &&
+  object.objectClassId !== classIds.tag &&
+  object.objectClassId !== classIds.template
+
+/** Called while the object is on the screen; `force` when the user came back to it. */
+export const recordVisit = (objectId: string, force = false): void => {
+  if (document.visibilityState !== "visible") return
+  const { last, visits } = getState()
+  const isListed = counts(outlineStore.getState().objects.get(objectId))
+  if (isListed && last === objectId && !force) return
+  setState({ last: objectId, ...(isListed && { visits: withVisit(visits, objectId) }) })
+}
+
+const withVisit = (visits: readonly RecentVisit[], id: string): RecentVisit[] => {
+  // Never the same time twice, so that the order survives storage.
+  const at = Math.max(Date.now(), (visits[0]?.at ?? 0) + 1)
+  return [{ id, at }, ...visits.filter(visit => visit.id !== id)].slice(0, longestList)
+}
+
+export const clearRecentVisits = (): void => setState({ visits: [] })
+
+export const setRecentMode = (mode: RecentMode): void => setState({ mode })
+
+/** The ids of a list of recent notes; visits of merged objects count for those they went into. */
+export const recentIds = (
+  mode: RecentMode,
+  visits: readonly RecentVisit[],
+  objects: ReadonlyMap<string, ObjectRecord>,
+  redirects: ReadonlyMap<string, string>,
+): string[] => {
+  const visited = new Map<string, number>()
+  for (const { id, at } of visits) {
+    const current = resolveRedirect(id, redirects)
+    if (!visited.has(current)) visited.set(current, at)
+  }
+  if (mode === "viewed") return [...visited.keys()].filter(id => counts(objects.get(id)))
+  const timed: RecentVisit[] = []
+  for (const object of objects.values()) {
+    if (!counts(object)) continue
+    const seen = mode === "combined" ? (visited.get(object.id) ?? 0) : 0
+    timed.push({ id: object.id, at: Math.max(object.lastUpdated, seen) })
+  }
+  return timed.sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1)).map(({ id }) => id)
+}

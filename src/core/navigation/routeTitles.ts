@@ -1,0 +1,45 @@
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { classLabel } from "./classLabels.ts"
+import { dayOfJournalPath, objectIdOfPath, queryValue } from "./routes.ts"
+
+const pathTitles: Readonly<Record<string, MessageKey>> = {
+  "/journal": "topBar.journal",
+  "/trash": "appSidebar.trash",
+  "/pending": "pending.title",
+  "/templates": "templatesPage.title",
+  "/tasks": "appSidebar.tasks",
+  "/health-check": "healthCheck.title",
+  "/graph": "appSidebar.globalGraph",
+  "/shortcuts": "appSidebar.keyboardShortcuts",
+  "/changelog": "changelog.title",
+  "/search": "appSidebar.search",
+}
+
+type Objects = ReadonlyMap<string, ObjectRecord>
+
+/** What people call the place that an address leads to. */
+export const routeTitle = (href: string, objects: Objects): string => {
+  const objectId = objectIdOfPath(href)
+  if (objectId) return objects.get(objectId)?.title ?? translate("mediaBlock.objectNotFound")
+  const path = href.replace(/\?.*$/s, "")
+  if (path === "/path") return queryValue(href, "p")
+  const day = dayOfJournalPath(path)
+  if (day) return day
+  if (Object.hasOwn(pathTitles, path)) return translate(pathTitles[path]!)
+  const classId = queryValue(href, "type")
+  return classId ? classLabel(classId) : translate("appSidebar.allObjects")
+}
+
+const application = "morvi-os"
+
+/** The title of the browser's window. */
+export const documentTitle = (href: string, objects: Objects): string => {
+  const id = objectIdOfPath(href) ?? (href.startsWith("/notes?") ? queryValue(href, "tag") : "")
+  const object = objects.get(id)
+  if (id && !object) return application
+  const title = object ? splitTitleParent(object.title).leaf.trim() : routeTitle(href, objects)
+  return title ? `${title} - ${application}` : application
+}

@@ -1,0 +1,52 @@
+/** Navigation for everything outside the route's own screen. */
+import type { AnyRouter } from "@tanstack/react-router"
+import { normalizePart } from "#model/blocks/block.ts"
+import { basePaneKey } from "#model/store/outlineState.ts"
+import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { objectPath, zoomPath } from "./linkForms.ts"
+import { requestMainVisit } from "./recentVisits.ts"
+import { objectIdOfPath } from "./routes.ts"
+
+let router: AnyRouter | null = null
+
+export const setRouter = (next: AnyRouter): void => {
+  router = next
+}
+
+export const getRouter = (): AnyRouter => {
+  if (!router) {
+    throw new Error("Navigation has no router yet: start-up must call setRouter first")
+  }
+  return router
+}
+
+const go = (href: string, replace = false): void => void getRouter().navigate({ href, replace })
+
+export const navigateToHref = (href: string, replace = false): void => {
+  const objectId = objectIdOfPath(href)
+  if (objectId) requestMainVisit(objectId)
+  go(href, replace)
+}
+
+export const navigateToObject = (objectId: string, blockId?: string | null): void =>
+  navigateToHref(objectPath(objectId, blockId))
+
+/** A zoom shows another part of the same note and is no new visit. */
+export const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
+  go(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId))
+
+export const isPanelPane = (pane: string): boolean => basePaneKey(pane).startsWith("panel:")
+
+/**
+ * Zooms into a block, or out with null. In the main area this is a step of the browser's history; a
+ * pane of the right panel has no address, and zooming into a part shows it in place of the notes.
+ */
+export const zoomPane = (pane: string, blockId: string | null): void => {
+  const shown = outlineStore.getState().panes.get(pane)
+  if (!shown) return
+  const { objectId } = shown
+  const part = normalizePart(shown.part)
+  const partShown = blockId && part !== "notes" ? { part } : {}
+  if (isPanelPane(pane)) setPane(basePaneKey(pane), { objectId, scope: blockId, ...partShown })
+  else navigateToZoom(objectId, blockId)
+}

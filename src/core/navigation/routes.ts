@@ -1,0 +1,127 @@
+/** What the application's addresses, a path with its query, say about the place that they lead to. */
+import { parseJsonText } from "#data/prefs/localValues.ts"
+import type { EventPayloads } from "#model/events/eventsBus.ts"
+
+const splitHref = (href: string): { path: string; query: string | null } => {
+  const at = href.indexOf("?")
+  return at < 0 ? { path: href, query: null } : { path: href.slice(0, at), query: href.slice(at) }
+}
+
+/** Empty when absent. The router puts texts that could be taken for numbers in quotes. */
+export const queryValue = (href: string, name: string): string => {
+  const written = new URLSearchParams(splitHref(href).query ?? "").get(name) ?? ""
+  const parsed = written.startsWith('"') ? parseJsonText(written) : null
+  return typeof parsed === "string" ? parsed : written
+}
+
+// Objects
+
+const objectRoute = /^\/o\/([^/?#]+)((?:\/[bz]\/[^/?#]+)?)$/
+
+export const isObjectPath = (path: string): boolean => path.startsWith("/o/")
+
+export const objectIdOfPath = (path: string): string | null =>
+  /^\/o\/([^/?#]+)/.exec(path)?.[1] ?? null
+
+/** The block that the path shows or zooms into. */
+export const blockIdOfPath = (path: string): string | null =>
+  /\/[bz]\/([^/?#]+)$/.exec(path)?.[1] ?? null
+
+/** The same path at another object, as after a merge; paths to other places stay as they are. */
+export const mapObjectPath = (
+  path: string,
+  idFor: (objectId: string, blockId: string | null) => string,
+): string =>
+  path.replace(
+    objectRoute,
+    (_, id: string, rest: string) => `/o/${idFor(id, blockIdOfPath(path))}${rest}`,
+  )
+
+// Tabs
+
+export interface RouteDescriptor {
+  readonly href: string
+  /** Two addresses with the same key are the same tab. */
+  readonly key: string
+  /** Of the addresses of objects. */
+  readonly objectId?: string
+}
+
+export const routeKey = (href: string): RouteDescriptor => {
+  const { path } = splitHref(href)
+  const objectId = objectIdOfPath(path)
+  if (objectId) return { href, key: `object:${objectId}`, objectId }
+  if (path === "/notes" || path === "/objects") {
+    const tag = queryValue(href, "tag")
+    return { href, key: tag ? `objects:tag:${tag}` : `objects:${queryValue(href, "type")}` }
+  }
+  if (path === "/tasks") return { href, key: "tasks" }
+  if (path === "/path") return { href, key: `path:${queryValue(href, "p")}` }
+  return { href, key: path }
+}
+
+const plainRoutes: ReadonlySet<string> = new Set([
+  "/journal",
+  "/trash",
+  "/pending",
+  "/templates",
+  "/shortcuts",
+  "/changelog",
+  "/health-check",
+  "/graph",
+])
+
+const queryRoutes: ReadonlySet<string> = new Set([
+  "/search",
+  "/notes",
+  "/objects",
+  "/tasks",
+  "/path",
+])
+
+const journalDayRoute = /^\/journal\/(\d{4}-\d\d-\d\d)$/
+
+/** Whether a tab from an earlier run may lead there. */
+export const isRestorableRoute = (href: string): boolean => {
+  const { path, query } = splitHref(href)
+  if (queryRoutes.has(path)) return true
+  if (query !== null) return false
+  return plainRoutes.has(path) || journalDayRoute.test(path) || objectRoute.test(path)
+}
+
+// The journal
+
+/** The day as it is written in the path, or null. */
+export const dayOfJournalPath = (path: string): string | null =>
+  journalDayRoute.exec(path)?.[1] ?? null
+
+export type RouteEvent = {
+  [Name in "graph.opened" | "journal.opened"]: {
+    readonly name: Name
+    readonly payload: EventPayloads[Name]
+  }
+}["graph.opened" | "journal.opened"]
+
+const decodeId = (id: string): string => {
+  try {
+    return decodeURIComponent(id)
+  } catch {
+    return id
+  }
+}
+
+/** What the guides are told of a visit; most places are no news. */
+export const routeUsageEvent = (
+  path: string,
+  today: string,
+  dailyNoteDate: (objectId: string) => string | null | undefined,
+): RouteEvent | null => {
+  if (path === "/graph") return { name: "graph.opened", payload: { scope: "page" } }
+  const objectId = objectIdOfPath(path)
+  const date = objectId
+    ? dailyNoteDate(decodeId(objectId))
+    : path === "/journal"
+      ? today
+      : dayOfJournalPath(path)
+  return date ? { name: "journal.opened", payload: { date } } : null
+}

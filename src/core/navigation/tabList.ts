@@ -1,0 +1,106 @@
+/** The rules of a list of tabs, the same for the main area and the right panel. */
+import { sameValue } from "#shared/lib/sameValue.ts"
+
+export interface TabRecord {
+  readonly id: string
+  /** What the tab shows; no two tabs have the same. */
+  readonly key: string
+  /** Neither replaced by another place nor closed by the ordinary ways of closing. */
+  readonly pinned: boolean
+}
+
+export interface TabListState<Tab extends TabRecord> {
+  readonly tabs: readonly Tab[]
+  /** The id of the active tab; the panel also puts the names of its tools here. */
+  readonly active: string
+}
+
+/** "current" takes the place of the active tab unless that one is pinned. */
+export type TabMode = "current" | "new"
+
+const replaceTab = <Tab extends TabRecord>(tabs: readonly Tab[], old: Tab, tab: Tab): Tab[] =>
+  tabs.map(other => (other === old ? tab : other))
+
+/** Without focus the tab opens in the background and changes no other. */
+export const openInTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
+  state: State & TabListState<Tab>,
+  tab: Tab,
+  mode: TabMode = "current",
+  focus = true,
+): State => {
+  const { tabs, active } = state
+  const open = tabs.find(({ key }) => key === tab.key)
+  if (open) {
+    if (!focus) return state
+    const updated = { ...tab, id: open.id, pinned: open.pinned }
+    if (active === open.id && sameValue(open, updated)) return state
+    return { ...state, tabs: replaceTab(tabs, open, updated), active: open.id }
+  }
+  const current = tabs.find(({ id }) => id === active)
+  if (focus && mode === "current" && current && !current.pinned) {
+    return { ...state, tabs: replaceTab(tabs, current, { ...tab, id: current.id }) }
+  }
+  return { ...state, tabs: [...tabs, tab], active: focus ? tab.id : active }
+}
+
+/** Tabs that have come to show the same become one, pinned if any of them was. */
+export const mergeSameTabs = <Tab extends TabRecord>({
+  tabs,
+  active,
+}: TabListState<Tab>): TabListState<Tab> => {
+  const byKey = new Map<string, Tab>()
+  let stillActive = active
+  for (const tab of tabs) {
+    const first = byKey.get(tab.key) ?? tab
+    byKey.set(tab.key, tab.pinned && !first.pinned ? { ...first, pinned: true } : first)
+    if (tab.id === active) stillActive = first.id
+  }
+  return { tabs: [...byKey.values()], active: stillActive }
+}
+
+/** After the active tab its right-hand neighbour is active, after the last one the new last. */
+export const closeTabInList = <Tab extends TabRecord>(
+  state: TabListState<Tab>,
+  tabId: string,
+  fallback: string,
+  force = false,
+): TabListState<Tab> => {
+  const index = state.tabs.findIndex(({ id }) => id === tabId)
+  if (index < 0 || (state.tabs[index]!.pinned && !force)) return state
+  const tabs = state.tabs.toSpliced(index, 1)
+  const next = tabs[Math.min(index, tabs.length - 1)]?.id ?? fallback
+  return { tabs, active: state.active === tabId ? next : state.active }
+}
+
+export const togglePinInList = <Tab extends TabRecord, State extends TabListState<Tab>>(
+  state: State & TabListState<Tab>,
+  tabId: string,
+): State => {
+  const tab = state.tabs.find(({ id }) => id === tabId)
+  if (!tab) return state
+  return { ...state, tabs: replaceTab(state.tabs, tab, { ...tab, pinned: !tab.pinned }) }
+}
+
+export const moveTabInList = <Tab extends TabRecord, State extends TabListState<Tab>>(
+  state: State & TabListState<Tab>,
+  tabId: string,
+  target: number,
+): State => {
+  const from = state.tabs.findIndex(({ id }) => id === tabId)
+  if (from < 0) return state
+  const rest = state.tabs.toSpliced(from, 1)
+  const to = Math.max(0, Math.min(target, rest.length))
+  return to === from ? state : { ...state, tabs: rest.toSpliced(to, 0, state.tabs[from]!) }
+}
+
+/** Where a tab from the other side lands: beside the tab under the pointer, else at the end. */
+export const dropIndex = (
+  tabIds: readonly string[],
+  overId: string | null | undefined,
+  pointerX: number,
+  over: { readonly left: number; readonly width: number } | null | undefined,
+): number => {
+  const index = overId ? tabIds.indexOf(overId) : -1
+  if (index < 0 || !over) return tabIds.length
+  return pointerX > over.left + over.width / 2 ? index + 1 : index
+}

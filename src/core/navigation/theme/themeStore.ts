@@ -1,0 +1,136 @@
+import {
+  accountPref,
+  devicePref,
+  type PrefDefinition,
+  prefDerivedStore,
+  setPref,
+  textCodec,
+} from "#data/prefs/preference.ts"
+import { mediaQuery } from "#shared/lib/platform.ts"
+import {
+  appearanceFor,
+  builtInThemes,
+  type ColorMode,
+  type ContrastChoice,
+  highContrastApplies,
+  isDarkFor,
+  isUserThemeId,
+  normalizeColorMode,
+  normalizeContrast,
+  type ThemeDef,
+  themeById,
+  type UserThemeDef,
+  validBuiltInThemeId,
+} from "#shared/lib/theme/themes.ts"
+
+/** The Android shell reads this key too, as plain text. */
+export const colorModePref = devicePref<ColorMode>(
+  "plenk-os:theme",
+  textCodec({ parse: normalizeColorMode, serialize: mode => mode }),
+)
+
+export const contrastPref = accountPref<ContrastChoice>(
+  "plenk-os:contrast",
+  { item: "contrast", followRemote: true },
+  textCodec({ parse: normalizeContrast, serialize: contrast => contrast }),
+)
+
+/** Keeps the id of a user theme that is not here yet; until it comes the default theme shows. */
+export const colorThemePref = accountPref<string>(
+  "plenk-os:color-theme",
+  { item: "colorTheme", followRemote: true },
+  textCodec({
+    parse: id => (id !== null && isUserThemeId(id) ? id : validBuiltInThemeId(id)),
+    serialize: id => id,
+  }),
+)
+
+export interface ThemeState {
+  readonly mode: ColorMode
+  readonly contrast: ContrastChoice
+  readonly theme: string
+}
+
+const storedState = (): ThemeState => ({
+  mode: colorModePref.read(),
+  contrast: contrastPref.read(),
+  theme: colorThemePref.read(),
+})
+
+export const themeStore = prefDerivedStore(storedState, {
+  prefs: [colorThemePref, contrastPref],
+  refresh: store => {
+    store.setState(storedState())
+    applyTheme()
+  },
+})
+
+const systemDark = mediaQuery("(prefers-color-scheme: dark)")
+const systemContrast = mediaQuery("(prefers-contrast: more)")
+
+let userThemeDefs: readonly UserThemeDef[] = []
+
+export const allThemes = (): readonly ThemeDef[] => [...builtInThemes, ...userThemeDefs]
+
+export const setUserThemeDefs = (defs: readonly UserThemeDef[]): void => {
+  userThemeDefs = defs
+  applyTheme()
+}
+
+const setAttribute = (root: Element, name: string, value: string | null) =>
+  value === null ? root.removeAttribute(name) : root.setAttribute(name, value)
+
+/** The style sheet draws by what is written here on the page's root element. */
+export const applyTheme = (): void => {
+  const { mode, contrast, theme: id } = themeStore.getState()
+  const theme = themeById(id, allThemes())
+  const dark = isDarkFor(theme, mode, systemDark?.matches ?? false)
+  const highContrast = highContrastApplies(contrast, systemContrast?.matches ?? false)
+  const root = document.documentElement
+  setAttribute(root, "data-theme", theme.id)
+  setAttribute(root, "data-theme-fonts", theme.fonts ? "" : null)
+  root.classList.toggle("dark", dark)
+  root.style.colorScheme = dark ? "dark" : "light"
+  setAttribute(root, "data-appearance", appearanceFor(theme, mode))
+  setAttribute(root, "data-contrast", highContrast ? "high" : null)
+}
+
+// Setters
+
+const choose = <Field extends keyof ThemeState>(
+  field: Field,
+  value: ThemeState[Field],
+  pref: PrefDefinition<ThemeState[Field]>,
+): void => {
+  themeStore.setState({ [field]: value } as Pick<ThemeState, Field>)
+  setPref(pref, value)
+  applyTheme()
+}
+
+export const setColorMode = (mode: ColorMode): void => choose("mode", mode, colorModePref)
+
+export const setContrast = (contrast: ContrastChoice): void =>
+  choose("contrast", contrast, contrastPref)
+
+export const setColorTheme = (id: string): void => choose("theme", id, colorThemePref)
+
+export const isDark = (): boolean => document.documentElement.classList.contains("dark")
+
+export const isHighContrast = (): boolean =>
+  document.documentElement.getAttribute("data-contrast") === "high"
+
+export const toggleDarkMode = (): void => setColorMode(isDark() ? "light" : "dark")
+
+export const toggleHighContrast = (): void => setContrast(isHighContrast() ? "default" : "high")
+
+// Start-up
+
+/**
+ * Runs before the first paint. `loadCachedUserThemes` puts the user's own themes, as this device
+ * last knew them, into the page, so that one of them shows before the database is open.
+ */
+export const initTheme = (loadCachedUserThemes: () => readonly UserThemeDef[]): void => {
+  setUserThemeDefs(loadCachedUserThemes())
+  systemDark?.addEventListener("change", applyTheme)
+  systemContrast?.addEventListener("change", applyTheme)
+}

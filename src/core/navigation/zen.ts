@@ -1,0 +1,92 @@
+/** Zen mode: one side of the window and nothing else, in full screen where the browser allows it. */
+import { createStateStore } from "#model/store/stateStore.ts"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import type { Side } from "./focusSide.ts"
+import { type PanelState, panelStore } from "./panel.ts"
+
+export interface ZenState {
+  readonly on: boolean
+  readonly side: Side
+}
+
+export const zenStore = createStateStore<ZenState>({ on: false, side: "main" })
+
+/** The page is in full screen because of zen mode. */
+let ownsFullscreen = false
+
+interface KeyboardLock {
+  lock?(keys: readonly string[]): Promise<void>
+  unlock?(): void
+}
+
+const keyboard = (): KeyboardLock | undefined =>
+  (navigator as Navigator & { keyboard?: KeyboardLock }).keyboard
+
+const isFullscreen = () => document.fullscreenElement === document.documentElement
+
+/** With Escape locked, one press leaves zen mode and not just the full screen. */
+const fillScreen = async () => {
+  try {
+    await document.documentElement.requestFullscreen()
+    await keyboard()?.lock?.(["Escape"])
+  } catch {
+    // Zen mode works in the window as well.
+  }
+}
+
+const leaveFullscreen = () => {
+  if (isFullscreen()) document.exitFullscreen().catch(() => {})
+}
+
+export const enterZen = (side: Side = "main"): void => {
+  const isPanel = side === "panel" && panelStore.getState().open
+  zenStore.setState({ on: true, side: isPanel ? "panel" : "main" })
+  void fillScreen()
+}
+
+export const leaveZen = (): void => {
+  zenStore.setState({ on: false })
+  ownsFullscreen = false
+  keyboard()?.unlock?.()
+  leaveFullscreen()
+}
+
+export const toggleZen = (side?: Side): void =>
+  zenStore.getState().on ? leaveZen() : enterZen(side)
+
+/** Leaving full screen by the browser's own means ends zen mode, which is all that it is for. */
+const followFullscreen = () => {
+  const { on } = zenStore.getState()
+  if (isFullscreen()) {
+    ownsFullscreen = on
+    if (!on) leaveFullscreen()
+  } else if (ownsFullscreen && !document.fullscreenElement) {
+    leaveZen()
+  }
+}
+
+const leaveOnEscape = (event: KeyboardEvent) => {
+  if (event.key !== "Escape" || event.defaultPrevented || !zenStore.getState().on) return
+  if (isInside(event.target, ["input", "textarea", "select"])) return
+  event.preventDefault()
+  leaveZen()
+}
+
+/** The side that the user turned to must not stay hidden. */
+const followPanel = (panel: PanelState, previous: PanelState) => {
+  const { on, side } = zenStore.getState()
+  if (!on) return
+  const opened = panel.open && (!previous.open || panel.active !== previous.active)
+  if (side === "main" ? opened : !panel.open) leaveZen()
+}
+
+/** For the application's frame, once; answers the function that stops watching. */
+export const watchZen = (): (() => void) => {
+  document.addEventListener("fullscreenchange", followFullscreen)
+  const ends = [onKeyLayer("last", leaveOnEscape), panelStore.subscribe(followPanel)]
+  return () => {
+    document.removeEventListener("fullscreenchange", followFullscreen)
+    for (const end of ends) end()
+  }
+}

@@ -1,0 +1,62 @@
+import { LoaderCircle } from "lucide-react"
+import type { SyntheticEvent } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { retryFailedUploads } from "./assetUploads.ts"
+import { type AssetUpload, type AssetUploadState, assetUploadStore } from "./uploadState.ts"
+
+/** The most urgent of their uploads. */
+const uploadToShow = (
+  ids: readonly string[],
+  { uploads }: AssetUploadState,
+): AssetUpload | null => {
+  const found = ids.flatMap(id => uploads.get(id) ?? [])
+  const inState = (state: AssetUpload["state"]) => found.find(upload => upload.state === state)
+  return inState("failed") ?? inState("uploading") ?? found[0] ?? null
+}
+
+/** The block below takes every press as one on itself. */
+const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
+
+/** Tells whether the files of a block have reached the server yet; nothing once they have. */
+export const AssetUploadStatus = ({
+  ids,
+  className = "",
+}: {
+  readonly ids: readonly string[]
+  readonly className?: string
+}) => {
+  useLanguage()
+  const upload = useStateStore(assetUploadStore, state => uploadToShow(ids, state))
+  if (!upload) return null
+  const { state, progress } = upload
+  const failed = state === "failed"
+  return (
+    <span
+      role="status"
+      data-asset-upload={state}
+      onPointerDown={keepToSelf}
+      onMouseDown={keepToSelf}
+      onClick={keepToSelf}
+      onKeyDown={keepToSelf}
+      className={`inline-flex h-6 select-none items-center gap-1.5 rounded-md bg-popover px-2 text-xs tabular-nums shadow-sm ring-1 ring-border ${
+        failed ? "text-destructive" : "text-muted-foreground"
+      } ${className}`}
+    >
+      {state === "uploading" && <LoaderCircle aria-hidden className="size-3 animate-spin" />}
+      {state === "uploading"
+        ? translate("assetUpload.uploading", { percent: Math.round(progress * 100) })
+        : translate(failed ? "assetUpload.failed" : "assetUpload.waiting")}
+      {failed && (
+        <button
+          type="button"
+          onClick={retryFailedUploads}
+          className="rounded-sm font-medium text-foreground underline underline-offset-2"
+        >
+          {translate("assetUpload.retry")}
+        </button>
+      )}
+    </span>
+  )
+}

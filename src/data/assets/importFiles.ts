@@ -1,0 +1,215 @@
+/** Files that are picked, pasted or dropped become blocks. */
+import { type BlockSpec, normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { AppError, type Issue, toIssue } from "#model/errors/appError.ts"
+import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import type { TreeOpOf } from "#model/ops/treeOp.ts"
+import { currentPane } from "#model/store/outlineState.ts"
+import { dispatch, dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { storeAsset } from "./assetFiles.ts"
+import { imageMimeOf } from "./imageType.ts"
+
+export const fileSizeLimit = 100 * 1024 * 1024
+export const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
+
+/** A place in an outline, kept while a dialog is open or files are being read. */
+export interface InsertTarget {
+  /** The block to insert at. */
+  readonly id: string
+  readonly pane: string
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly scope: string | null
+  readonly place?: TreeOpOf<"insertMedia">["place"]
+}
+
+export interface MediaInsertState {
+  /** Imports that run. */
+  readonly pending: number
+  /** Why the last one failed, until the user has seen it. */
+  readonly error: Issue | string | null
+  /** Where the open insert dialogs put their block; null while closed. */
+  readonly embedTarget: InsertTarget | null
+  readonly databaseTarget: InsertTarget | null
+  readonly templateTarget: InsertTarget | null
+  readonly linkTarget: {
+    readonly kind: "bookmark" | "webembed" | "video"
+    readonly target: InsertTarget
+  } | null
+}
+
+export const mediaInsertStore = createStateStore<MediaInsertState>({
+  pending: 0,
+  error: null,
+  embedTarget: null,
+  databaseTarget: null,
+  templateTarget: null,
+  linkTarget: null,
+})
+
+export const reportMediaError = (error: unknown): void =>
+  mediaInsertStore.setState({ error: toIssue(error) })
+
+// Inserting
+
+/** Null when the pane shows nothing. */
+export const mediaTarget = (
+  blockId: string,
+  pane: string = currentPane(outlineStore.getState()),
+): InsertTarget | null => {
+  const shown = outlineStore.getState().panes.get(pane)
+  if (!shown) return null
+  const { objectId, scope } = shown
+  return { id: blockId, pane, objectId, part: normalizePart(shown.part), scope }
+}
+
+/** Also reaches a note that is no longer on screen; fails when the place itself is gone. */
+export const insertMediaBlocks = (target: InsertTarget, blocks: readonly BlockSpec[]): void => {
+  const { id, pane, objectId, part, scope, place } = target
+  const { mergeBusy, objects, trees, panes } = outlineStore.getState()
+  if (mergeBusy) throw new AppError("merge.busy")
+  const object = objects.get(objectId)
+  const hasPlace = trees.get(treeKey(objectId, part))?.blocks.has(id)
+  if (!object || !isLive(object) || !hasPlace) throw new AppError("errors.insertTarget")
+  const op = { type: "insertMedia", id, blocks, place, scope } as const
+  const shown = panes.get(pane)
+  const isShown =
+    shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
+  if (isShown) dispatchAndSelect(op, pane)
+  else dispatch(op, undefined, { objectId, part })
+}
+
+// Reading files
+
+const imageSize = async (file: Blob) => {
+  // What has the first bytes of an image may still be damaged.
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new AppError("errors.imageFormat")
+  })
+  const { width, height } = picture
+  picture.close()
+  return { width, height }
+}
+
+const checkSize = (
+  file: File,
+  limit: number,
+  code: "errors.imageTooLarge" | "errors.fileTooLarge",
+) => {
+  if (file.size > limit) throw new AppError(code, { v0: formatMegabytes(limit) })
+}
+
+export const imageAssetProps = async (file: File) => {
+  const mime = await imageMimeOf(file)
+  if (!mime) throw new AppError("errors.imageFormat")
+  checkSize(file, imageSizeLimit, "errors.imageTooLarge")
+  const size = await imageSize(file)
+  const assetId = await storeAsset(new Blob([file], { type: mime }))
+  return { assetId, mime, ...size, bytes: file.size }
+}
+
+export const fileAssetProps = async (file: File) => {
+  if (file.size === 0) throw new AppError("errors.emptyFile")
+  checkSize(file, fileSizeLimit, "errors.fileTooLarge")
+  const assetId = await storeAsset(file)
+  const mime = file.type || "application/octet-stream"
+  return { assetId, name: file.name, mime, bytes: file.size }
+}
+
+/** Files that other parts of the application turn into blocks of their own, by their names. */
+const importerNames = { excalidraw: /\.excalidraw(?:\.md)?$/i }
+
+export type FileImporters = Readonly<
+  Record<keyof typeof importerNames, (file: File) => Promise<BlockSpec>>
+>
+
+let importers: FileImporters | null = null
+
+export const registerFileImporters = (next: FileImporters): void => {
+  importers = next
+}
+
+const importerOf = (file: File) => {
+  const names = Object.keys(importerNames) as (keyof typeof importerNames)[]
+  const name = names.find(each => importerNames[each].test(file.name))
+  if (!name) return null
+  if (!importers) throw new Error("registerFileImporters has not been called")
+  return importers[name]
+}
+
+const blockOf = async (file: File, isImage: boolean): Promise<BlockSpec> => {
+  const importer = importerOf(file)
+  if (importer) return importer(file)
+  if (isImage) return { kind: "image", content: [], props: await imageAssetProps(file) }
+  const kind = file.type.startsWith("audio/") ? "audio" : "file"
+  return { kind, content: [], props: await fileAssetProps(file) }
+}
+
+// Importing
+
+export interface ImportOptions {
+  readonly imagesOnly?: boolean
+}
+
+/** One file that cannot be taken doesn't keep the others out; the first such failure is told. */
+const importNow = async (
+  files: readonly File[],
+  target: InsertTarget,
+  { imagesOnly = false }: ImportOptions,
+) => {
+  const blocks: BlockSpec[] = []
+  const failures: unknown[] = []
+  for (const file of files) {
+    try {
+      const isImage = (await imageMimeOf(file)) !== null
+      if (imagesOnly && !isImage) throw new AppError("errors.imageFormat")
+      blocks.push(await blockOf(file, isImage))
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (blocks.length) insertMediaBlocks(target, blocks)
+  if (failures.length) throw failures[0]
+}
+
+let lastImport: Promise<void> = Promise.resolve()
+let failureCount = 0
+
+export const importFailureCount = (): number => failureCount
+
+/** Resolves when all imports begun so far have ended, well or not. */
+export const importsSettled = (): Promise<void> => lastImport
+
+/** The blocks come in the order of the calls. A failure is shown and never thrown. */
+export const importFiles = (
+  files: Iterable<File>,
+  target: InsertTarget,
+  options: ImportOptions = {},
+): Promise<void> => {
+  const given = [...files]
+  mediaInsertStore.setState(({ pending }) => ({ pending: pending + 1 }))
+  lastImport = lastImport
+    .then(() => importNow(given, target, options))
+    .catch(error => {
+      failureCount++
+      reportMediaError(error)
+    })
+    .finally(() => mediaInsertStore.setState(({ pending }) => ({ pending: pending - 1 })))
+  return lastImport
+}
+
+export const imageAccept = "image/png,image/jpeg,image/gif,image/webp,image/avif"
+
+/** Opens the system's dialog for choosing files. */
+export const pickFiles = (target: InsertTarget, accept: string, options?: ImportOptions): void => {
+  const chooser = document.createElement("input")
+  Object.assign(chooser, { type: "file", accept, multiple: true, hidden: true })
+  chooser.addEventListener("change", () => {
+    if (chooser.files?.length) void importFiles(chooser.files, target, options)
+    chooser.remove()
+  })
+  chooser.addEventListener("cancel", () => chooser.remove())
+  document.body.append(chooser)
+  chooser.click()
+}

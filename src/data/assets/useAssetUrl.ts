@@ -1,0 +1,88 @@
+import { useEffect, useState } from "react"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { readAsset, readLocalAsset } from "./assetFiles.ts"
+import { imageMimeOf } from "./imageType.ts"
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+
+/** The browser shows a file by its type, and files on this device have none. */
+const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
+  const type = mime || (await imageMimeOf(content)) || fallbackMime || "application/octet-stream"
+  return new Blob([content], { type })
+}
+
+const readers = { device: readLocalAsset, anywhere: readAsset }
+
+/** An address under which this page reaches the asset, as long as the view is shown. */
+const useObjectUrl = (
+  id: string,
+  mime: string,
+  fallbackMime: string,
+  from: keyof typeof readers,
+  attempt: number,
+): { readonly src: string; readonly failed: boolean } => {
+  const wanted = JSON.stringify([id, mime, fallbackMime, from, attempt])
+  const [result, setResult] = useState({ wanted: "", src: "", failed: false })
+  useEffect(() => {
+    if (!id) return
+    let src = ""
+    let isWanted = true
+    const show = async () => {
+      const content = await withType(await readers[from](id), mime, fallbackMime)
+      if (!isWanted) return
+      src = URL.createObjectURL(content)
+      setResult({ wanted, src, failed: false })
+    }
+    show().catch(() => {
+      if (isWanted) setResult({ wanted, src: "", failed: true })
+    })
+    return () => {
+      isWanted = false
+      if (src) URL.revokeObjectURL(src)
+    }
+  }, [wanted])
+  // What was read for an earlier input is never shown for this one.
+  return result.wanted === wanted ? result : { src: "", failed: false }
+}
+
+/** Takes the settings of a block; downloads the asset when it isn't on this device. */
+export const useAssetUrl = (
+  asset: BlockProps | null | undefined,
+  fallbackMime = "",
+): { readonly src: string; readonly error: boolean } => {
+  const id = textOf(asset?.assetId)
+  const { src, failed } = useObjectUrl(id, textOf(asset?.mime), fallbackMime, "anywhere", 0)
+  return { src, error: failed || !id }
+}
+
+export interface AssetLoader {
+  readonly src: string
+  /** "remote": not on this device, and nobody has asked for it yet. */
+  readonly status: "checking" | "ready" | "remote" | "loading" | "error"
+  readonly requested: boolean
+  readonly load: () => void
+}
+
+/** For large files: they are downloaded only when `load` is called. */
+export const useAssetLoader = (id: string | undefined, mime = ""): AssetLoader => {
+  const wantedId = id ?? ""
+  const [request, setRequest] = useState({ id: "", count: 0 })
+  const attempt = request.id === wantedId ? request.count : 0
+  const requested = attempt > 0
+  const from = requested ? "anywhere" : "device"
+  const { src, failed } = useObjectUrl(wantedId, mime, "", from, attempt)
+  const statusNow = (): AssetLoader["status"] => {
+    if (src) return "ready"
+    if (!wantedId || (failed && requested)) return "error"
+    if (failed) return "remote"
+    return requested ? "loading" : "checking"
+  }
+  return {
+    src,
+    status: statusNow(),
+    requested,
+    load: () => {
+      if (failed || !wantedId) setRequest({ id: wantedId, count: attempt + 1 })
+    },
+  }
+}

@@ -1,0 +1,62 @@
+/** What the sync client knows of the stream that brings the blocks of one note. */
+import type { SyncStatus, SyncStreamStatus, SyncStreamSubscription } from "@powersync/common"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+
+const name = "object_body"
+const streamTable = "ps_stream_subscriptions"
+const streamOf = (objectId: string) => syncDatabase.syncStream(name, { object_id: objectId })
+
+/** `ttl`: for how many seconds the body stays when no page holds the subscription any more. */
+export const followBody = (
+  objectId: string,
+  options: { readonly ttl: number; readonly priority?: 2 },
+): Promise<SyncStreamSubscription> => streamOf(objectId).subscribe(options)
+
+/**
+ * Their rows leave the device when the subscriptions of this page change next. The sync client
+ * remembers of a stream that it once was complete, also when its rows are gone, and would tell so
+ * to whoever follows it next. So that record has to go, in the same moment.
+ */
+export const unfollowBodies = (objectIds: readonly string[]): Promise<void> =>
+  syncDatabase.writeTransaction(async tx => {
+    for (const id of objectIds) {
+      const request = { unsubscribe: { name, params: { object_id: id } } }
+      await tx.execute("SELECT powersync_control('subscriptions', ?)", [JSON.stringify(request)])
+    }
+    await tx.execute(`DELETE FROM ${streamTable} WHERE stream_name = '${name}' AND ttl IS NULL`)
+  })
+
+/** All bodies that were followed when the last page ended; the one that expires first is last. */
+export const readFollowedBodies = async (): Promise<readonly string[]> => {
+  const rows = await syncDatabase.getAll<{ id: string }>(
+    `SELECT local_params ->> 'object_id' AS id FROM ${streamTable}
+    WHERE stream_name = '${name}' AND ttl IS NOT NULL ORDER BY expires_at DESC`,
+  )
+  return rows.map(({ id }) => id)
+}
+
+export const followedStreams = (
+  streams: readonly SyncStreamStatus[] | undefined,
+): readonly { readonly id: string; readonly hasSynced: boolean }[] =>
+  (streams ?? []).flatMap(({ subscription }) => {
+    const id: unknown = subscription.parameters?.object_id
+    const isFollowed = subscription.name === name && subscription.hasExplicitSubscription
+    return isFollowed && typeof id === "string" ? [{ id, hasSynced: subscription.hasSynced }] : []
+  })
+
+/** Whether all blocks of the note are on this device. */
+export const isBodyComplete = (status: SyncStatus, objectId: string): boolean => {
+  const stream = status.forStream({ name, parameters: { object_id: objectId } })?.subscription
+  return Boolean(stream?.hasExplicitSubscription && stream.hasSynced)
+}
+
+/** Resolves once they are; false when the signal comes first. */
+export const bodyCompletes = async (
+  objectId: string,
+  handle: Promise<SyncStreamSubscription>,
+  signal?: AbortSignal,
+): Promise<boolean> => {
+  await handle
+  await syncDatabase.waitForStatus(status => isBodyComplete(status, objectId), signal)
+  return !signal?.aborted
+}

@@ -1,0 +1,316 @@
+/**
+ * The service sends the blocks of a note only while the device follows that note's body. A body is
+ * followed from its first use on; which ones are let go again is decided in `bodyDecisions.ts`.
+ */
+import type { SyncStreamSubscription } from "@powersync/common"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { diagLine } from "#shared/lib/shellMessages.ts"
+import { isBrowserOnline } from "../sync/browserOnline.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+import { largeDownload } from "../sync/syncStatusStore.ts"
+import {
+  bodyLimits,
+  churnGuard,
+  churnWindowMs,
+  evictionPlan,
+  isFrozen,
+  noChurn,
+  recentReleaseMs,
+} from "./bodyDecisions.ts"
+import {
+  bodyCompletes,
+  followBody,
+  isBodyComplete,
+  readFollowedBodies,
+  unfollowBodies,
+} from "./bodyStream.ts"
+import { dropBodyUsage, touchBodyUsage } from "./bodyUsage.ts"
+
+const day = 86_400
+const noteLifetime = 7 * day
+const templateLifetime = 365 * day
+/** Comes before everything else of a large download. */
+const urgentPriority = 2
+
+const evictionDelayMs = 3000
+const defaultWaitMs = 25_000
+/** While the browser knows of no network, a body can only come from another tab. */
+const offlineWaitMs = 1000
+const retryMs = 30_000
+
+export interface BodyOptions {
+  /** The user is waiting for this body. */
+  readonly urgent?: boolean
+  /** A read of the application's own wants it, and can do without. */
+  readonly extra?: boolean
+}
+
+export interface BodySubscription {
+  readonly handle: Promise<SyncStreamSubscription>
+  /** Epoch milliseconds. */
+  lastUsed: number
+}
+
+/** Followed in this page. The sync client needs its handles to be held. */
+const followed = new Map<string, BodySubscription>()
+/** Followed since an earlier page and not used in this one; those that expire first come first. */
+let carried = new Set<string>()
+/** When bodies were let go, in epoch milliseconds. */
+const released = new Map<string, number>()
+const templates = new Map<string, Promise<SyncStreamSubscription>>()
+let churn = noChurn
+let churnReported = false
+
+/** How many waits for a body run at this moment. */
+export const bodyWaits = createStateStore({ running: 0 })
+
+const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+
+const wasJustReleased = (objectId: string, now: number) =>
+  now - (released.get(objectId) ?? Number.NEGATIVE_INFINITY) < recentReleaseMs
+
+/** Follows the body or marks it as used; null when nothing more may be followed now. */
+export const subscribeBody = (
+  objectId: string,
+  { urgent = false, extra = false }: BodyOptions = {},
+): BodySubscription | null => {
+  const now = Date.now()
+  let body = followed.get(objectId)
+  if (!body) {
+    const again = wasJustReleased(objectId, now)
+    if (isFrozen(churn, now)) return null
+    if (extra && (followed.size >= bodyLimits.soft || again)) return null
+    if (followed.size >= bodyLimits.hard) {
+      diagLine("body-full", { subscriptions: followed.size })
+      return null
+    }
+    carried.delete(objectId)
+    released.delete(objectId)
+    body = { handle: follow(objectId, urgent), lastUsed: now }
+    followed.set(objectId, body)
+    forgetWhenFailed(followed, objectId, body.handle)
+    recordBodyChurn({ at: now, extra, again })
+    if (followed.size + carried.size > bodyLimits.soft) scheduleEviction()
+  }
+  body.lastUsed = now
+  touchBodyUsage(objectId, extra)
+  return body
+}
+
+const follow = (objectId: string, urgent: boolean): Promise<SyncStreamSubscription> => {
+  const total = syncDatabase.currentStatus.downloadProgress?.totalOperations ?? 0
+  const priority = urgent && total >= largeDownload ? urgentPriority : undefined
+  if (priority !== undefined) diagLine("body-urgent", { id: objectId, priority })
+  return followBody(objectId, { ttl: noteLifetime, priority })
+}
+
+/** The next use of such a body tries again. */
+const forgetWhenFailed = <Entry>(
+  entries: Map<string, Entry>,
+  objectId: string,
+  handle: Promise<unknown>,
+) => {
+  const entry = entries.get(objectId)
+  handle.catch(() => {
+    if (entries.get(objectId) === entry) entries.delete(objectId)
+  })
+}
+
+export const keepBodySubscribed = (objectId: string): void => {
+  subscribeBody(objectId)
+}
+
+// Waiting
+
+/** Whether all blocks of the note are on this device. */
+export const bodyStreamHasSynced = (objectId: string): boolean =>
+  isBodyComplete(syncDatabase.currentStatus, objectId)
+
+/** True once the body is here, false when it doesn't come in time. */
+export const waitForBody = (
+  objectId: string,
+  options: BodyOptions & { readonly waitMs?: number } = {},
+): Promise<boolean> =>
+  reporter.timed("wait note body", "sync.body", () => arrivesInTime(objectId, options))
+
+const arrivesInTime = async (
+  objectId: string,
+  { waitMs = defaultWaitMs, ...options }: BodyOptions & { readonly waitMs?: number },
+): Promise<boolean> => {
+  const body = subscribeBody(objectId, options)
+  if (!body) {
+    if (!options.extra) diagLine("body-skip", { id: objectId, frozen: isFrozen(churn, Date.now()) })
+    // It may still be here since an earlier page.
+    return bodyStreamHasSynced(objectId)
+  }
+  const limit = isBrowserOnline() ? waitMs : Math.min(waitMs, offlineWaitMs)
+  const start = Date.now()
+  diagLine("body-start", { id: objectId, subscriptions: followed.size })
+  const arrived = await completesWithin(limit, objectId, body)
+  if (arrived) diagLine("body-synced", { id: objectId, ms: Date.now() - start })
+  else diagLine("body-timeout", { id: objectId, ms: limit })
+  return arrived
+}
+
+/** The body counts as awaited for the usual time, also when its reader gives up earlier. */
+const completesWithin = (
+  limit: number,
+  objectId: string,
+  { handle }: BodySubscription,
+): Promise<boolean> =>
+  new Promise(resolve => {
+    const giveUp = new AbortController()
+    const limitTimer = setTimeout(resolve, limit, false)
+    const endTimer = setTimeout(() => giveUp.abort(), Math.max(limit, defaultWaitMs))
+    bodyWaits.setState(({ running }) => ({ running: running + 1 }))
+    bodyCompletes(objectId, handle, giveUp.signal)
+      .catch(() => false)
+      .then(complete => {
+        clearTimeout(limitTimer)
+        clearTimeout(endTimer)
+        bodyWaits.setState(({ running }) => ({ running: running - 1 }))
+        resolve(complete)
+      })
+  })
+
+/** True when all of them have arrived. */
+export const waitForBodies = async (
+  objectIds: Iterable<string>,
+  { extra }: Pick<BodyOptions, "extra"> = {},
+): Promise<boolean> => {
+  const waits = [...new Set(objectIds)].map(id => waitForBody(id, { extra }))
+  return (await Promise.all(waits)).every(arrived => arrived)
+}
+
+/** Resolves once the body is here, if it takes days. */
+export const waitForBodyForever = async (objectId: string): Promise<void> => {
+  for (;;) {
+    try {
+      const body = subscribeBody(objectId)
+      if (body && (await bodyCompletes(objectId, body.handle))) return
+    } catch {}
+    const frozenMs = churn.frozenUntil - Date.now()
+    const ends = frozenMs > 0 && Number.isFinite(frozenMs)
+    await pause(ends ? Math.min(frozenMs + 100, recentReleaseMs) : retryMs)
+  }
+}
+
+// Letting go
+
+let evictionTimer: ReturnType<typeof setTimeout> | undefined
+
+export const scheduleEviction = (): void => {
+  if (evictionTimer !== undefined || isFrozen(churn, Date.now())) return
+  evictionTimer = setTimeout(evictBodies, evictionDelayMs)
+}
+
+export const evictBodies = (): void => {
+  clearTimeout(evictionTimer)
+  evictionTimer = undefined
+  const now = Date.now()
+  if (isFrozen(churn, now)) return
+  for (const id of [...released.keys()]) if (!wasJustReleased(id, now)) released.delete(id)
+  const { panes, trees } = outlineStore.getState()
+  const shown = new Set([...panes.values()].map(({ objectId }) => objectId))
+  const plan = evictionPlan({
+    carried,
+    used: followed,
+    isShown: id => shown.has(id),
+    isLoaded: id => trees.has(id),
+  })
+  const leaving = [...plan.carried, ...plan.used]
+  if (leaving.length === 0) return
+  const handles = plan.used.map(id => followed.get(id)!.handle)
+  for (const id of leaving) {
+    carried.delete(id)
+    followed.delete(id)
+    released.set(id, now)
+  }
+  void letGo(leaving, handles)
+  diagLine("body-evict", {
+    carried: plan.carried.length,
+    bodies: plan.used.length,
+    left: followed.size + carried.size,
+  })
+}
+
+const letGo = async (
+  objectIds: readonly string[],
+  handles: readonly Promise<SyncStreamSubscription>[],
+) => {
+  // One that failed has nothing to end.
+  for (const handle of await Promise.allSettled(handles)) {
+    if (handle.status === "fulfilled") handle.value.unsubscribe()
+  }
+  await releaseBodies(objectIds)
+}
+
+/** Ends all that keeps these bodies on this device, save for those that are held again. */
+const releaseBodies = async (objectIds: readonly string[]) => {
+  const leaving = objectIds.filter(id => !templates.has(id) && !followed.has(id))
+  for (const id of leaving) dropBodyUsage(id)
+  await unfollowBodies(leaving).catch(() => {})
+}
+
+/** To be called by the open, before anything is followed. */
+export const trimCarriedBodies = async (): Promise<void> => {
+  const latestFirst = await readFollowedBodies()
+  carried = new Set(latestFirst.slice(0, bodyLimits.soft).reverse())
+  const dropped = latestFirst.slice(bodyLimits.soft)
+  if (dropped.length === 0) return
+  await unfollowBodies(dropped)
+  diagLine("body-trim", { dropped: dropped.length })
+}
+
+// Churn
+
+const recordBodyChurn = (event: Parameters<typeof churnGuard>[1]): void => {
+  const { trips } = churn
+  churn = churnGuard(churn, event)
+  const trip = churn.trips.at(-1)
+  if (churn.trips === trips || !trip) return
+  clearTimeout(evictionTimer)
+  evictionTimer = undefined
+  const figures = {
+    trips: churn.trips.length,
+    busySeconds: trip.busySeconds,
+    resubscribed: trip.refollows,
+    windowSec: churnWindowMs / 1000,
+    bodies: followed.size,
+    carried: carried.size,
+    templates: templates.size,
+    released: released.size,
+  }
+  diagLine("body-churn", figures)
+  if (churnReported) return
+  churnReported = true
+  reporter.reportError(new Error("正文订阅变化太勤，先停下不再变"), figures)
+}
+
+// Templates: they are inserted at any moment, so their bodies stay
+
+/** Follows exactly the bodies of these templates for a year, as far as the churn allows it. */
+export const holdTemplateBodies = (objectIds: readonly string[]): void => {
+  const now = Date.now()
+  if (isFrozen(churn, now)) return
+  for (const id of objectIds) {
+    if (templates.has(id)) continue
+    carried.delete(id)
+    const handle = followBody(id, { ttl: templateLifetime })
+    templates.set(id, handle)
+    forgetWhenFailed(templates, id, handle)
+    recordBodyChurn({ at: now, extra: false, again: false })
+  }
+  const unwanted = [...templates].filter(([id]) => !objectIds.includes(id))
+  for (const [id] of unwanted) templates.delete(id)
+  void letGo(
+    unwanted.map(([id]) => id),
+    unwanted.map(([, handle]) => handle),
+  )
+}
+
+export const waitForTemplateBodies = async (): Promise<void> => {
+  await Promise.allSettled([...templates].map(([id, handle]) => bodyCompletes(id, handle)))
+}

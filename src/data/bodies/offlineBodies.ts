@@ -1,0 +1,85 @@
+import { createStateStore } from "#model/store/stateStore.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
+import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
+import { syncStatusStore } from "../sync/syncStatusStore.ts"
+import { followedStreams } from "./bodyStream.ts"
+
+export interface OfflineState {
+  readonly offline: boolean
+  /** The objects whose notes are on this device; null while that is unknown. */
+  readonly cached: ReadonlySet<string> | null
+}
+
+export const offlineStore = createStateStore<OfflineState>({ offline: false, cached: null })
+
+/** True for a note that cannot be shown until the connection is back. */
+export const isUncachedWhileOffline = ({ offline, cached }: OfflineState, id: string): boolean =>
+  offline && cached !== null && !cached.has(id)
+
+const isOffline = () => {
+  const { connected, connecting } = syncStatusStore.getState()
+  return !isBrowserOnline() || (!connected && !connecting)
+}
+
+/** Notes with blocks, notes made here, and notes known to be empty. */
+const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
+  const rows = await syncDatabase.getAll<{ id: string }>(
+    `SELECT DISTINCT object_id AS id FROM blocks
+    UNION SELECT data ->> 'id' FROM ${uploadQueueTable}
+    WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`,
+  )
+  const synced = followedStreams(syncDatabase.currentStatus.syncStreams).filter(
+    ({ hasSynced }) => hasSynced,
+  )
+  return new Set([...rows, ...synced].map(({ id }) => id))
+}
+
+export const refreshCachedBodies = async (): Promise<void> => {
+  if (!offlineStore.getState().offline) return
+  const cached = await cachedBodyIds()
+  if (offlineStore.getState().offline) offlineStore.setState({ cached })
+}
+
+/** A connection that returns within this time was never away. */
+const offlineDelayMs = 3000
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let stopWatching = () => {}
+
+const goOffline = () => {
+  timer = undefined
+  offlineStore.setState({ offline: true })
+  const refresh = () => refreshCachedBodies().catch(() => {})
+  const stops = ["blocks", "objects"].map(table => watchTable(table, refresh, 2000))
+  stopWatching = () => {
+    for (const stop of stops) stop()
+  }
+  void refresh()
+}
+
+const goOnline = () => {
+  clearTimeout(timer)
+  timer = undefined
+  stopWatching()
+  stopWatching = () => {}
+  offlineStore.setState({ offline: false, cached: null })
+}
+
+const update = () => {
+  if (!isOffline()) return goOnline()
+  if (offlineStore.getState().offline || timer !== undefined) return
+  timer = setTimeout(goOffline, isBrowserOnline() ? offlineDelayMs : 0)
+}
+
+let watching = false
+
+/** Keeps `offlineStore` up to date for the rest of the page. */
+export const watchOffline = (): void => {
+  if (watching) return
+  watching = true
+  syncStatusStore.subscribe(update)
+  onBrowserNetwork("online", update)
+  onBrowserNetwork("offline", update)
+  update()
+}

@@ -1,0 +1,261 @@
+/**
+ * A merge rewrites two objects, their outlines and what pointed to them, all at once. Nothing else
+ * may change meanwhile, and its undo writes all of it back.
+ */
+import { parseTreeKey } from "#model/blocks/block.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
+import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
+import type { HistoryEntry, OutlineState } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { dismissToast, showToast } from "#shared/lib/toasts.ts"
+import { bodyLoadsEnd, loadBody } from "../notes/bodyLoading.ts"
+import { attachmentWrites } from "../saving/attachmentWrites.ts"
+import { pendingCreations } from "../saving/creations.ts"
+import {
+  flushSaves,
+  hasUnsavedWork,
+  memoryOnlyParts,
+  setTreeWatchIgnored,
+} from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { changedKeys } from "../store/snapshots.ts"
+import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./transactionEntries.ts"
+
+const { getState, setState } = outlineStore
+
+/** What a merge needs of the screens. A workspace is the tabs and the address. */
+export interface MergeHooks<Workspace = unknown> {
+  readonly errors: {
+    readonly invalid: MessageKey
+    readonly busy: MessageKey
+    readonly writing: MessageKey
+  }
+  readonly copy: {
+    readonly applying: (source: string, target: string) => string
+    readonly saving: () => string
+    /** The heading over the source's outline in the target. */
+    readonly branch: (title: string) => string
+  }
+  readonly captureWorkspace: () => Workspace
+  readonly remapWorkspace: (sourceId: string, targetId: string) => void
+  readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
+  /** Tags below the merged one that had to keep their titles. */
+  readonly tagChildrenLeft: (titles: readonly string[]) => void
+  readonly historyFailed: (error: unknown) => void
+}
+
+let installedHooks: MergeHooks | null = null
+
+export const setMergeHooks = <Workspace>(hooks: MergeHooks<Workspace>): void => {
+  installedHooks = hooks as MergeHooks
+}
+
+const mergeHooks = (): MergeHooks => {
+  if (!installedHooks) throw new Error("setMergeHooks has not been called")
+  return installedHooks
+}
+
+// One at a time, on saved data
+
+export interface GuardOptions {
+  /** Shown while the work runs. */
+  readonly notice: string
+  /** The failure when another such work runs. */
+  readonly busy: MessageKey
+  /** The failure while files are being put into notes. */
+  readonly writing: MessageKey
+}
+
+export const ensureSavedBeforeMerge = async (): Promise<void> => {
+  await Promise.allSettled(pendingCreations.values())
+  await bodyLoadsEnd()
+  await flushSaves()
+  const { saveState } = getState()
+  if (hasUnsavedWork() || saveState === "error" || saveState === "memory") {
+    throw new AppError("merge.saveFirst")
+  }
+}
+
+/** Runs the work while nobody edits anything. */
+export const runGuardedMerge = async (
+  { notice, busy, writing }: GuardOptions,
+  work: () => Promise<unknown>,
+): Promise<void> => {
+  if (getState().mergeBusy) throw new AppError(busy)
+  if (attachmentWrites().writing()) throw new AppError(writing)
+  setState({ mergeBusy: true })
+  const toast = showToast(notice, { kind: "loading", duration: Number.POSITIVE_INFINITY })
+  try {
+    await ensureSavedBeforeMerge()
+    setTreeWatchIgnored(true)
+    await work()
+  } finally {
+    setTreeWatchIgnored(false)
+    setState({ mergeBusy: false })
+    dismissToast(toast)
+  }
+}
+
+// Snapshots
+
+/** All that a merge of the two is planned on. */
+export const loadMergeSnapshot = async (
+  sourceId: string,
+  targetId: string,
+): Promise<StoreSnapshot> => {
+  const { objects } = getState()
+  if (!canMerge(objects.get(sourceId), objects.get(targetId))) {
+    throw new AppError(mergeHooks().errors.invalid)
+  }
+  await attachmentWrites().settle()
+  await loadBody(sourceId)
+  await loadBody(targetId)
+  await ensureSavedBeforeMerge()
+  return (await dataStore.mergeSnapshot({ ids: [sourceId, targetId] })).snapshot
+}
+
+/** The loaded outlines after a change that the snapshot tells of. */
+const keepTreesForSnapshot = (
+  loaded: OutlineState["trees"],
+  { objects, trees }: StoreSnapshot,
+  mergedIds: readonly string[],
+): OutlineState["trees"] => {
+  const isMerged = (key: string) => mergedIds.includes(parseTreeKey(key).objectId)
+  const kept = [...loaded].filter(
+    ([key]) => objects.has(parseTreeKey(key).objectId) && !isMerged(key),
+  )
+  const taken = [...trees].filter(([key]) => loaded.has(key) || isMerged(key))
+  return new Map([...kept, ...taken])
+}
+
+export const loadSnapshotIntoStore = (
+  snapshot: StoreSnapshot,
+  mergedIds: readonly string[],
+): void => {
+  const loaded = getState()
+  const trees = keepTreesForSnapshot(loaded.trees, snapshot, mergedIds)
+  // What was shown of them without being written is gone.
+  for (const key of loaded.trees.keys()) {
+    if (trees.get(key) !== loaded.trees.get(key)) memoryOnlyParts.delete(key)
+  }
+  setState({
+    objects: keepEqualEntries(loaded.objects, snapshot.objects, sameValue),
+    trees,
+    redirects: snapshot.redirects ?? loaded.redirects,
+    favorites: snapshot.favorites ?? loaded.favorites,
+    editing: null,
+    selection: null,
+    selected: new Set(),
+    selectedList: [],
+    refBlocks: PersistentMap.empty(),
+    refCounts: PersistentMap.empty(),
+    dataVersion: loaded.dataVersion + 1,
+    saveState: "saved",
+    saveError: null,
+  })
+}
+
+const pick = <V>(map: ReadonlyMap<string, V>, keys: readonly string[]): [string, V][] =>
+  keys.flatMap(key => (map.has(key) ? [[key, map.get(key)!] as [string, V]] : []))
+
+/** What differs between the two, each side with its own values. */
+const changeBetween = (before: StoreSnapshot, after: StoreSnapshot) => {
+  const none = PersistentMap.empty<string>()
+  const objectIds = changedKeys(before.objects, after.objects, sameValue)
+  const treeKeys = changedKeys(before.trees, after.trees, sameBlockData)
+  const redirectIds = changedKeys(before.redirects ?? none, after.redirects ?? none, Object.is)
+  const half = ({ objects, trees, redirects = none, favorites }: StoreSnapshot): StoreSnapshot => ({
+    objects: PersistentMap.from(pick(objects, objectIds)),
+    trees: new Map(pick(trees, treeKeys)),
+    redirects: PersistentMap.from(pick(redirects, redirectIds)),
+    ...(favorites && { favorites }),
+  })
+  return { before: half(before), after: half(after) }
+}
+
+// Merging
+
+/** Puts the source into the target. `before` is what the user was shown the plan of. */
+export const mergeWithUndo = async (
+  before: StoreSnapshot,
+  sourceId: string,
+  targetId: string,
+  choices: MergeChoices,
+): Promise<void> => {
+  const { errors, copy, ...hooks } = mergeHooks()
+  const source = before.objects.get(sourceId)!
+  const target = before.objects.get(targetId)!
+  const guard = (notice: string): GuardOptions => ({ ...errors, notice })
+
+  await runGuardedMerge(guard(copy.applying(source.title, target.title)), async () => {
+    const workspaceBefore = hooks.captureWorkspace()
+    const branchTitle = copy.branch(source.title)
+    const { snapshot: merged } = await dataStore.mergeObjects({
+      before,
+      sourceId,
+      targetId,
+      choices,
+      branchTitle,
+    })
+    loadSnapshotIntoStore(merged, [sourceId, targetId])
+    if (isTag(target)) {
+      const left = renamedDescendantsOutside(before.objects, source, target).flatMap(
+        ({ id, title }) => {
+          const kept = merged.objects.get(id)?.title
+          return kept === undefined || kept === title ? [] : [kept]
+        },
+      )
+      if (left.length) hooks.tagChildrenLeft(left)
+    }
+    hooks.remapWorkspace(sourceId, targetId)
+    const workspaceAfter = hooks.captureWorkspace()
+
+    const change = changeBetween(before, merged)
+    pushTransactionEntry({
+      objectId: targetId,
+      options: () => guard(copy.saving()),
+      swap: async undone => {
+        const { snapshot } = await dataStore.mergeHistory(
+          undone ? { before: change.after, after: change.before } : change,
+        )
+        loadSnapshotIntoStore(snapshot, [sourceId, targetId])
+        if (undone) hooks.restoreWorkspace(workspaceBefore, workspaceAfter)
+        else hooks.restoreWorkspace(workspaceAfter, workspaceBefore)
+      },
+      onError: hooks.historyFailed,
+    })
+  })
+}
+
+export interface GuardedTransaction {
+  readonly objectId: string
+  readonly options: () => GuardOptions
+  /** Does the work, which is told whether it undoes. */
+  readonly swap: (undone: boolean) => Promise<unknown>
+  readonly onError: (error: unknown) => void
+}
+
+/** A step of the history that swaps data. One that fails stays where it was. */
+export const pushTransactionEntry = ({
+  objectId,
+  options,
+  swap,
+  onError,
+}: GuardedTransaction): HistoryEntry => {
+  const step = (undone: boolean) => () => {
+    runGuardedMerge(options(), async () => {
+      await swap(undone)
+      moveTransactionEntry(entry, undone)
+    }).catch(onError)
+  }
+  const entry = transactionEntry(objectId, { undo: step(true), redo: step(false) })
+  pushHistoryEntry(entry)
+  return entry
+}

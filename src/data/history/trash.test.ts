@@ -1,0 +1,116 @@
+import { expect, test } from "vitest"
+import { todayString } from "#model/dates/timeZone.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice } = testDevices()
+
+const create = async ({ data }: TestClient, title: string, classId: string = classIds.concept) => {
+  const object = data.newObjectRecord(title, classId)
+  await data.persistNewObject(object)
+  return object.id
+}
+
+const titlesOf = ({ data }: TestClient, ids: readonly string[]) =>
+  ids.map(id => data.outlineStore.getState().objects.get(id)?.title)
+
+const inTrash = async ({ data }: TestClient) => {
+  const { objects } = await data.dataStore.listObjects()
+  return objects.filter(object => object.deleted_at !== null).map(({ id }) => id)
+}
+
+test("what comes back from the trash finds its name and its place taken or free", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const first = await create(client, "Plan")
+  const [a, b, c] = [
+    await create(client, "A"),
+    await create(client, "B"),
+    await create(client, "C"),
+  ]
+  await data.setFavoritesList([a, b, first, c])
+  const trashed = await data.trashObjects([first])
+  const second = await create(client, "Plan")
+  await data.trashObjects([second, b])
+  expect((await inTrash(client)).sort()).toEqual([first, second, b].sort())
+  await create(client, "Plan")
+  const restored = await data.restoreFromTrash([first, second], {
+    favorites: trashed!.favoritesBefore,
+  })
+  expect(restored).toEqual([first, second])
+  expect(titlesOf(client, restored)).toEqual(["Plan (2)", "Plan (3)"])
+  expect(data.outlineStore.getState().favorites).toEqual([a, first, c])
+  await data.restoreObject(b)
+  await data.loadFavorites()
+  expect(data.outlineStore.getState().favorites).toEqual([a, first, c])
+  expect(await inTrash(client)).toEqual([])
+})
+
+test("the home note, tasks and today stay when many objects are trashed", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const today = await data.ensureDailyNote(todayString())
+  const { task } = await data.createTaskObject("Call")
+  expect(await data.trashWithUndo([today, task!.id, data.homeObjectId(), "unknown"])).toBe(0)
+  expect(data.outlineStore.getState().undoStack).toEqual([])
+})
+
+test("trashing is a step of the history, which the toast undoes below later steps", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const toasts: { action?: { run: () => void } }[] = []
+  data.setToaster({ show: toast => toasts.push(toast), dismiss: () => {} })
+  const ids = [await create(client, "A"), await create(client, "B")]
+  const stacks = () => {
+    const { undoStack, redoStack } = data.outlineStore.getState()
+    return [undoStack.length, redoStack.length]
+  }
+  const settles = (trashed: readonly string[], expected: readonly number[]) =>
+    waitUntil(async () => {
+      const isStored = (await inTrash(client)).sort().join() === [...trashed].sort().join()
+      return isStored && stacks().join() === expected.join()
+    })
+  expect(await data.trashWithUndo(ids)).toBe(2)
+  data.undo()
+  await settles([], [0, 1])
+  data.redo()
+  await settles(ids, [1, 0])
+  data.pushLocalTransactionEntry("later", () => {})
+  toasts[0]?.action?.run()
+  await settles([], [1, 0])
+})
+
+test("a failed chunk stays out of the trash, with its favourites", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const notes = Array.from({ length: 501 }, (_, n) =>
+    data.newObjectRecord(`note ${n}`, classIds.concept),
+  )
+  data.setObjects(notes)
+  const ids = notes.map(({ id }) => id)
+  data.setFavorites([ids[0]!, ids[500]!])
+  const { updateObjects } = data.dataStore
+  let calls = 0
+  data.dataStore.updateObjects = args =>
+    ++calls === 2 ? Promise.reject(new Error("disk full")) : updateObjects(args)
+  expect((await data.trashObjects(ids))?.ids).toEqual(ids.slice(0, 500))
+  const { objects, favorites, saveState } = data.outlineStore.getState()
+  expect(objects.get(ids[500]!)).toBe(notes[500])
+  expect(favorites).toEqual([ids[500]])
+  expect(saveState).toBe("error")
+})
+
+test("only what lies in the trash is deleted for good", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const ids = [await create(client, "A"), await create(client, "B")]
+  await data.deleteForever(ids)
+  expect(titlesOf(client, ids)).toEqual(["A", "B"])
+  await data.trashObjects(ids)
+  await data.deleteForever(ids)
+  expect(titlesOf(client, ids)).toEqual([undefined, undefined])
+  const { objects } = await data.dataStore.listObjects()
+  expect(objects.filter(({ id }) => ids.includes(id))).toEqual([])
+})

@@ -1,0 +1,210 @@
+/** Objects go to the trash, come back from it, or are deleted for good. */
+import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
+import { findNoteTitled, findTag } from "../objects/findObjects.ts"
+import {
+  chunksOf,
+  type RecordChange,
+  saveInChunks,
+  showSaveFailure,
+  writeRecords,
+} from "../objects/recordChanges.ts"
+import { objectToRow } from "../rows/rowMappers.ts"
+import { deletedHere } from "../saving/creations.ts"
+import { flushSaves } from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { homeObjectId } from "../sync/currentSpace.ts"
+import { showUndoToast } from "./undoToast.ts"
+
+const loadedObject = (id: string): ObjectRecord | undefined =>
+  outlineStore.getState().objects.get(id)
+
+/** Without repeats, and only those of which the test is true. */
+const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
+  [...new Set(ids)].flatMap(id => {
+    const object = loadedObject(id)
+    return object && test(object) ? [object] : []
+  })
+
+const isTrashed = (object: ObjectRecord): boolean => !isLive(object)
+
+const restored = ({ deletedAt: _trashed, ...object }: ObjectRecord, title: string) => ({
+  ...object,
+  title,
+})
+
+// One object. The caller shows a failure.
+
+export const trashObject = async (objectId: string): Promise<void> => {
+  const object = loadedObject(objectId)
+  if (!object || isTrashed(object)) return
+  const trashed = { ...object, deletedAt: Date.now() }
+  upsertObjects([trashed])
+  const { favorites } = outlineStore.getState()
+  const unpinned = favorites.includes(objectId) && toggleFavoriteObject(objectId)
+  await dataStore.updateObject({ object: objectToRow(trashed) })
+  await unpinned
+}
+
+/** Its title may have been given away meanwhile, and is then numbered. */
+export const restoreObject = async (objectId: string): Promise<void> => {
+  const object = loadedObject(objectId)
+  if (!object || !isTrashed(object)) return
+  const live = restored(object, freeTitles([object])[0]!)
+  await dataStore.updateObject({ object: objectToRow(live) })
+  upsertObjects([live])
+}
+
+export const deleteTrashedObject = async (objectId: string): Promise<void> => {
+  const object = loadedObject(objectId)
+  if (!object || !isTrashed(object)) return
+  await flushSaves()
+  await dataStore.deleteObjectForever({ id: objectId })
+  forgetObjects([objectId])
+}
+
+const forgetObjects = (ids: readonly string[]): void => {
+  for (const id of ids) {
+    deletedHere.add(id)
+    removeObject(id)
+  }
+}
+
+/** A title for each object that neither a live one has nor another of the list gets. */
+const freeTitles = (objects: readonly ObjectRecord[]): string[] => {
+  const given = { tags: new Set<string>(), others: new Set<string>() }
+  return objects.map(object => {
+    const [names, find] = isTag(object) ? [given.tags, findTag] : [given.others, findNoteTitled]
+    const title = uniqueTitle(object.title, candidate => {
+      const holder = find(candidate)
+      return names.has(titleKey(candidate)) || (holder !== undefined && holder.id !== object.id)
+    })
+    names.add(titleKey(title))
+    return title
+  })
+}
+
+// Many objects
+
+/** Why an object must not go to the trash together with others. */
+export type TrashProtection = "home" | "task" | "today"
+
+export const trashProtection = (
+  { id, objectClassId, properties }: ObjectRecord,
+  { today, homeId }: { readonly today: string; readonly homeId: string },
+): TrashProtection | undefined => {
+  if (id === homeId) return "home"
+  if (objectClassId === classIds.task) return "task"
+  return objectClassId === classIds.dailyNote && properties.date === today ? "today" : undefined
+}
+
+export interface TrashedObjects {
+  readonly ids: readonly string[]
+  readonly favoritesBefore: readonly string[]
+}
+
+/** Null when nothing was trashed. */
+export const trashObjects = async (ids: Iterable<string>): Promise<TrashedObjects | null> => {
+  await flushSaves()
+  const guard = { today: todayString(), homeId: homeObjectId() }
+  const objects = loadedObjects(ids, object => isLive(object) && !trashProtection(object, guard))
+  if (!objects.length) return null
+  const deletedAt = Date.now()
+  const changes = objects.map(
+    (before): RecordChange => ({
+      before,
+      after: { ...before, deletedAt },
+    }),
+  )
+  const trashedIds = new Set(objects.map(({ id }) => id))
+  const favoritesBefore = outlineStore.getState().favorites
+  const favorites = favoritesBefore.filter(id => !trashedIds.has(id))
+  const hadFavorites = favorites.length < favoritesBefore.length
+  outlineStore.setState(state => {
+    const next = state.objects.edit()
+    for (const { after } of changes) next.set(after.id, after)
+    return { objects: next.finish(), ...(hadFavorites && { favorites }) }
+  })
+  const written = await saveInChunks(changes)
+  if (hadFavorites) {
+    const unwritten = [...trashedIds].slice(written.length)
+    const { favorites: current } = outlineStore.getState()
+    await setFavoritesList(reinsertFavorites(current, favoritesBefore, unwritten))
+  }
+  return written.length ? { ids: written, favoritesBefore } : null
+}
+
+/** With the favourites of before, what was one of them is again. Answers what was restored. */
+export const restoreFromTrash = async (
+  ids: Iterable<string>,
+  { favorites }: { readonly favorites?: readonly string[] } = {},
+): Promise<string[]> => {
+  const objects = loadedObjects(ids, isTrashed)
+  const titles = freeTitles(objects)
+  const live = objects.map((object, index) => restored(object, titles[index]!))
+  const written: string[] = []
+  for (const chunk of chunksOf(live)) {
+    try {
+      await writeRecords(chunk)
+    } catch (error) {
+      showSaveFailure(error)
+      break
+    }
+    upsertObjects(chunk)
+    for (const { id } of chunk) written.push(id)
+  }
+  if (favorites && written.length) {
+    const current = outlineStore.getState().favorites
+    const next = reinsertFavorites(current, favorites, written)
+    if (next.length !== current.length) await setFavoritesList(next)
+  }
+  return written
+}
+
+export const deleteForever = async (ids: Iterable<string>): Promise<void> => {
+  const trashedIds = loadedObjects(ids, isTrashed).map(({ id }) => id)
+  if (!trashedIds.length) return
+  await flushSaves()
+  const chunks = chunksOf(trashedIds)
+  for (const [chunksWritten, chunk] of chunks.entries()) {
+    try {
+      await dataStore.deleteObjectsForever({ ids: chunk })
+    } catch (error) {
+      showSaveFailure(error)
+      const total = trashedIds.length
+      const extra = { op: "deleteObjectsForever", total, chunks: chunks.length, chunksWritten }
+      reporter.reportError(error, extra)
+      return
+    }
+    forgetObjects(chunk)
+  }
+}
+
+/** Answers how many went to the trash; `skipped` is how many the user had chosen beyond these. */
+export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise<number> => {
+  let trashed = await trashObjects(ids)
+  if (!trashed) return 0
+  const count = trashed.ids.length
+  const message = translate("batchTrash.done", { count })
+  const tail = skipped > 0 ? translate("batchTrash.skippedTail", { count: skipped }) : ""
+  showUndoToast({
+    objectId: trashed.ids[0]!,
+    message: message + tail,
+    undo: async () => {
+      if (trashed) await restoreFromTrash(trashed.ids, { favorites: trashed.favoritesBefore })
+    },
+    redo: async () => {
+      const again = await trashObjects(trashed?.ids ?? [])
+      trashed = again ?? trashed
+      return again !== null
+    },
+  })
+  return count
+}

@@ -1,0 +1,205 @@
+/**
+ * Notes are read from the device when they are first shown, and on a new device their blocks may
+ * have to come from the server first. Until then an empty line stands in for them.
+ */
+import { type BlockTree, extraParts, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { blankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { hasParts } from "#model/objects/classRegistry.ts"
+import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { waitForBodyForever } from "../bodies/bodySubscriptions.ts"
+import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
+import { withBlockIds } from "../deterministicIds.ts"
+import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
+import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
+import { partSkeleton } from "../rows/definitionStores.ts"
+import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
+import { memoryOnlyParts, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { loadingMarks, rereadMarks, setBodyMark } from "./bodyMarks.ts"
+
+const { getState, setState } = outlineStore
+
+const isLoaded = (key: string) => getState().trees.has(key)
+const isObject = (objectId: string) => getState().objects.has(objectId)
+
+// One after another
+
+let bodyLoadChain: Promise<unknown> = Promise.resolve()
+
+/**
+ * Whoever reads blocks and puts them into the store does it in here, so that two readers never mix.
+ * A step must not wait for another one. False when it was left out, because a merge runs and brings
+ * outlines of its own.
+ */
+export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> => {
+  const result = bodyLoadChain.then(async () => {
+    if (getState().mergeBusy) return false
+    await step()
+    return true
+  })
+  bodyLoadChain = result.catch(() => {})
+  return result
+}
+
+/** Resolves when no step runs or waits. */
+export const bodyLoadsEnd = async (): Promise<void> => {
+  for (let last: unknown = null; last !== bodyLoadChain; ) {
+    last = bodyLoadChain
+    await last
+  }
+}
+
+const readRows = async (objectId: string): Promise<readonly BlockRow[]> =>
+  (await dataStore.readBlocks({ objectId })).rows
+
+// Notes
+
+const placeholderBody = (): BlockTree => treeFromSpecs(blankSpecs, Date.now())
+
+export const loadBody = async (objectId: string): Promise<void> => {
+  await pendingCreations.get(objectId)?.catch(() => {})
+  if (isLoaded(objectId)) {
+    dataStore.keepBody({ objectId }).catch(() => {})
+    countBodyOpen("memory")
+    return
+  }
+  let bodyUnknown = false
+  if (createdHere.has(objectId)) {
+    // Nothing can arrive, but from now on the device follows what others write into it.
+    dataStore.waitBody({ objectId }).catch(() => {})
+  } else {
+    const usage = bodyUsageOf(objectId)
+    const answer = await dataStore.waitBody({ objectId })
+    bodyUnknown = answer.bodyUnknown
+    countBodyOpen(answer.cached ? "cached" : "wait", usage)
+  }
+  await inBodyLoadChain(() => readBody(objectId, bodyUnknown))
+}
+
+const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {
+  if (!isObject(objectId) || isLoaded(objectId)) return
+  const found = treesFromRows(await readRows(objectId))
+  if (!isObject(objectId)) return
+  const isMissing = !found.has(objectId)
+  if (isMissing) found.set(objectId, unwrittenTree(objectId, "notes"))
+  // A part may have been made meanwhile, and edited.
+  setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
+  if (!isMissing) return
+  if (bodyUnknown) showToast(translate("errors.bodyNotCached"), { kind: "info" })
+  if (!createdHere.has(objectId) || seededHere.has(objectId)) {
+    void scheduleReread(objectId, bodyUnknown || createdHere.has(objectId))
+  }
+}
+
+/** Shows the body that arrives later, unless someone has begun to write in its place. */
+export const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<void> => {
+  if (!waitsForSync && syncedSpaceId()) return
+  setBodyMark(rereadMarks, objectId, true)
+  try {
+    if (waitsForSync) await waitForBodyForever(objectId)
+    await loadSpaceId()
+    await rereadPlaceholder(objectId)
+  } catch {
+    // The placeholder stays, and can be written in.
+  } finally {
+    setBodyMark(rereadMarks, objectId, false)
+  }
+}
+
+export const rereadPlaceholder = (objectId: string) =>
+  inBodyLoadChain(async () => {
+    if (!isUntouchedPlaceholder(objectId)) return
+    const tree = treesFromRows(await readRows(objectId)).get(objectId)
+    if (tree) adoptSeededTree(objectId, tree)
+  })
+
+// Parts
+
+/** Two devices that open a part of the same object make the same blocks. */
+const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
+  const salt = String(getState().objects.get(objectId)?.lastUpdated)
+  const context = { objectId, part, templateLabel: `skeleton:${part}`, salt }
+  return treeFromSpecs(withBlockIds(context, partSkeleton(part)), Date.now())
+}
+
+/** What is shown where the database has nothing. It is written with the first edit. */
+export const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
+  const tree = part === "notes" ? placeholderBody() : skeletonTree(objectId, part)
+  memoryOnlyParts.set(treeKey(objectId, part), tree)
+  return tree
+}
+
+export const loadPart = async (objectId: string, part: ObjectPart): Promise<void> => {
+  await loadBody(objectId)
+  if (extraParts.includes(part)) await inBodyLoadChain(() => readPart(objectId, part))
+}
+
+const readPart = async (objectId: string, part: ObjectPart): Promise<void> => {
+  const key = treeKey(objectId, part)
+  const object = getState().objects.get(objectId)
+  if (!object || !hasParts(object.objectClassId)) return
+  if (!isLoaded(objectId) || isLoaded(key)) return
+  const isInMemory = getState().saveState === "memory"
+  const stored = isInMemory ? undefined : treesFromRows(await readRows(objectId)).get(key)
+  if (!isObject(objectId) || isLoaded(key)) return
+  const tree = stored ?? unwrittenTree(objectId, part)
+  setTree(key, tree)
+  if (!stored && !isInMemory) writeOnceSettled(objectId, part, tree).catch(() => {})
+}
+
+/** Another device may have written the part already, which shows only when the body is here. */
+const writeOnceSettled = async (objectId: string, part: ObjectPart, tree: BlockTree) => {
+  const { settled } = await dataStore.settleBody({ objectId })
+  if (!settled) await waitForBodyForever(objectId)
+  await writePartLater(objectId, part, tree)
+}
+
+/** Writes a part that nobody has edited, or shows the one that arrived meanwhile. */
+export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
+  inBodyLoadChain(async () => {
+    const key = treeKey(objectId, part)
+    const isUnwritten = () =>
+      memoryOnlyParts.get(key) === tree && getState().trees.get(key) === tree && isObject(objectId)
+    if (!isUnwritten()) return
+    const stored = treesFromRows(await readRows(objectId)).get(key)
+    if (!isUnwritten()) return
+    if (!stored) {
+      const upserts = Array.from(tree.blocks.values(), block => blockToRow(block, objectId, part))
+      await dataStore.apply({ objectId, upserts, deletes: [], quiet: true })
+      if (!isUnwritten()) return
+    }
+    memoryOnlyParts.delete(key)
+    if (stored) replaceTreesQuietly(new Map([[key, stored]]))
+  })
+
+// Opening
+
+/** How long the note before may stay on screen; the next one is there by then when it is on the device. */
+export const OPEN_SWAP_MS = 150
+
+/** Shows the note in the main pane, as soon as there is something to show. */
+export const openNote = (objectId: string, isWanted: () => boolean = () => true): Promise<void> =>
+  reporter.timed("open note", "ui.load", async () => {
+    const load = loadBody(objectId)
+    try {
+      if (!isLoaded(objectId) && !(await endsInTime(load)) && isWanted() && isObject(objectId)) {
+        setBodyMark(loadingMarks, objectId, true)
+        showInMain(objectId)
+      }
+      await load
+    } finally {
+      setBodyMark(loadingMarks, objectId, false)
+    }
+    if (isWanted()) showInMain(objectId)
+  })
+
+const endsInTime = (load: Promise<void>): Promise<boolean> =>
+  new Promise((resolve, reject) => {
+    const timer = setTimeout(resolve, OPEN_SWAP_MS, false)
+    load.then(() => resolve(true), reject).finally(() => clearTimeout(timer))
+  })

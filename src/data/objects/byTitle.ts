@@ -1,0 +1,122 @@
+/** Objects that are asked for by name, and made when there is none. */
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
+import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
+import { AppError } from "#model/errors/appError.ts"
+import {
+  type ArticleMetadata,
+  articleProperties,
+  articleTitle,
+  parseArticleUrl,
+} from "#model/links/articles.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { articleLinkProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { normalizeTitle, titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { articleIdFor } from "../deterministicIds.ts"
+import { deletedHere, pendingCreations } from "../saving/creations.ts"
+import { createInBackground, persistNewObject } from "./createObject.ts"
+import { syncedSpaceId } from "./datedLookup.ts"
+import { dailyNoteIdNow, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
+import { findNote, liveObjects } from "./findObjects.ts"
+
+const loadedObject = (id: string): ObjectRecord | undefined =>
+  outlineStore.getState().objects.get(id)
+
+export const findOrCreateTitled = async (
+  title: string,
+  classId: string = classIds.concept,
+): Promise<ObjectRecord> => {
+  if (classId === classIds.period) {
+    const period = parsePeriodKey(title, { year: true })
+    const note = period && loadedObject(await ensurePeriodNote(period))
+    if (!note) throw new AppError("errors.notPeriod")
+    return note
+  }
+  const found = findNote(title)
+  if (found) return found
+  const record = newObjectRecord(title, classId)
+  await persistNewObject(record)
+  return record
+}
+
+/** The id at once. A title that is a day or a period leads to the note of that time. */
+export const resolveOrCreateId = (title: string, classId: string = classIds.concept): string => {
+  const found = findNote(title)
+  if (found) return found.id
+  const day = title.trim()
+  if (isDayString(day)) return dailyNoteIdNow(day)
+  const period = parsePeriodKey(title, { year: classId === classIds.period })
+  if (period) return periodNoteIdNow(period)
+  return createInBackground(newObjectRecord(title, classId))
+}
+
+/** What already has the name; null when the title is empty. */
+export type TaskCreation =
+  | { readonly task: ObjectRecord; readonly conflict?: undefined }
+  | { readonly conflict: ObjectRecord | null; readonly task?: undefined }
+
+/** The specs become the first blocks of the task's notes. */
+export const createTaskObject = async (
+  title: string,
+  properties: ObjectProperties = {},
+  specs?: readonly BlockSpec[],
+): Promise<TaskCreation> => {
+  if (normalizeTitle(title) === "") return { conflict: null }
+  const key = titleKey(title)
+  const hasAlias = (object: ObjectRecord) =>
+    !isTag(object) && nameKeysOf(object).aliases.includes(key)
+  const conflict = findNote(title) ?? liveObjects().find(hasAlias)
+  if (conflict) return { conflict }
+  const task = newObjectRecord(title, classIds.task, properties)
+  await persistNewObject(task, specs)
+  return { task }
+}
+
+/** The object of an article of the article service; the same one on every device. */
+export const ensureZevrinObject = async (
+  article: ArticleMetadata & { readonly articleId: string },
+): Promise<ObjectRecord> => {
+  const { articleId } = article
+  const spaceId = syncedSpaceId()
+  const sharedId = spaceId ? articleIdFor(spaceId, articleId) : undefined
+  const live = liveObjects()
+  const found =
+    live.find(({ id }) => id === sharedId) ?? live.find(object => articleIdOf(object) === articleId)
+  if (found) {
+    await pendingCreations.get(found.id)
+    return found
+  }
+  const names = new Set(
+    live
+      .filter(object => !isTag(object))
+      .flatMap(object => [nameKeysOf(object).title, ...nameKeysOf(object).aliases]),
+  )
+  const isFree = sharedId !== undefined && !loadedObject(sharedId) && !deletedHere.has(sharedId)
+  const record = newObjectRecord(
+    uniqueTitle(articleTitle(article), title => names.has(titleKey(title))),
+    classIds.article,
+    articleProperties(article),
+    isFree ? sharedId : undefined,
+  )
+  await persistNewObject(record)
+  return loadedObject(record.id) ?? record
+}
+
+const articleIdOf = ({ objectClassId, properties }: ObjectRecord): string | undefined => {
+  const link = properties[articleLinkProperty.id]
+  if (objectClassId !== classIds.article || typeof link !== "string") return undefined
+  return parseArticleUrl(link, true)?.articleId
+}
+
+/** What the Markdown writer asks about the objects that a text links to. */
+export const markdownLookups = {
+  objectTitle: (id: string): string => loadedObject(id)?.title ?? id,
+  isTag: (id: string): boolean => {
+    const object = loadedObject(id)
+    return object !== undefined && isTag(object)
+  },
+}

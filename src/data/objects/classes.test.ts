@@ -1,0 +1,50 @@
+import { expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+
+const { openDevice } = testDevices()
+
+test("a class is stored, cleans its objects and goes only when nothing uses it", async () => {
+  const { data } = await openDevice()
+  const created = await data.createClass(" Recipe ")
+  expect(created?.name).toBe("Recipe")
+  const classId = created!.id
+  const dish = data.newObjectRecord("Soup", classId, { p: 4, other: 1 })
+  await data.persistNewObject(dish)
+  expect(await data.persistClass(created!, { type: "removeProperty", propertyId: "p" })).toBe(true)
+  const { objects } = data.outlineStore.getState()
+  expect(objects.get(dish.id)?.properties).toEqual({ other: 1 })
+  expect(await data.renameClass(created!, "Dish")).toBe(true)
+  await data.loadClasses()
+  expect(data.storedClassesStore.getState().stored.get(classId)?.name).toBe("Dish")
+
+  expect(await data.removeClass(classId)).toBe(false)
+  await data.updateObjectFields(dish.id, { objectClassId: classIds.concept })
+  const database = data.newObjectRecord("All dishes", classIds.database, {
+    database: { classIds: [classId] },
+  })
+  await data.persistNewObject(database)
+  expect(await data.removeClass(classId)).toBe(false)
+  expect(data.outlineStore.getState().saveError).toMatchObject({
+    params: { v0: { code: "errors.classUsedByDatabase" } },
+  })
+  await data.trashObject(database.id)
+  await data.deleteTrashedObject(database.id)
+  expect(await data.removeClass(classId)).toBe(true)
+  expect(data.storedClassesStore.getState().stored.size).toBe(0)
+})
+
+test("a class that could not be written is as it was, and the others as they are", async () => {
+  const { data } = await openDevice()
+  const recipe = (await data.createClass("Recipe"))!
+  const { saveClass } = data.dataStore
+  data.dataStore.saveClass = args =>
+    args.row.id === recipe.id ? Promise.reject(new Error("disk full")) : saveClass(args)
+  const [renamed, other] = await Promise.all([
+    data.renameClass(recipe, "Dish"),
+    data.createClass("Wine"),
+  ])
+  expect(renamed).toBe(false)
+  const names = [...data.storedClassesStore.getState().stored.values()].map(({ name }) => name)
+  expect(names.sort()).toEqual(["Recipe", other!.name])
+})

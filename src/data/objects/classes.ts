@@ -1,0 +1,113 @@
+/** The classes that the user made, and which template new objects of a class begin with. */
+import { AppError } from "#model/errors/appError.ts"
+import { classIds, isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import {
+  type ClassDefinition,
+  newCustomClass,
+  parseClassDefinition,
+} from "#model/objects/classDefinitions.ts"
+import type { PropertyMigration } from "#model/objects/propertyMigrations.ts"
+import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "../prefs/localValues.ts"
+import {
+  defaultTemplatesStore,
+  setStoredClasses,
+  storedClassesStore,
+} from "../rows/definitionStores.ts"
+import { objectFromRow } from "../rows/rowMappers.ts"
+import { flushSaves } from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { showSaveFailure } from "./recordChanges.ts"
+
+export const loadClasses = async (): Promise<void> => {
+  const { rows } = await dataStore.listClasses()
+  setStoredClasses(
+    new Map(
+      rows.flatMap(({ id, definition }) => {
+        const stored = parseJsonText(definition)
+        const name = isRecord(stored) && typeof stored.name === "string" ? stored.name.trim() : ""
+        if (isBuiltinClassId(id) || !isRecord(stored) || name === "") return []
+        const createdAt = typeof stored.createdAt === "number" ? stored.createdAt : 0
+        return [[id, parseClassDefinition(stored, newCustomClass(id, name, createdAt))] as const]
+      }),
+    ),
+  )
+}
+
+/** Sets one class of those installed, or takes it out. */
+const installClass = (id: string, definition: ClassDefinition | undefined): void => {
+  const classes = new Map(storedClassesStore.getState().stored)
+  if (definition) classes.set(id, definition)
+  else classes.delete(id)
+  setStoredClasses(classes)
+}
+
+/** `cleanup` rewrites the values of all objects of the class in the same step. */
+export const persistClass = async (
+  definition: ClassDefinition,
+  cleanup?: PropertyMigration,
+): Promise<boolean> => {
+  const { id } = definition
+  const before = storedClassesStore.getState().stored.get(id)
+  installClass(id, definition)
+  try {
+    const { objects: rows } = await dataStore.saveClass({
+      row: { id, definition: JSON.stringify(definition) },
+      ...(cleanup && { cleanup }),
+    })
+    const { objects } = outlineStore.getState()
+    upsertObjects(
+      rows.map(objectFromRow).flatMap(({ id: objectId, properties }) => {
+        const loaded = objects.get(objectId)
+        return loaded ? [{ ...loaded, properties }] : []
+      }),
+    )
+    return true
+  } catch (error) {
+    if (storedClassesStore.getState().stored.get(id) === definition) installClass(id, before)
+    showSaveFailure(error)
+    return false
+  }
+}
+
+export const createClass = async (name: string): Promise<ClassDefinition | undefined> => {
+  const definition = newCustomClass(crypto.randomUUID(), name, Date.now())
+  return (await persistClass(definition)) ? definition : undefined
+}
+
+export const renameClass = (definition: ClassDefinition, name: string): Promise<boolean> =>
+  persistClass({ ...definition, name: name.trim() })
+
+/** Refused while an object or a database uses the class. Its templates go with it. */
+export const removeClass = async (classId: string): Promise<boolean> => {
+  try {
+    if (isUsedByDatabase(classId)) throw new AppError("errors.classUsedByDatabase")
+    await flushSaves()
+    const { templates } = await dataStore.deleteClass({ id: classId })
+    for (const templateId of templates) removeObject(templateId)
+    installClass(classId, undefined)
+    return true
+  } catch (error) {
+    showSaveFailure(error)
+    return false
+  }
+}
+
+/** Databases in the trash count too, since they can come back. */
+const isUsedByDatabase = (classId: string): boolean =>
+  [...outlineStore.getState().objects.values()].some(({ objectClassId, properties }) => {
+    if (objectClassId !== classIds.database || !isRecord(properties.database)) return false
+    const listed = properties.database.classIds
+    return Array.isArray(listed) && listed.includes(classId)
+  })
+
+export const loadDefaultTemplates = async (): Promise<void> => {
+  const { value } = await dataStore.getSetting({ key: "defaultTemplates", scope: "space" })
+  const choices = value === null ? {} : parseJsonText(value)
+  if (!isRecord(choices)) return
+  const defaults = Object.entries(choices).filter(
+    (entry): entry is [string, string] => typeof entry[1] === "string",
+  )
+  defaultTemplatesStore.setState({ defaults: new Map(defaults) })
+}

@@ -1,0 +1,102 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, openDevices } = testDevices()
+
+const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
+  content: textToContent(text),
+  children,
+})
+
+const textsOf = async ({ data }: TestClient, objectId: string) => {
+  const { rows } = await data.dataStore.readBlocks({ objectId })
+  return rows.map(({ content }) => JSON.parse(content)[0]?.text).sort()
+}
+
+/** Shows the note as it is before it has a body. */
+const showPlaceholder = ({ data }: TestClient, objectId: string) => {
+  const placeholder = treeFromSpecs([{ id: "empty", content: [] }], 0)
+  data.setTree(objectId, placeholder)
+  data.memoryOnlyParts.set(objectId, placeholder)
+}
+
+test("a new note begins with the template of its class, as every device would build it", async () => {
+  const { data } = await openDevice()
+  const template = data.newObjectRecord("Idea template", classIds.template, {
+    templateFor: classIds.idea,
+  })
+  await data.persistNewObject(template, [line("Why", line("because")), line("What")])
+  data.defaultTemplatesStore.setState({ defaults: new Map([[classIds.idea, template.id]]) })
+  const [first, second] = [1, 2].map(n => data.newObjectRecord(`Idea ${n}`, classIds.idea))
+  const tree = await data.persistNewObject(first!)
+  const { rows } = await data.dataStore.readBlocks({ objectId: first!.id })
+  expect(rows.map(({ id }) => id).sort()).toEqual([...tree.blocks.keys()].sort())
+  const again = data.firstBody(first!.id, {
+    specs: [line("Why", line("because")), line("What")],
+    templateLabel: template.id,
+  })
+  expect([...again.blocks.keys()].sort()).toEqual([...tree.blocks.keys()].sort())
+  const other = await data.persistNewObject(second!)
+  expect([...other.blocks.keys()].some(id => tree.blocks.has(id))).toBe(false)
+})
+
+test("a first body takes the place of an empty line, but not of written text", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const body = { specs: [line("from the template")], templateLabel: "copy" }
+  for (const isTyped of [false, true]) {
+    const note = data.newObjectRecord(`Note ${isTyped}`, classIds.concept)
+    await data.persistNewObject(note)
+    data.showInMain(note.id)
+    showPlaceholder(client, note.id)
+    data.setEditing({ id: "empty", caret: 0 })
+    if (isTyped) data.dispatch({ type: "setContent", id: "empty", content: textToContent("mine") })
+    const tree = await data.seedInitialBody(note.id, body)
+    await data.flushSaves()
+    const { trees, editing } = data.outlineStore.getState()
+    const shown = isTyped ? "empty" : [...tree.blocks.keys()][0]
+    expect([...trees.get(note.id)!.blocks.keys()]).toEqual([shown])
+    expect(editing?.id).toBe(shown)
+    expect(await textsOf(client, note.id)).toEqual([isTyped ? "mine" : "from the template"])
+  }
+})
+
+test("a note that cannot be written is gone again, with its save shown as failed", async () => {
+  const { data } = await openDevice()
+  data.dataStore.createObject = async () => {
+    throw new Error("disk full")
+  }
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  expect(data.createInBackground(note)).toBe(note.id)
+  expect(data.outlineStore.getState().objects.get(note.id)).toBe(note)
+  expect(data.hasUnsavedWork()).toBe(true)
+  await waitUntil(() => data.outlineStore.getState().saveState === "error")
+  expect(data.outlineStore.getState().objects.has(note.id)).toBe(false)
+  expect(data.outlineStore.getState().saveError).toEqual({
+    code: "errors.saveObject",
+    params: { v0: "disk full" },
+  })
+  expect(data.hasUnsavedWork()).toBe(false)
+})
+
+test("of two pages that create the same object one wins, and both show its record", async () => {
+  const [a, b] = await openDevices()
+  const note = a.data.newObjectRecord("Plan", classIds.concept, { tags: ["t"] })
+  await a.data.persistNewObject(note, [line("first")])
+  await waitUntil(() =>
+    b.data.syncDatabase.getOptional("SELECT 1 FROM objects WHERE id = ?", [note.id]),
+  )
+  const events: string[] = []
+  b.data.onAnyEvent(name => events.push(name))
+  const late = b.data.newObjectRecord("Plan", classIds.concept, {}, note.id)
+  expect((await b.data.persistNewObject(late, [line("second")])).blocks.size).toBe(0)
+  expect(events).toEqual([])
+  expect(b.data.createdHere.has(note.id)).toBe(false)
+  expect(b.data.outlineStore.getState().objects.get(note.id)?.properties.tags).toEqual(["t"])
+})

@@ -1,0 +1,90 @@
+import { type BlockSpec, type BlockTree, emptyTree } from "#model/blocks/block.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore, removeObject, upsertObject } from "#model/store/outlineStore.ts"
+import { rereadMarks, setBodyMark } from "../notes/bodyMarks.ts"
+import { objectFromRow, objectToRow } from "../rows/rowMappers.ts"
+import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { readObjectRows } from "../store/rowReads.ts"
+import { checkDatedDuplicate, isDatedNote } from "./datedLookup.ts"
+import { showSaveFailure } from "./recordChanges.ts"
+import {
+  adoptSeededTree,
+  firstBody,
+  initialTemplate,
+  notesRows,
+  seedInitialBody,
+} from "./seedBody.ts"
+
+/**
+ * Shows a new object at once and writes it. Resolves with its first body when all is written; when
+ * the write fails the object is gone again. Blocks that the caller hands over are written together
+ * with the object, so that there never is one without the other.
+ */
+export const persistNewObject = (
+  record: ObjectRecord,
+  specs?: readonly BlockSpec[],
+): Promise<BlockTree> => {
+  const { id } = record
+  const body = specs ? firstBody(id, { specs, templateLabel: "copy" }) : null
+  // In the queue before anyone sees the object: whatever is done to it is written after it.
+  const written = dataStore.createObject({
+    object: objectToRow(record),
+    ...(body && { blocks: notesRows(id, body) }),
+  })
+  createdHere.add(id)
+  const creation = trackCreation(id, finishCreation(record, body, written))
+  upsertObject(record)
+  return creation
+}
+
+/** The id at once; a failure shows in the save state. */
+export const createInBackground = (record: ObjectRecord): string => {
+  persistNewObject(record).catch(showSaveFailure)
+  return record.id
+}
+
+const finishCreation = async (
+  record: ObjectRecord,
+  body: BlockTree | null,
+  written: ReturnType<typeof dataStore.createObject>,
+): Promise<BlockTree> => {
+  const { id, objectClassId } = record
+  const awaitsCheck = !body && isDatedNote(record)
+  const endCheck = () => setBodyMark(rereadMarks, id, false)
+  if (awaitsCheck) setBodyMark(rereadMarks, id, true)
+  const answer = await written.catch(error => {
+    removeObject(id)
+    createdHere.delete(id)
+    if (awaitsCheck) endCheck()
+    throw error
+  })
+  if (answer.existed) {
+    createdHere.delete(id)
+    if (awaitsCheck) endCheck()
+    await showStoredRecord(record)
+    return emptyTree
+  }
+  if (objectClassId !== classIds.template) {
+    emitEvent("object.created", { objectId: id, classId: objectClassId })
+  }
+  if (awaitsCheck) {
+    void checkDatedDuplicate(record).catch(showSaveFailure).finally(endCheck)
+    return emptyTree
+  }
+  if (!body) return seedInitialBody(id, await initialTemplate(record))
+  if (body.blocks.size) {
+    seededHere.add(id)
+    adoptSeededTree(id, body)
+  }
+  return body
+}
+
+/** Another device or tab was first. Its record takes the place of ours, or ours would overwrite it. */
+const showStoredRecord = async (record: ObjectRecord): Promise<void> => {
+  const [row] = await readObjectRows("WHERE id = ?", [record.id])
+  const isUnchanged = outlineStore.getState().objects.get(record.id) === record
+  if (row && isUnchanged) upsertObject(objectFromRow(row))
+}

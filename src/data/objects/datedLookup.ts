@@ -1,0 +1,81 @@
+/** Whether a note for the same day or period exists already, here or on another device. */
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore, upsertObject } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { normalizeTitle } from "#model/titles/titleKeys.ts"
+import { objectFromRow } from "../rows/rowMappers.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { initialTemplate, isUntouchedPlaceholder, seedInitialBody } from "./seedBody.ts"
+
+let spaceId = ""
+let loading: Promise<string> | null = null
+
+/** Empty until this page has synced once. Ids that devices share are only computed after that. */
+export const syncedSpaceId = (): string => spaceId
+
+export const loadSpaceId = (): Promise<string> => {
+  loading ??= dataStore.metaReady().then(
+    answer => {
+      spaceId = answer.spaceId
+      return spaceId
+    },
+    error => {
+      loading = null
+      throw error
+    },
+  )
+  return loading
+}
+
+/** The property that holds the day or period, for the two classes that have one note for each. */
+const datedKeys: ReadonlyMap<string, "date" | "period"> = new Map([
+  [classIds.dailyNote, "date"],
+  [classIds.period, "period"],
+])
+
+export const isDatedNote = ({ objectClassId }: ObjectRecord): boolean =>
+  datedKeys.has(objectClassId)
+
+/** Looks among all objects of the device, and loads what it finds into the store. */
+export const findDatedInDatabase = async (
+  classId: string,
+  key: "date" | "period",
+  value: string,
+  exceptId?: string,
+): Promise<string | undefined> => {
+  const { objects: rows } = await dataStore.findDated({ classId, key, value })
+  const { objects, redirects } = outlineStore.getState()
+  const found = rows
+    .map(objectFromRow)
+    .filter(object => object.id !== exceptId && !redirects.has(object.id))
+  const title = normalizeTitle(value)
+  const match =
+    found.find(object => object.objectClassId === classId && object.properties[key] === value) ??
+    found.find(object => !isTag(object) && normalizeTitle(object.title) === title)
+  if (match && !objects.has(match.id)) upsertObject(match)
+  return match?.id
+}
+
+/**
+ * Gives a new dated note its first body, unless the day has a note already: an empty new one then
+ * leads there.
+ */
+export const checkDatedDuplicate = async (record: ObjectRecord): Promise<void> => {
+  const { id, objectClassId } = record
+  const key = datedKeys.get(objectClassId)
+  const value = key && record.properties[key]
+  if (typeof value !== "string") return
+  await loadSpaceId()
+  const otherId = await findDatedInDatabase(objectClassId, key!, value, id)
+  if (!outlineStore.getState().objects.has(id)) return
+  if (otherId === undefined) {
+    await seedInitialBody(id, await initialTemplate(record))
+    return
+  }
+  const { rows } = await dataStore.readBlocks({ objectId: id })
+  // Asked after the read, during which the user may have begun to write.
+  const isEmpty = !outlineStore.getState().trees.has(id) || isUntouchedPlaceholder(id) !== null
+  if (rows.length || !isEmpty) return
+  outlineStore.setState(({ redirects }) => ({ redirects: redirects.set(id, otherId) }))
+}

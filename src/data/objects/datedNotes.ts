@@ -1,0 +1,150 @@
+/** The one note of each day and of each week, month, quarter and year. */
+import { todayString } from "#model/dates/timeZone.ts"
+import type { PeriodKey } from "#model/dates/weeksAndPeriods.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { periodGranularityProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { dailyNoteIdIn } from "../deterministicIds.ts"
+import { deletedHere } from "../saving/creations.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { createInBackground, persistNewObject } from "./createObject.ts"
+import { findDatedInDatabase, syncedSpaceId } from "./datedLookup.ts"
+import { findNoteTitled, liveObjects } from "./findObjects.ts"
+
+const searches = new Map<string, Promise<string>>()
+
+/** Asked twice at once, it searches and creates once. */
+export const findOrCreateDated = (
+  key: string,
+  findLoaded: () => string | undefined,
+  findStored: () => Promise<string | undefined>,
+  create: () => ObjectRecord,
+): Promise<string> => {
+  const loaded = findLoaded()
+  if (loaded !== undefined) return Promise.resolve(loaded)
+  const running = searches.get(key)
+  if (running) return running
+  const search = async () => {
+    try {
+      const found = (await findStored()) ?? findLoaded()
+      if (found !== undefined) return found
+      const record = create()
+      await persistNewObject(record)
+      return record.id
+    } finally {
+      searches.delete(key)
+    }
+  }
+  const started = search()
+  searches.set(key, started)
+  return started
+}
+
+const findDated = (classId: string, key: "date" | "period", value: string): string | undefined => {
+  const { redirects } = outlineStore.getState()
+  const dated = liveObjects().find(
+    ({ id, objectClassId, properties }) =>
+      objectClassId === classId && properties[key] === value && !redirects.has(id),
+  )
+  if (dated) return dated.id
+  // Any note with the day as its title counts as that day's note.
+  const titled = findNoteTitled(value)
+  return titled && resolveRedirect(titled.id, redirects)
+}
+
+// Days
+
+/**
+ * Today's note has the same id on every device, so that two devices make one note of it. Undefined
+ * for other days, and while that id is not known or was used up.
+ */
+export const dailyNoteIdFor = (date: string): string | undefined => {
+  const spaceId = syncedSpaceId()
+  if (!spaceId || date !== todayString()) return undefined
+  const id = dailyNoteIdIn(spaceId, date)
+  return outlineStore.getState().objects.has(id) || deletedHere.has(id) ? undefined : id
+}
+
+export const findDailyNote = (date: string): string | undefined =>
+  findDated(classIds.dailyNote, "date", date)
+
+const newDailyNote = (date: string): ObjectRecord =>
+  newObjectRecord(date, classIds.dailyNote, { date }, dailyNoteIdFor(date))
+
+export const ensureDailyNote = (date: string = todayString()): Promise<string> =>
+  findOrCreateDated(
+    `daily:${date}`,
+    () => findDailyNote(date),
+    () => findDatedInDatabase(classIds.dailyNote, "date", date),
+    () => newDailyNote(date),
+  )
+
+/** The id at once; a new note is written in the background. */
+export const dailyNoteIdNow = (date: string = todayString()): string =>
+  findDailyNote(date) ?? createInBackground(newDailyNote(date))
+
+const answeredIds = new Map<string, string>()
+const attempts = new Map<string, Promise<string | undefined>>()
+
+/** The note that this page showed for the day was removed on another device. */
+const wasRemovedElsewhere = (date: string): boolean => {
+  const id = answeredIds.get(date)
+  return id !== undefined && !outlineStore.getState().objects.has(id) && !deletedHere.has(id)
+}
+
+/**
+ * The day's note, made only after the device has learned what the others did. Undefined when the
+ * note was removed elsewhere: it isn't made again behind the user's back.
+ */
+export const ensureTodayOnceCaughtUp = (
+  date: string = todayString(),
+): Promise<string | undefined> => {
+  const loaded = findDailyNote(date)
+  if (loaded !== undefined) return Promise.resolve(loaded)
+  const running = attempts.get(date)
+  if (running) return running
+  const attempt = async () => {
+    try {
+      if (wasRemovedElsewhere(date)) return undefined
+      await dataStore.caughtUp()
+      if (wasRemovedElsewhere(date)) return undefined
+      const id = await ensureDailyNote(date)
+      answeredIds.set(date, id)
+      return id
+    } finally {
+      attempts.delete(date)
+    }
+  }
+  const started = attempt()
+  attempts.set(date, started)
+  return started
+}
+
+// Periods
+
+export const periodNoteProperties = ({ unit, key }: PeriodKey): ObjectProperties => ({
+  period: key,
+  [periodGranularityProperty.id]: [unit],
+})
+
+export const findPeriodNote = (key: string): ObjectRecord | undefined => {
+  const id = findDated(classIds.period, "period", key)
+  return id === undefined ? undefined : outlineStore.getState().objects.get(id)
+}
+
+const newPeriodNote = (period: PeriodKey): ObjectRecord =>
+  newObjectRecord(period.key, classIds.period, periodNoteProperties(period))
+
+export const ensurePeriodNote = (period: PeriodKey): Promise<string> =>
+  findOrCreateDated(
+    `period:${period.key}`,
+    () => findPeriodNote(period.key)?.id,
+    () => findDatedInDatabase(classIds.period, "period", period.key),
+    () => newPeriodNote(period),
+  )
+
+export const periodNoteIdNow = (period: PeriodKey): string =>
+  findPeriodNote(period.key)?.id ?? createInBackground(newPeriodNote(period))

@@ -1,0 +1,50 @@
+/** The user's favourites: object ids in an order of their own, shared by all devices. */
+import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
+import { parseJsonText } from "../prefs/localValues.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { showSaveFailure } from "./recordChanges.ts"
+
+const setting = { key: "favorites", scope: "space" } as const
+
+export const loadFavorites = async (): Promise<void> => {
+  const { value } = await dataStore.getSetting(setting)
+  const ids = value === null ? [] : parseJsonText(value)
+  if (Array.isArray(ids)) setFavorites(ids.filter(id => typeof id === "string"))
+}
+
+/** Shows the list and writes it; one that could not be written is taken back. */
+export const setFavoritesList = async (ids: readonly string[]): Promise<void> => {
+  const before = outlineStore.getState().favorites
+  setFavorites(ids)
+  try {
+    await dataStore.setSetting({ ...setting, value: JSON.stringify(ids) })
+  } catch (error) {
+    if (outlineStore.getState().favorites === ids) setFavorites(before)
+    showSaveFailure(error)
+  }
+}
+
+export const reorderFavorites = setFavoritesList
+
+/** A new favourite comes first. */
+export const toggleFavoriteObject = (objectId: string): Promise<void> => {
+  const { favorites } = outlineStore.getState()
+  const others = favorites.filter(id => id !== objectId)
+  return setFavoritesList(others.length < favorites.length ? others : [objectId, ...favorites])
+}
+
+/** Restored objects return to where they were among those that stayed. */
+export const reinsertFavorites = (
+  current: readonly string[],
+  before: readonly string[],
+  restoredIds: Iterable<string>,
+): string[] => {
+  const restored = new Set(restoredIds)
+  const list = [...current]
+  for (const [index, id] of before.entries()) {
+    if (!restored.has(id) || list.includes(id)) continue
+    const above = before.slice(0, index).findLast(other => list.includes(other))
+    list.splice(above === undefined ? 0 : list.indexOf(above) + 1, 0, id)
+  }
+  return list
+}

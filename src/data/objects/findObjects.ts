@@ -1,0 +1,33 @@
+/** Finding loaded objects by what they are called. Tags and all other objects have names apart. */
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+
+export const liveObjects = (): ObjectRecord[] =>
+  [...outlineStore.getState().objects.values()].filter(isLive)
+
+const objectsOfKind = (tags: boolean) => liveObjects().filter(object => isTag(object) === tags)
+
+/** The same spelling wins over one that only counts as the same name. */
+export const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
+  const key = titleKey(title)
+  const found = objectsOfKind(tags).filter(object => nameKeysOf(object).title === key)
+  const normal = normalizeTitle(title)
+  return found.find(object => normalizeTitle(object.title) === normal) ?? found[0]
+}
+
+export const findNoteTitled = (title: string): ObjectRecord | undefined => findTitled(title, false)
+
+/** By title, else by an alias that no second object has. */
+const findNamed = (name: string, tags: boolean): ObjectRecord | undefined => {
+  const titled = findTitled(name, tags)
+  if (titled) return titled
+  const key = titleKey(name)
+  const found = objectsOfKind(tags).filter(object => nameKeysOf(object).aliases.includes(key))
+  return found.length === 1 ? found[0] : undefined
+}
+
+export const findTag = (title: string): ObjectRecord | undefined => findNamed(title, true)
+
+export const findNote = (title: string): ObjectRecord | undefined => findNamed(title, false)

@@ -1,0 +1,115 @@
+/** The first body of a new object, from a template or from blocks that the caller has. */
+import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
+import { blankSpecs, isBlankSpecs, specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { withBlockIds } from "../deterministicIds.ts"
+import {
+  defaultTemplatesStore,
+  officialTemplateFor,
+  resolveTemplateChoice,
+} from "../rows/definitionStores.ts"
+import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
+import { notesTreeOf } from "../rows/treesFromRows.ts"
+import { seededHere } from "../saving/creations.ts"
+import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { liveObjects } from "./findObjects.ts"
+
+export interface InitialBody {
+  readonly specs: readonly BlockSpec[]
+  /** Says where the blocks come from; their ids depend on it. */
+  readonly templateLabel: string
+}
+
+/** What a new object starts with by the user's choice for its class. */
+export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody> => {
+  if (record.objectClassId === classIds.template) return { specs: [], templateLabel: "blank" }
+  const key = templateKeyOf(record.objectClassId, record.properties)
+  const choice = hasNotes(classOfTemplateKey(key))
+    ? resolveTemplateChoice(
+        key,
+        defaultTemplatesStore.getState().defaults.get(key),
+        ownTemplateIds(key),
+      )
+    : "blank"
+  if (choice === "blank") return { specs: [], templateLabel: choice }
+  if (choice === "official") {
+    const specs = officialTemplateFor(key)?.blocks ?? blankSpecs
+    return { specs: withoutBlank(specs), templateLabel: `official:${key}` }
+  }
+  return { specs: withoutBlank(await templateSpecs(choice)), templateLabel: choice }
+}
+
+const withoutBlank = (specs: readonly BlockSpec[]) => (isBlankSpecs(specs) ? [] : specs)
+
+/** The user's templates for new objects of a kind, oldest first. */
+const ownTemplateIds = (key: string): string[] =>
+  liveObjects()
+    .filter(
+      ({ objectClassId, properties }) =>
+        objectClassId === classIds.template && properties.templateFor === key,
+    )
+    .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1))
+    .map(({ id }) => id)
+
+const templateSpecs = async (templateId: string): Promise<readonly BlockSpec[]> => {
+  const { objects, trees } = outlineStore.getState()
+  if (!objects.has(templateId)) return blankSpecs
+  const tree = trees.get(templateId) ?? (await storedNotesTree(templateId))
+  return specsFromTree(tree, childrenOf(tree, null))
+}
+
+const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
+  // The wait comes first, since a read that waits would hold up every write behind it.
+  await dataStore.waitBody({ objectId })
+  return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
+}
+
+/** The same object and template give the same blocks on every device. */
+export const firstBody = (objectId: string, { specs, templateLabel }: InitialBody): BlockTree =>
+  treeFromSpecs(
+    withBlockIds({ objectId, part: "notes", templateLabel, salt: "create" }, specs),
+    Date.now(),
+  )
+
+export const notesRows = (objectId: string, tree: BlockTree): BlockRow[] =>
+  Array.from(tree.blocks.values(), block => blockToRow(block, objectId))
+
+/** Writes the body unless the object has one by now. */
+export const seedInitialBody = async (objectId: string, body: InitialBody): Promise<BlockTree> => {
+  const tree = firstBody(objectId, body)
+  const isLoaded = outlineStore.getState().trees.has(objectId)
+  if (!tree.blocks.size || (isLoaded && !isUntouchedPlaceholder(objectId))) return tree
+  const { written } = await dataStore.seedBody({ objectId, blocks: notesRows(objectId, tree) })
+  if (written) {
+    seededHere.add(objectId)
+    adoptSeededTree(objectId, tree)
+  }
+  return tree
+}
+
+/** The one empty line that a note shows until it has a body, while nobody has written in it. */
+export const isUntouchedPlaceholder = (objectId: string): { readonly blockId: string } | null => {
+  const blocks = outlineStore.getState().trees.get(objectId)?.blocks
+  if (blocks?.size !== 1) return null
+  const [block] = blocks.values()
+  if (!block || block.content.length || block.kind) return null
+  return localEditMarks(objectId).blocks.size ? null : { blockId: block.id }
+}
+
+/** Shows the real body in place of an untouched placeholder, and takes the caret along. */
+export const adoptSeededTree = (objectId: string, tree: BlockTree): void => {
+  const placeholder = isUntouchedPlaceholder(objectId)
+  if (!placeholder) return
+  const { editing } = outlineStore.getState()
+  replaceTreesQuietly(new Map([[objectId, tree]]))
+  const [first] = childrenOf(tree, null)
+  if (first !== undefined && editing?.id === placeholder.blockId) {
+    setEditing({ pane: editing.pane, id: first, caret: "end" })
+  }
+}

@@ -1,0 +1,132 @@
+/** Tags form a tree by their titles: "Travel/Japan" lies under "Travel", which exists as well. */
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import { titlePathSteps } from "#model/titles/titlePaths.ts"
+import { objectFromRow } from "../rows/rowMappers.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { createInBackground, persistNewObject } from "./createObject.ts"
+import { findTag, findTitled, liveObjects } from "./findObjects.ts"
+import { showSaveFailure } from "./recordChanges.ts"
+
+const liveTagsAmong = (objects: Iterable<ObjectRecord>): ObjectRecord[] =>
+  [...objects].filter(object => isTag(object) && isLive(object))
+
+/** Parents that are named by an alias of a tag become that tag's title. */
+export const resolveTagPath = (
+  path: string,
+  objects: Iterable<ObjectRecord>,
+  exceptId?: string,
+): string => {
+  const segments = path.split("/")
+  if (segments.length < 2) return path
+  const titles = new Set<string>()
+  const titleByAlias = new Map<string, string>()
+  for (const tag of liveTagsAmong(objects)) {
+    const keys = nameKeysOf(tag)
+    titles.add(keys.title)
+    if (tag.id === exceptId) continue
+    for (const key of keys.aliases) {
+      if (!titleByAlias.has(key)) titleByAlias.set(key, tag.title)
+    }
+  }
+  const [first, ...further] = segments.slice(0, -1)
+  const resolve = (prefix: string) => {
+    const key = titleKey(prefix)
+    return titles.has(key) ? prefix : (titleByAlias.get(key) ?? prefix)
+  }
+  const parent = further.reduce(
+    (prefix, segment) => resolve(`${prefix}/${segment}`),
+    resolve(first!),
+  )
+  return `${parent}/${segments.at(-1)}`
+}
+
+/** A typed tag title as it is stored. */
+export const tagPath = (title: string, exceptId?: string): string => {
+  const segments = title.split("/").map(segment => segment.trim())
+  return resolveTagPath(segments.filter(Boolean).join("/"), liveObjects(), exceptId)
+}
+
+/** From the top down: "a" and "a/b" for "a/b/c". */
+const parentPaths = (title: string): string[] =>
+  titlePathSteps(title)
+    .slice(0, -1)
+    .map(step => step.path)
+
+export const tagPathTaken = (path: string): boolean => {
+  if (findTitled(path, true)) return true
+  const key = titleKey(path)
+  return liveTagsAmong(liveObjects()).some(tag => nameKeysOf(tag).aliases.includes(key))
+}
+
+const newTag = (title: string): ObjectRecord => newObjectRecord(title, classIds.tag)
+
+/** Answers how many were missing. */
+const createMissingTags = async (paths: readonly string[]): Promise<number> => {
+  let created = 0
+  for (const path of paths) {
+    if (tagPathTaken(path)) continue
+    await persistNewObject(newTag(path))
+    created++
+  }
+  return created
+}
+
+export const createParentTags = async (path: string): Promise<void> => {
+  await createMissingTags(parentPaths(path))
+}
+
+export const ensureTag = async (title: string): Promise<ObjectRecord> => {
+  const path = tagPath(title)
+  if (!findTag(path)) await createParentTags(path)
+  // Somebody else may have created it meanwhile.
+  const found = findTag(path)
+  if (found) return found
+  const tag = newTag(path)
+  await persistNewObject(tag)
+  return tag
+}
+
+/** For texts that name tags: the id is there at once, and new tags are written in the background. */
+export const tagFinder = {
+  find: (title: string): string | undefined => findTag(tagPath(title))?.id,
+  ensure: (title: string): string => {
+    const path = tagPath(title)
+    const found = findTag(path)
+    if (found) return found.id
+    createParentTags(path).catch(showSaveFailure)
+    return createInBackground(newTag(path))
+  },
+}
+
+let parentsEnsured: Promise<number> | null = null
+
+/** Creates what is missing above the tags of the whole space, once per page. */
+export const ensureTagParents = (): Promise<number> => {
+  parentsEnsured ??= createMissingParents().catch(error => {
+    parentsEnsured = null
+    throw error
+  })
+  return parentsEnsured
+}
+
+const createMissingParents = async (): Promise<number> => {
+  await dataStore.caughtUp()
+  const { objects: rows } = await dataStore.listObjects()
+  const stored = liveTagsAmong(rows.map(objectFromRow))
+  const storedKeys = new Set(
+    stored.flatMap(tag => [nameKeysOf(tag).title, ...nameKeysOf(tag).aliases]),
+  )
+  const missing = new Map<string, string>()
+  for (const tag of [...stored, ...liveTagsAmong(liveObjects())]) {
+    for (const path of parentPaths(tag.title)) {
+      const key = titleKey(path)
+      if (!storedKeys.has(key) && !tagPathTaken(path)) missing.set(key, path)
+    }
+  }
+  const depth = (path: string) => titlePathSteps(path).length
+  return createMissingTags([...missing.values()].sort((a, b) => depth(a) - depth(b)))
+}

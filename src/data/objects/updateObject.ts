@@ -1,0 +1,116 @@
+import { nowDateTimeValue } from "#model/dates/timeZone.ts"
+import { cleanProperties } from "#model/links/iconsAndCovers.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore, upsertObjects } from "#model/store/outlineStore.ts"
+import { stampCompletion } from "#model/tasks/taskModel.ts"
+import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
+import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import { renamedDescendants } from "#model/titles/titleTree.ts"
+import { liveObjects } from "./findObjects.ts"
+import { type RecordChange, saveInChunks, saveTogether, showSaveFailure } from "./recordChanges.ts"
+import { createParentTags, tagPath } from "./tags.ts"
+
+export interface ObjectPatch {
+  readonly title?: string
+  readonly objectClassId?: string
+  /** Laid over the properties that the object has. */
+  readonly properties?: ObjectProperties
+}
+
+/** Gets the names that are taken; nothing is written then. */
+export type OnTitleConflicts = (conflicts: readonly TitleConflict[]) => void
+
+/** True when the change was written. What lies below a title follows a new one. */
+export const updateObjectFields = async (
+  objectId: string,
+  patch: ObjectPatch,
+  onConflicts?: OnTitleConflicts,
+): Promise<boolean> => {
+  const { objects, mergeBusy } = outlineStore.getState()
+  const before = objects.get(objectId)
+  if (!before || mergeBusy) return false
+  const after = patchedObject(before, patch)
+  if (after.title === "") return false
+  const isRenamed = after.title !== before.title
+  const below = isRenamed ? renamedDescendants(liveObjects(), before, after.title) : []
+  const written = below.length
+    ? await renameWithCascade({ before, after }, below, onConflicts)
+    : await saveWithoutConflicts([{ before, after }], onConflicts)
+  if (written && isRenamed && isTag(after)) createParentTags(after.title).catch(showSaveFailure)
+  return written
+}
+
+const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord => {
+  const title =
+    isTag(before) && patch.title !== undefined
+      ? tagPath(patch.title, before.id)
+      : (patch.title ?? before.title).trim()
+  const objectClassId = patch.objectClassId ?? before.objectClassId
+  const merged = { ...before.properties, ...patch.properties }
+  const properties = cleanProperties(
+    patch.title === undefined ? merged : withoutAlias(merged, title),
+  )
+  const isTaskEdit = objectClassId === classIds.task && patch.properties !== undefined
+  return {
+    ...before,
+    title,
+    objectClassId,
+    properties: isTaskEdit
+      ? stampCompletion(before.properties, properties, nowDateTimeValue())
+      : properties,
+    lastUpdated: Date.now(),
+  }
+}
+
+/** An object that takes one of its aliases as its title no longer needs the alias. */
+const withoutAlias = (properties: ObjectProperties, title: string): ObjectProperties => {
+  const aliases = aliasesOf({ properties })
+  const key = titleKey(title)
+  const others = aliases.filter(alias => titleKey(alias) !== key)
+  return others.length === aliases.length ? properties : { ...properties, aliases: others }
+}
+
+export const renameWithCascade = (
+  change: RecordChange,
+  below: readonly { readonly id: string; readonly title: string }[],
+  onConflicts?: OnTitleConflicts,
+): Promise<boolean> => {
+  const { objects } = outlineStore.getState()
+  const { lastUpdated } = change.after
+  const following = below.flatMap(({ id, title }) => {
+    const before = objects.get(id)
+    return before ? [{ before, after: { ...before, title, lastUpdated } }] : []
+  })
+  return saveWithoutConflicts([change, ...following], onConflicts)
+}
+
+/** Each new record is held against all others as they will be. */
+const saveWithoutConflicts = async (
+  changes: readonly RecordChange[],
+  onConflicts?: OnTitleConflicts,
+): Promise<boolean> => {
+  const changed = new Map(changes.map(({ after }) => [after.id, after]))
+  const objects = liveObjects().map(object => changed.get(object.id) ?? object)
+  const conflicts = changes.flatMap(({ before, after }) => titleConflicts(before, after, objects))
+  if (!conflicts.length) return saveTogether(changes)
+  onConflicts?.(conflicts)
+  return false
+}
+
+/** Changes many objects alike; answers the ids of those that were written. */
+export const updateObjectsBatch = async (
+  ids: Iterable<string>,
+  change: (record: ObjectRecord, now: number) => ObjectRecord,
+): Promise<string[]> => {
+  const { objects, mergeBusy } = outlineStore.getState()
+  if (mergeBusy) return []
+  const now = Date.now()
+  const changes = [...new Set(ids)].flatMap((id): RecordChange[] => {
+    const before = objects.get(id)
+    return before && isLive(before) ? [{ before, after: change(before, now) }] : []
+  })
+  upsertObjects(changes.map(({ after }) => after))
+  return saveInChunks(changes)
+}

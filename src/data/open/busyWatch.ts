@@ -1,0 +1,65 @@
+/** Tells the user when a large download keeps the database from answering. */
+import type { SyncStatus } from "@powersync/common"
+import { diagLine } from "#shared/lib/shellMessages.ts"
+import { connectOnce } from "../connection/openSyncDatabase.ts"
+import { beginFirstSync, endFirstSync, firstSyncStore, updateFirstSync } from "../sync/firstSync.ts"
+import { syncDatabase, waitMetaReady } from "../sync/syncDatabase.ts"
+import { largeDownloadProgress } from "../sync/syncStatusStore.ts"
+
+const intervalMs = 1000
+const busyAfterMs = 1000
+
+let isWatching = false
+let isProbing = false
+let hasSynced = false
+/** Set while the database counts as busy. */
+let stopShowing: (() => void) | null = null
+
+export const startConnectAndBusyWatch = (): void => {
+  connectOnce()
+  if (isWatching) return
+  isWatching = true
+  waitMetaReady().then(
+    () => {
+      hasSynced = true
+    },
+    () => {},
+  )
+  setInterval(probe, intervalMs)
+}
+
+const probe = async (): Promise<void> => {
+  const { connected, downloading } = syncDatabase.currentStatus
+  if (isProbing || !connected || (hasSynced && !downloading)) return
+  isProbing = true
+  const timer = setTimeout(markBusy, busyAfterMs)
+  // One that fails has answered, too.
+  await syncDatabase.get("SELECT 1").catch(() => {})
+  clearTimeout(timer)
+  isProbing = false
+  markFree()
+}
+
+const markBusy = (): void => {
+  if (stopShowing) return
+  const progress = largeDownloadProgress(syncDatabase.currentStatus)
+  diagLine("db-busy", { big: progress?.total ?? 0 })
+  beginFirstSync(progress ? "resync" : "busy", Date.now(), progress ?? {})
+  stopShowing = syncDatabase.registerListener({ statusChanged: showStatus })
+}
+
+const showStatus = (status: SyncStatus): void => {
+  const { reason } = firstSyncStore.getState()
+  if (reason === "busy" && largeDownloadProgress(status)) {
+    firstSyncStore.setState({ reason: "resync" })
+  }
+  updateFirstSync(status)
+}
+
+const markFree = (): void => {
+  if (!stopShowing) return
+  diagLine("db-free")
+  stopShowing()
+  stopShowing = null
+  endFirstSync()
+}

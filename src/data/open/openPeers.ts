@@ -1,0 +1,142 @@
+/**
+ * What a report of a failed open should know of the surroundings: how often this device and tab have
+ * opened the application, how it ended last time, and which other tabs are there.
+ */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText, safeLocalStorage, safeSessionStorage } from "../prefs/localValues.ts"
+import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "../sync/openStages.ts"
+
+type Count = number | "unknown"
+
+export interface OpenCounts {
+  readonly tabOpens: Count
+  readonly deviceOpens: Count
+  readonly lastClosed: "clean" | "unclean" | "unknown"
+}
+
+export interface OpenPeers {
+  readonly otherTabs: Count
+  /** Those whose database is open. */
+  readonly otherTabsOpen: Count
+}
+
+export interface OpenDiagnostics extends OpenStageSnapshot, OpenPeers, OpenCounts {
+  readonly hidden: boolean
+}
+
+/** Names this page among the tabs. */
+const pageId = Math.random().toString(36).slice(2) + Date.now().toString(36)
+
+export const isPageHidden = (): boolean =>
+  typeof document !== "undefined" && document.visibilityState === "hidden"
+
+// Counting
+
+const countKey = "plenk-os:open-count"
+const sessionKey = "plenk-os:open-session"
+
+let counts: OpenCounts = { tabOpens: "unknown", deviceOpens: "unknown", lastClosed: "unknown" }
+let isCounted = false
+
+/** A count that doesn't read back as it was written is worth nothing. */
+const countUp = (storage: Storage | null): Count => {
+  try {
+    const next = (Number(storage!.getItem(countKey)) || 0) + 1
+    storage!.setItem(countKey, String(next))
+    return storage!.getItem(countKey) === String(next) ? next : "unknown"
+  } catch {
+    return "unknown"
+  }
+}
+
+const readSession = () => {
+  try {
+    const session = parseJsonText(safeLocalStorage()?.getItem(sessionKey) ?? null)
+    return isRecord(session) && typeof session.id === "string" ? session : null
+  } catch {
+    return null
+  }
+}
+
+const writeSession = (closed: boolean) => {
+  try {
+    safeLocalStorage()?.setItem(sessionKey, JSON.stringify({ id: pageId, closed }))
+  } catch {}
+}
+
+const writeOwnSession = (closed: boolean) => {
+  if (readSession()?.id === pageId) writeSession(closed)
+}
+
+export const openCounts = (): OpenCounts => counts
+
+export const startOpenCounters = (): void => {
+  if (isCounted) return
+  isCounted = true
+  const last = readSession()
+  counts = {
+    tabOpens: countUp(safeSessionStorage()),
+    deviceOpens: countUp(safeLocalStorage()),
+    lastClosed: last ? (last.closed === true ? "clean" : "unclean") : "unknown",
+  }
+  writeSession(false)
+  answerOpenPeers(openStagesDone)
+  if (typeof addEventListener !== "function") return
+  addEventListener("pagehide", () => writeOwnSession(true))
+  addEventListener("pageshow", event => {
+    if ((event as PageTransitionEvent).persisted) writeOwnSession(false)
+  })
+}
+
+// Other tabs
+
+const channelName = "plenk-os:open-peers"
+
+/** Null where the browser has none, or forbids it. */
+const openChannel = (): BroadcastChannel | null => {
+  try {
+    return new BroadcastChannel(channelName)
+  } catch {
+    return null
+  }
+}
+
+let isAnswering = false
+
+/** Answers the tabs that ask who is there; `isOpen` says whether the database is open here. */
+export const answerOpenPeers = (isOpen: () => boolean): void => {
+  if (isAnswering) return
+  isAnswering = true
+  const channel = openChannel()
+  channel?.addEventListener("message", ({ data }) => {
+    if (!isRecord(data) || data.t !== "ping" || data.from === pageId) return
+    channel.postMessage({ t: "pong", to: data.from, from: pageId, open: isOpen() })
+  })
+}
+
+const nobodyKnows: OpenPeers = { otherTabs: "unknown", otherTabsOpen: "unknown" }
+
+export const probeOpenPeers = async (waitMs = 300): Promise<OpenPeers> => {
+  const channel = openChannel()
+  if (!channel) return nobodyKnows
+  const answers = new Map<unknown, boolean>()
+  channel.addEventListener("message", ({ data }) => {
+    if (!isRecord(data) || data.t !== "pong" || data.to !== pageId) return
+    answers.set(data.from, data.open === true)
+  })
+  try {
+    channel.postMessage({ t: "ping", from: pageId })
+    await new Promise(resolve => setTimeout(resolve, waitMs))
+  } catch {
+    return nobodyKnows
+  } finally {
+    channel.close()
+  }
+  const open = [...answers.values()].filter(isOpen => isOpen)
+  return { otherTabs: answers.size, otherTabsOpen: open.length }
+}
+
+export const openDiagnostics = async (): Promise<OpenDiagnostics> => {
+  const now = { ...openStageSnapshot(), hidden: isPageHidden() }
+  return { ...now, ...(await probeOpenPeers()), ...counts }
+}

@@ -1,0 +1,261 @@
+/**
+ * A device database that doesn't open often does after a reload, so the page reloads once by itself.
+ * When that was of no use, the user is told what went wrong.
+ */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { inAnyShell } from "#shared/lib/platform.ts"
+import { type ReportData, reporter } from "#shared/lib/reporter.ts"
+import { parseJsonText, safeSessionStorage } from "../prefs/localValues.ts"
+import { openStageSnapshot } from "../sync/openStages.ts"
+import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from "./openPeers.ts"
+
+export const openTimeoutName = "OpenTimeout"
+
+export interface StorageCapabilities {
+  /** The browser's private file system. */
+  readonly opfs: boolean
+  readonly sharedWorker: boolean
+  readonly webLocks: boolean
+}
+
+export type OpenFailureKind =
+  | "unsupported"
+  | "storageFull"
+  | "storageBlocked"
+  | "busy"
+  | "background"
+  | "timeout"
+  | "other"
+
+export interface OpenFailure extends StorageCapabilities {
+  /** The name of the error. */
+  readonly error: string
+  readonly timedOut: boolean
+  /** 1 for the first failure in a row of reloads. */
+  readonly attempt: number
+  /** The page runs in a native shell. */
+  readonly shell: boolean
+  readonly kind: OpenFailureKind
+}
+
+export const storageCapabilities = (): StorageCapabilities => {
+  const { storage, locks } = (globalThis.navigator ?? {}) as Partial<Navigator>
+  return {
+    opfs: typeof storage?.getDirectory === "function",
+    sharedWorker: typeof SharedWorker !== "undefined",
+    webLocks: Boolean(locks),
+  }
+}
+
+// What it was
+
+export interface OpenFailureFacts {
+  readonly name: string
+  readonly message: string
+  readonly timedOut: boolean
+  readonly capabilities: Pick<StorageCapabilities, "opfs" | "webLocks">
+  readonly hidden: boolean
+  readonly openStageMs: number
+  readonly otherTabsOpen: number | "unknown"
+}
+
+/** A stage that took longer than any wait must have slept with the page. */
+const sleptMs = 40_000
+
+/** The first that fits. */
+const kindRules: readonly (readonly [OpenFailureKind, (facts: OpenFailureFacts) => boolean])[] = [
+  [
+    "unsupported",
+    ({ capabilities, message }) =>
+      !capabilities.opfs ||
+      !capabilities.webLocks ||
+      /createSyncAccessHandle|secure context/i.test(message),
+  ],
+  [
+    "storageFull",
+    ({ name, message }) =>
+      name === "QuotaExceededError" || /quota|disk is full|SQLITE_FULL/i.test(message),
+  ],
+  [
+    "storageBlocked",
+    ({ name }) => ["UnknownError", "SecurityError", "NotAllowedError"].includes(name),
+  ],
+  ["busy", ({ name }) => ["InvalidStateError", "NoModificationAllowedError"].includes(name)],
+  [
+    "background",
+    ({ timedOut, hidden, openStageMs }) => timedOut && (hidden || openStageMs > sleptMs),
+  ],
+  ["busy", ({ timedOut, otherTabsOpen }) => timedOut && Number(otherTabsOpen) > 0],
+  ["timeout", ({ timedOut }) => timedOut],
+]
+
+export const openFailureKind = (facts: OpenFailureFacts): OpenFailureKind =>
+  kindRules.find(([, fits]) => fits(facts))?.[0] ?? "other"
+
+const errorName = (error: unknown): string => {
+  const name = (error as { name?: unknown } | null | undefined)?.name
+  if (typeof name === "string" && name) return name
+  return error instanceof Error ? "Error" : typeof error
+}
+
+const errorMessage = (error: unknown): string =>
+  String((error as { message?: unknown } | null | undefined)?.message ?? error)
+
+/** As reports keep them; a stored one may lack members. */
+type Diagnostics = Partial<OpenDiagnostics>
+
+export const describeOpenFailure = (
+  error: unknown,
+  attempt: number,
+  shell = inAnyShell(),
+  { hidden = false, openStageMs = 0, otherTabsOpen = "unknown" }: Diagnostics = {},
+  capabilities = storageCapabilities(),
+): OpenFailure => {
+  const name = errorName(error)
+  const timedOut = name === openTimeoutName
+  const message = errorMessage(error)
+  const facts = { name, message, timedOut, capabilities, hidden, openStageMs, otherTabsOpen }
+  return { error: name, timedOut, attempt, shell, ...capabilities, kind: openFailureKind(facts) }
+}
+
+// Across the reload
+
+export interface OpenRetryRecord {
+  /** Epoch milliseconds. */
+  readonly at: number
+  readonly attempt: number
+  readonly error: string
+  readonly timedOut: boolean
+  /** Of the first failure. */
+  readonly diag?: Diagnostics
+}
+
+const retryKey = "plenk-os:open-db-retry"
+const freshMs = 120_000
+
+const isFresh = ({ at }: OpenRetryRecord) => Date.now() >= at && Date.now() - at < freshMs
+
+export const readRetryRecord = (): OpenRetryRecord | null => {
+  try {
+    const record = parseJsonText(safeSessionStorage()?.getItem(retryKey) ?? null)
+    if (!isRecord(record)) return null
+    const { at, attempt, error, timedOut, diag } = record
+    if (typeof at !== "number" || typeof attempt !== "number") return null
+    return {
+      at,
+      attempt,
+      error: typeof error === "string" ? error : "",
+      timedOut: timedOut === true,
+      ...(isRecord(diag) && { diag }),
+    }
+  } catch {
+    return null
+  }
+}
+
+/** False as well when the storage only pretends to keep it: the page would reload for ever. */
+export const writeRetryRecord = (record: OpenRetryRecord): boolean => {
+  try {
+    safeSessionStorage()?.setItem(retryKey, JSON.stringify(record))
+  } catch {}
+  return readRetryRecord()?.at === record.at
+}
+
+/** To be called before the reload that the user asks for. */
+export const recordManualRetry = (failure: OpenFailure): void => {
+  const known = readRetryRecord()
+  const { error, timedOut } = known ?? failure
+  writeRetryRecord({
+    error,
+    timedOut,
+    at: Date.now(),
+    attempt: failure.attempt,
+    ...(known?.diag && { diag: known.diag }),
+  })
+}
+
+const firstFailure = ({ error, timedOut, diag }: OpenRetryRecord): ReportData => ({
+  firstError: error,
+  firstTimedOut: timedOut,
+  ...(diag && { first: diag }),
+})
+
+/** Tells that a reload has helped. */
+export const reportOpenRecovered = (): void => {
+  const record = readRetryRecord()
+  if (!record) return
+  try {
+    safeSessionStorage()?.removeItem(retryKey)
+  } catch {}
+  if (!isFresh(record)) return
+  const { openStagesMs, openSinceMs } = openStageSnapshot()
+  reporter.reportWarning("open-db recovered after reload", {
+    stage: "open-db",
+    attempt: record.attempt + 1,
+    ...firstFailure(record),
+    shell: inAnyShell(),
+    ...storageCapabilities(),
+    openStagesMs,
+    openSinceMs,
+    hidden: isPageHidden(),
+    ...openCounts(),
+  })
+}
+
+// Recovering
+
+const reloadDelayMs = 1500
+
+const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+
+const larger = (a: unknown, b: unknown): number | "unknown" => {
+  const numbers = [a, b].filter(value => typeof value === "number")
+  return numbers.length ? Math.max(...numbers) : "unknown"
+}
+
+/** The page may have been hidden, or another tab open, only the first time. */
+const joinDiagnostics = (now: OpenDiagnostics, first: Diagnostics = {}): OpenDiagnostics => ({
+  ...now,
+  hidden: now.hidden || first.hidden === true,
+  openStageMs: Number(larger(now.openStageMs, first.openStageMs)),
+  otherTabsOpen: larger(now.otherTabsOpen, first.otherTabsOpen),
+})
+
+/** Reloads the page, and then never answers; or says what to tell the user. */
+export const recoverFromOpenFailure = async (
+  error: unknown,
+): Promise<{ readonly ok: false; readonly failure: OpenFailure }> => {
+  const known = readRetryRecord()
+  const record = known && isFresh(known) ? known : null
+  const diagnostics = openDiagnostics()
+  const name = errorName(error)
+  const first = { at: Date.now(), attempt: 1, error: name, timedOut: name === openTimeoutName }
+  if (!record && writeRetryRecord(first)) {
+    await Promise.all([diagnostics.then(diag => noteReload(first, diag)), pause(reloadDelayMs)])
+    globalThis.location.reload()
+    return new Promise(() => {})
+  }
+  const diag = await diagnostics
+  const attempt = (record?.attempt ?? 0) + 1
+  const failure = describeOpenFailure(
+    error,
+    attempt,
+    undefined,
+    joinDiagnostics(diag, record?.diag),
+  )
+  if (record) writeRetryRecord({ ...record, attempt })
+  reporter.reportError(
+    error,
+    { stage: "open-db", final: true, ...failure, ...diag, ...(record && firstFailure(record)) },
+    undefined,
+    ["open-db-final", failure.kind],
+  )
+  return { ok: false, failure }
+}
+
+const noteReload = (record: OpenRetryRecord, diag: OpenDiagnostics): void => {
+  writeRetryRecord({ ...record, diag })
+  const { error, timedOut } = record
+  const { openStage } = diag
+  reporter.breadcrumb("open-db", "open failed, reloading once", { error, timedOut, openStage })
+}

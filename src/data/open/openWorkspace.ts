@@ -1,0 +1,198 @@
+/** From a closed database to the first note on the screen. */
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import {
+  bumpDataVersion,
+  outlineStore,
+  setObjects,
+  setSaveState,
+  showInMain,
+} from "#model/store/outlineStore.ts"
+import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { openNote } from "../notes/bodyLoading.ts"
+import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
+import { loadSpaceId } from "../objects/datedLookup.ts"
+import { loadFavorites } from "../objects/favorites.ts"
+import { parseJsonText } from "../prefs/localValues.ts"
+import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
+import { objectFromRow } from "../rows/rowMappers.ts"
+import { flushSaves, setTreeWatchIgnored, watchTreeChanges } from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { homeObjectId } from "../sync/currentSpace.ts"
+import { openStagesDone, startOpenStages } from "../sync/openStages.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+import { startConnectAndBusyWatch } from "./busyWatch.ts"
+import { memoryContent } from "./memoryContent.ts"
+import { startOpenCounters } from "./openPeers.ts"
+import {
+  type OpenFailure,
+  openTimeoutName,
+  recoverFromOpenFailure,
+  reportOpenRecovered,
+} from "./openRecovery.ts"
+
+/** Readers of settings that the screens own. They run again whenever settings have changed. */
+export interface LayoutHooks {
+  readonly beforeLayouts: readonly (() => Promise<unknown>)[]
+  readonly loadNoteLayouts?: () => Promise<unknown>
+  readonly afterLayouts: readonly (() => Promise<unknown>)[]
+}
+
+export interface OpenOptions {
+  readonly afterTemplates?: () => unknown
+  readonly featureSettings?: LayoutHooks
+}
+
+export type OpenOutcome =
+  | { readonly ok: true }
+  | { readonly ok: false; readonly failure: OpenFailure }
+
+let layoutHooks: LayoutHooks = { beforeLayouts: [], afterLayouts: [] }
+
+export const runLayoutHooks = async (): Promise<void> => {
+  const { beforeLayouts, loadNoteLayouts, afterLayouts } = layoutHooks
+  await loadFavorites()
+  for (const load of beforeLayouts) await load()
+  await loadNoteLayouts?.()
+  for (const load of afterLayouts) await load()
+}
+
+/** Opens with the object, or with the home note when there is no such object. */
+export const openWorkspace = async (
+  objectId: string,
+  { afterTemplates, featureSettings }: OpenOptions = {},
+): Promise<OpenOutcome> => {
+  if (featureSettings) layoutHooks = featureSettings
+  startOpenCounters()
+  startOpenStages()
+  try {
+    await openInTime()
+  } catch (error) {
+    return recoverFromOpenFailure(error)
+  }
+  try {
+    await loadWorkspace(afterTemplates)
+    await showFirstNote(objectId)
+  } catch (error) {
+    reporter.reportError(error, { stage: "open-db", dbOpened: true })
+    startConnectAndBusyWatch()
+    await flushSaves()
+    goOnInMemory(error)
+  }
+  return { ok: true }
+}
+
+const openLimitMs = 20_000
+
+/**
+ * The limit is for the database alone. What the open does afterwards may take minutes: a first sync,
+ * or the upload before an upgrade.
+ */
+const openInTime = async (): Promise<void> => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      if (openStagesDone()) return
+      const error = new Error(`opening the device database took longer than ${openLimitMs} ms`)
+      error.name = openTimeoutName
+      reject(error)
+    }, openLimitMs)
+  })
+  try {
+    await Promise.race([dataStore.open(), limit])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
+  reportOpenRecovered()
+  loadSpaceId().catch(() => {})
+  await loadOfficialTemplates().catch(error => {
+    console.error("[open] official templates could not be read", error)
+  })
+  afterTemplates?.()
+  const { objects } = await dataStore.listObjects()
+  setObjects(objects.map(objectFromRow))
+  await loadClasses()
+  await loadDefaultTemplates()
+  await loadRedirects()
+  await runLayoutHooks()
+  startConnectAndBusyWatch()
+}
+
+const showFirstNote = async (objectId: string): Promise<void> => {
+  // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
+  watchTreeChanges()
+  const id = outlineStore.getState().objects.has(objectId) ? objectId : homeObjectId()
+  await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))
+  if (outlineStore.getState().saveState === "loading") setSaveState("saved")
+}
+
+/** One note to write in, of which nothing is written to the database. */
+const goOnInMemory = (error: unknown): void => {
+  setTreeWatchIgnored(true)
+  const id = homeObjectId()
+  const now = Date.now()
+  setObjects([
+    {
+      id,
+      title: "morvi-os",
+      objectClassId: classIds.page,
+      properties: {},
+      createdAt: now,
+      lastUpdated: now,
+    },
+  ])
+  outlineStore.setState({ trees: new Map([[id, treeFromSpecs(memoryContent(), now)]]) })
+  showInMain(id)
+  setSaveState("memory", toIssue(error))
+}
+
+/** What a merge of this page changes meanwhile is newer and stays. */
+export const loadRedirects = async (): Promise<void> => {
+  const before = outlineStore.getState().redirects
+  const { redirects: stored } = await dataStore.objectRedirects()
+  outlineStore.setState(({ redirects }) =>
+    redirects === before ? { redirects: keepEqualEntries(redirects, stored, Object.is) } : {},
+  )
+}
+
+// Official templates
+
+interface TemplateRow {
+  readonly id: string
+  readonly kind: string
+  readonly name: string
+  readonly scopes: string | null
+  readonly blocks: string | null
+}
+
+const skeletonParts = new Map([
+  ["skeleton:agency", "agency"],
+  ["skeleton:reference", "reference"],
+])
+
+export const loadOfficialTemplates = async (): Promise<void> => {
+  const rows = await syncDatabase.getAll<TemplateRow>(
+    `SELECT id, kind, name, scopes, blocks FROM official_templates
+    WHERE deleted_at IS NULL ORDER BY sort`,
+  )
+  const templates: OfficialTemplate[] = []
+  const skeletons = new Map<string, readonly BlockSpec[]>()
+  for (const { id, kind, name, scopes: scopeText, blocks: blockText } of rows) {
+    const scopes = parseJsonText(scopeText)
+    const blocks = parseJsonText(blockText) as BlockSpec[]
+    if (!Array.isArray(blocks)) continue
+    const part = kind === "part_skeleton" ? skeletonParts.get(id) : undefined
+    if (part) skeletons.set(part, blocks)
+    if (kind === "template" && Array.isArray(scopes)) {
+      templates.push({ name, scopes: scopes.map(String), blocks })
+    }
+  }
+  setOfficialTemplates(templates, skeletons)
+  bumpDataVersion()
+}

@@ -1,0 +1,157 @@
+/** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
+import {
+  emptyTree,
+  normalizePart,
+  objectParts,
+  parseTreeKey,
+  treeKey,
+} from "#model/blocks/block.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
+import { inBodyLoadChain } from "../notes/bodyLoading.ts"
+import { adoptSeededTree } from "../objects/seedBody.ts"
+import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import {
+  endedWriteCount,
+  localEditMarks,
+  memoryOnlyParts,
+  replaceTreesQuietly,
+} from "../saving/saveScheduler.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { idList } from "../store/rowReads.ts"
+import { sameBlockRow } from "../store/snapshots.ts"
+import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
+import {
+  holdCaretAncestorsOpen,
+  keepEqualBlocks,
+  mergeRemoteRows,
+  protectLocal,
+} from "./mergeRemoteRows.ts"
+
+const { getState } = outlineStore
+
+/**
+ * Blocks keep their version and time when a page of this device writes them, so the time of their
+ * object counts as well: another tab may have written.
+ */
+const signatureQuery = `SELECT ids.value AS id,
+  (SELECT count(*) || ':' || ifnull(max(version), '') || ':' || ifnull(max(updated_at), '')
+    FROM blocks WHERE object_id = ids.value)
+  || ':' || ifnull((SELECT group_concat(id) FROM
+    (SELECT id FROM blocks WHERE object_id = ids.value AND collapsed = 1 ORDER BY id)), '')
+  || ':' || ifnull((SELECT updated_at FROM objects WHERE id = ids.value), '') AS signature
+  FROM json_each(?) AS ids`
+
+interface BodySignature {
+  readonly id: string
+  readonly signature: string
+}
+
+/** By object id, when its outlines last agreed with the database. */
+const seenSignatures = new Map<string, string>()
+
+/** Objects that show something else than the database, because the caret is in the way. */
+const heldObjects = new Set<string>()
+
+/** Loaded objects whose rows are not all on this device. */
+const incompleteObjects = new Set<string>()
+
+/** Whether anything waits for the caret to leave its block; it no longer does afterwards. */
+export const releaseHeldObjects = (): boolean => {
+  const wasHeld = heldObjects.size > 0
+  heldObjects.clear()
+  return wasHeld
+}
+
+export const hasCompletedBody = (): boolean =>
+  [...incompleteObjects].some(id => bodyStreamHasSynced(id))
+
+/** False when a merge came between: ask again after it. */
+export const refreshBlocks = async (): Promise<boolean> => {
+  let changed: readonly BodySignature[] = []
+  const readSignatures = async () => {
+    const { objects, trees } = getState()
+    const loaded = new Set(Array.from(trees.keys(), key => parseTreeKey(key).objectId))
+    const ids = [...loaded].filter(id => objects.has(id))
+    if (!ids.length) return
+    const params = () => [idList(ids)]
+    const { rows } = await dataStore.queryRows<BodySignature>({ sql: signatureQuery, params })
+    changed = rows.filter(({ id, signature }) => seenSignatures.get(id) !== signature)
+  }
+  let isDone = await inBodyLoadChain(readSignatures)
+  for (const body of changed) {
+    isDone = (await inBodyLoadChain(() => refreshBody(body))) && isDone
+  }
+  return isDone
+}
+
+const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
+  seenSignatures.delete(id)
+  const rows = await readWholeBody(id)
+  if (!rows) {
+    incompleteObjects.add(id)
+    return
+  }
+  incompleteObjects.delete(id)
+  if (showRows(id, rows)) seenSignatures.set(id, signature)
+  else heldObjects.add(id)
+}
+
+/**
+ * Null while the rows are not all here: the device has let go of the body, or may not follow it. Then
+ * the outline in the store is all that there is.
+ */
+const readWholeBody = async (objectId: string): Promise<readonly BlockRow[] | null> => {
+  const isHere = () => bodyStreamHasSynced(objectId)
+  const isNew = !isHere() && (await createdHereNotUploaded(objectId))
+  for (;;) {
+    const writes = endedWriteCount()
+    const { rows } = await dataStore.readBlocks({ objectId })
+    if (!isNew && !isHere()) return null
+    // Otherwise the rows may be older than blocks that nothing protects any more.
+    if (endedWriteCount() === writes) return rows
+  }
+}
+
+/** False when the caret keeps a part of it from being shown. */
+const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
+  const { trees, editing } = getState()
+  const caret = editing?.id ?? null
+  const shown = objectParts.flatMap(part => {
+    const key = treeKey(objectId, part)
+    const tree = trees.get(key)
+    return tree ? [{ part, key, tree }] : []
+  })
+  // What was never written isn't compared. It gives way to the first rows that there are.
+  const stored = shown.filter(({ key, tree }) => memoryOnlyParts.get(key) !== tree)
+  if (stored.length < shown.length) {
+    const body = treesFromRows(rows).get(objectId)
+    if (body && !stored.some(({ part }) => part === "notes")) adoptSeededTree(objectId, body)
+  }
+
+  const local = stored.flatMap(({ part, tree }) =>
+    Array.from(tree.blocks.values(), block => blockToRow(block, objectId, part)),
+  )
+  const parts = new Set(stored.map(({ part }) => part))
+  const remote = rows.filter(row => parts.has(normalizePart(row.part)))
+  const { blocks: unsaved, folds } = localEditMarks(objectId)
+  const { protectedIds, follow } = protectLocal({ unsaved, folds, caret })
+  const merged = mergeRemoteRows(local, remote, protectedIds, follow)
+  const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, caret)
+
+  if (merged) {
+    const found = treesFromRows(next)
+    replaceTreesQuietly(
+      new Map(
+        stored.map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
+      ),
+    )
+  }
+  const isCaretRow = ({ id }: BlockRow) => id === caret
+  const isCaretKept =
+    caret !== null &&
+    !unsaved.has(caret) &&
+    !sameBlockRow(next.find(isCaretRow), remote.find(isCaretRow))
+  return !held && !isCaretKept
+}

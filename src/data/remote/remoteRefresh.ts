@@ -1,0 +1,102 @@
+/**
+ * Rows change without the page's doing: other devices and other tabs write, and the server renames
+ * and redirects. This follows the tables and brings the store up to date.
+ */
+import { outlineStore, bumpDataVersion } from "#model/store/outlineStore.ts"
+import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
+import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
+import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
+import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
+import { refreshObjects } from "./refreshObjects.ts"
+
+const settingTables = ["object_redirects", "object_classes", "space_settings"] as const
+
+const watchedTables = ["objects", "blocks", "refs", ...settingTables, "spaces"]
+const throttleMs = 300
+
+/** Changed, and not yet looked at. */
+const pendingTables = new Set<string>()
+let isRunning = false
+
+const requestRefresh = (tables: Iterable<string>): void => {
+  for (const table of tables) pendingTables.add(table)
+  if (!isRunning) void refreshPending()
+}
+
+const refreshPending = async (): Promise<void> => {
+  isRunning = true
+  while (pendingTables.size) {
+    await mergeEnds()
+    const tables = new Set(pendingTables)
+    pendingTables.clear()
+    try {
+      await refreshTables(tables)
+    } catch (error) {
+      console.warn("[remote] refresh failed", error)
+    }
+  }
+  isRunning = false
+}
+
+/** A merge puts into the store what it has written. */
+const mergeEnds = (): Promise<void> =>
+  new Promise(resolve => {
+    if (!outlineStore.getState().mergeBusy) return resolve()
+    const stop = outlineStore.subscribe(({ mergeBusy }) => {
+      if (mergeBusy) return
+      stop()
+      resolve()
+    })
+  })
+
+export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> => {
+  if (tables.has("objects")) await refreshObjects()
+  if (tables.has("blocks") && !(await refreshBlocks())) pendingTables.add("blocks")
+  if (tables.has("refs")) bumpDataVersion()
+  if (settingTables.some(table => tables.has(table))) await refreshSettings()
+}
+
+export const refreshSettings = async (): Promise<void> => {
+  await loadClasses()
+  await loadDefaultTemplates()
+  await loadRedirects()
+  await runLayoutHooks()
+}
+
+let isStarted = false
+
+/** To be called once the workspace is open. What is shown in memory only has nothing to follow. */
+export const startRemoteRefresh = (): void => {
+  if (isStarted || outlineStore.getState().saveState === "memory") return
+  isStarted = true
+  syncDatabase.onChange(
+    { onChange: ({ changedTables }) => requestRefresh(changedTables) },
+    { tables: watchedTables, throttleMs },
+  )
+  // A body that has come back changes no table any more by the time that it counts as complete.
+  syncDatabase.registerListener({
+    statusChanged: () => {
+      if (hasCompletedBody()) requestRefresh(["blocks"])
+    },
+  })
+  // Much can have arrived since the workspace was read.
+  requestRefresh(watchedTables)
+}
+
+/** What the caret was in the way of follows as soon as it has gone. */
+export const watchHeldRefresh = (): void => {
+  outlineStore.subscribe((state, previous) => {
+    if (state.editing?.id === previous.editing?.id) return
+    if (releaseHeldObjects()) requestRefresh(["blocks"])
+  })
+}
+
+let isWatchingTemplates = false
+
+export const watchOfficialTemplates = (): void => {
+  if (isWatchingTemplates) return
+  isWatchingTemplates = true
+  const refresh = () => loadOfficialTemplates().catch(() => {})
+  watchTable("official_templates", refresh, 500)
+  void refresh()
+}

@@ -1,0 +1,66 @@
+import { expect, test } from "vitest"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import {
+  blockFromRow,
+  blockRowFromSql,
+  blockToRow,
+  diffRecords,
+  isoToMs,
+  keepEqualJsonText,
+  objectFromRow,
+  objectRowFromSql,
+  referencedBlockIds,
+} from "./rowMappers.ts"
+
+test("server times are read to the millisecond", () => {
+  const ms = Date.UTC(2024, 4, 1, 10, 0, 0, 123)
+  expect(isoToMs("2024-05-01T10:00:00.123456+00:00")).toBe(ms)
+  expect(isoToMs("2024-05-01T10:00:00.123Z")).toBe(ms)
+  expect(isoToMs("")).toBe(null)
+})
+
+test("a plain block has neither kind nor settings in memory", () => {
+  const row = blockRowFromSql({ id: "b", object_id: "o", sort_key: "a0" })
+  const block = blockFromRow(row)
+  expect(Object.keys(block)).not.toContain("kind")
+  expect(Object.keys(block)).not.toContain("props")
+  expect(blockToRow(block, "o")).toEqual(row)
+  expect(row).toMatchObject({ part: "notes", content: "[]", kind: "text", props: null })
+})
+
+test("an object drops a cover that must not be shown", () => {
+  const properties = JSON.stringify({ cover: { src: "javascript:alert(1)" }, tags: ["t"] })
+  const row = objectRowFromSql({ id: "o", title: "T", class_id: "c", properties })
+  const object = objectFromRow(row)
+  expect(object.properties).toEqual({ tags: ["t"] })
+  expect(Object.keys(object)).not.toContain("deletedAt")
+})
+
+test.each([
+  ["another order of members", '{"a":1,"b":[{"c":2,"d":3}]}', '{"b":[{"d":3,"c":2}],"a":1}', true],
+  ["another time of the last change", '{"lastUpdated":1}', '{"lastUpdated":2}', true],
+  ["another order in a list", "[1,2]", "[2,1]", false],
+  ["one member more", '{"a":null}', "{}", false],
+  ["broken text", "{", "{}", false],
+  ["nothing stored", null, "{}", false],
+])("the stored text stays or goes: %s", (_, stored, next, stays) => {
+  expect(keepEqualJsonText(stored, next)).toBe(stays ? stored : next)
+})
+
+test("the difference of two versions of a map", () => {
+  const before = PersistentMap.from([
+    ["same", 1],
+    ["changed", 1],
+    ["deleted", 1],
+  ])
+  const after = before.set("changed", 2).delete("deleted").set("new", 1)
+  const { changed, deleted } = diffRecords(before, after)
+  expect(changed.sort()).toEqual(["changed", "new"])
+  expect(deleted).toEqual(["deleted"])
+})
+
+test("finds embedded blocks once each", () => {
+  const ref = (id: string) => JSON.stringify([{ type: "blockRef", attrs: { id } }])
+  const rows = [ref("a"), "[]", ref("b"), ref("a")].map(content => ({ content }))
+  expect(referencedBlockIds(rows)).toEqual(["a", "b"])
+})

@@ -1,0 +1,188 @@
+import type { Block } from "#model/blocks/block.ts"
+import { contentRefs } from "#model/content/contentText.ts"
+import { cleanProperties } from "#model/links/iconsAndCovers.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { sameBlockData } from "#model/snapshots/mergePlan.ts"
+import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
+
+/** An object as the data operations pass it: the columns of its row, times in milliseconds. */
+export interface ObjectRow {
+  readonly id: string
+  readonly title: string
+  readonly object_class_id: string
+  /** JSON text. */
+  readonly properties: string
+  readonly created_at: number
+  readonly last_updated: number
+  readonly deleted_at: number | null
+}
+
+/** A block as the data operations pass it: the columns of its row, times in milliseconds. */
+export interface BlockRow {
+  readonly id: string
+  readonly object_id: string
+  readonly part: string
+  readonly parent_id: string | null
+  readonly sort_key: string
+  /** JSON text, as are the `props`. */
+  readonly content: string
+  readonly kind: string
+  readonly props: string | null
+  readonly collapsed: 0 | 1
+  readonly created_at: number
+  readonly last_updated: number
+}
+
+/** A row of a search or backlink answer: a block that matched, or one of its ancestors. */
+export interface HitBlockRow extends BlockRow {
+  /** The block that matched. */
+  readonly hit: string
+  /** 0 for the hit itself, 1 for its parent, and so on. */
+  readonly depth: number
+}
+
+/** The server's times may carry microseconds, which not every browser reads. */
+export const isoToMs = (text: string | null | undefined): number | null =>
+  text ? Date.parse(text.replace(/(\.\d{3})\d+/, "$1")) : null
+
+export const msToIso = <Ms extends number | null>(ms: Ms): Ms extends null ? null : string =>
+  (ms === null ? null : new Date(ms).toISOString()) as Ms extends null ? null : string
+
+export const nowIso = (): string => msToIso(Date.now())
+
+/** Text stays as it is: it is JSON already. */
+export const toJsonText = (value: unknown): string | null =>
+  value === null || value === undefined
+    ? null
+    : typeof value === "string"
+      ? value
+      : JSON.stringify(value)
+
+/**
+ * The text to store. The old one stays when both say the same in another order of members, so that
+ * rewriting equal data uploads nothing.
+ */
+export const keepEqualJsonText = <Next extends string | null>(
+  stored: string | null | undefined,
+  next: Next,
+): Next | string => {
+  if (!stored || !next || stored === next) return next
+  try {
+    return sameBlockData(JSON.parse(stored), JSON.parse(next)) ? stored : next
+  } catch {
+    return next
+  }
+}
+
+type SqlRow = Readonly<Record<string, unknown>>
+
+/** What a read of objects selects for `objectRowFromSql`. */
+export const objectColumns = "id, title, class_id, properties, created_at, updated_at, deleted_at"
+
+export const objectRowFromSql = (row: SqlRow): ObjectRow => ({
+  id: row.id as string,
+  title: row.title as string,
+  object_class_id: row.class_id as string,
+  properties: (row.properties as string | null) ?? "{}",
+  created_at: isoToMs(row.created_at as string | null) ?? 0,
+  last_updated: isoToMs(row.updated_at as string | null) ?? 0,
+  deleted_at: isoToMs(row.deleted_at as string | null),
+})
+
+export const objectFromRow = (row: ObjectRow): ObjectRecord => ({
+  id: row.id,
+  title: row.title,
+  objectClassId: row.object_class_id,
+  properties: cleanProperties(JSON.parse(row.properties || "{}")),
+  createdAt: row.created_at,
+  lastUpdated: row.last_updated,
+  ...(row.deleted_at !== null && { deletedAt: row.deleted_at }),
+})
+
+export const objectToRow = (object: ObjectRecord): ObjectRow => ({
+  id: object.id,
+  title: object.title,
+  object_class_id: object.objectClassId,
+  properties: JSON.stringify(cleanProperties(object.properties)),
+  created_at: object.createdAt,
+  last_updated: object.lastUpdated,
+  deleted_at: object.deletedAt ?? null,
+})
+
+/** What a read of blocks selects for `blockRowFromSql`, from the table under the name `b`. */
+export const blockColumns = `b.id, b.object_id, b.part, b.parent_id, b.sort_key, b.content, b.kind,
+  b.props, b.collapsed, b.created_at, b.updated_at`
+
+export const blockRowFromSql = (row: SqlRow): BlockRow => ({
+  id: row.id as string,
+  object_id: row.object_id as string,
+  part: (row.part as string | null) ?? "notes",
+  parent_id: (row.parent_id as string | null) ?? null,
+  sort_key: row.sort_key as string,
+  content: (row.content as string | null) ?? "[]",
+  kind: (row.kind as string | null) ?? "text",
+  props: (row.props as string | null) ?? null,
+  collapsed: row.collapsed === 1 ? 1 : 0,
+  created_at: isoToMs(row.created_at as string | null) ?? 0,
+  last_updated: isoToMs(row.updated_at as string | null) ?? 0,
+})
+
+export const blockFromRow = (row: BlockRow): Block => ({
+  id: row.id,
+  parentId: row.parent_id,
+  sortKey: row.sort_key,
+  content: JSON.parse(row.content),
+  ...(row.kind && row.kind !== "text" && { kind: row.kind }),
+  ...(row.props && { props: JSON.parse(row.props) }),
+  collapsed: row.collapsed === 1,
+  createdAt: row.created_at,
+  lastUpdated: row.last_updated,
+})
+
+export const blockToRow = (block: Block, objectId: string, part = "notes"): BlockRow => ({
+  id: block.id,
+  object_id: objectId,
+  part,
+  parent_id: block.parentId,
+  sort_key: block.sortKey,
+  content: JSON.stringify(block.content),
+  kind: block.kind ?? "text",
+  props: toJsonText(block.props),
+  collapsed: block.collapsed ? 1 : 0,
+  created_at: block.createdAt,
+  last_updated: block.lastUpdated,
+})
+
+/** An ancestor in a server's answer; what is folded there says nothing about this device. */
+export const blockRowFromServer = (row: SqlRow): HitBlockRow => ({
+  ...blockRowFromSql({
+    ...row,
+    content: toJsonText(row.content),
+    props: toJsonText(row.props),
+    collapsed: 0,
+  }),
+  hit: row.hit as string,
+  depth: row.depth as number,
+})
+
+/** The blocks that the rows embed by reference. */
+export const referencedBlockIds = (rows: Iterable<Pick<BlockRow, "content">>): string[] => {
+  const ids = new Set<string>()
+  for (const { content } of rows) {
+    // Hardly any block has one, and most of the time would go into parsing the others.
+    if (!content.includes("blockRef")) continue
+    for (const id of contentRefs(JSON.parse(content)).blocks) ids.add(id)
+  }
+  return [...ids]
+}
+
+/** What one version of a map has that the other has not, by the identity of the values. */
+export const diffRecords = <V>(
+  before: PersistentMap<V>,
+  after: PersistentMap<V>,
+): { changed: string[]; deleted: string[] } => {
+  const changed: string[] = []
+  const deleted: string[] = []
+  diffMaps(before, after, key => (after.has(key) ? changed : deleted).push(key))
+  return { changed, deleted }
+}

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest"
+import { rootKey } from "#model/blocks/block.ts"
+import { documentOrder } from "#model/blocks/treeReading.ts"
+import type { BlockRow } from "./rowMappers.ts"
+import { buildTreeFromRows, treesFromRows } from "./treesFromRows.ts"
+
+const blockRow = (id: string, parent: string | null, key: string, part = "notes"): BlockRow => ({
+  id,
+  object_id: "o",
+  part,
+  parent_id: parent,
+  sort_key: key,
+  content: "[]",
+  kind: "text",
+  props: null,
+  collapsed: 0,
+  created_at: 1,
+  last_updated: 1,
+})
+
+/** The same numbers for the same seed. */
+const randomFrom = (seed: number) => (below: number) => {
+  seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0
+  return seed % below
+}
+
+test("shows every block once, whatever state the rows are in", () => {
+  for (let seed = 0; seed < 500; seed++) {
+    const random = randomFrom(seed)
+    const ids = Array.from({ length: random(30) }, (_, index) => `b${index}`)
+    // Any block may be a parent, the block itself, blocks under it and missing ones included.
+    const parents = [null, "missing", ...ids]
+    const rows = ids.map(id => blockRow(id, parents[random(parents.length)]!, `a${random(9)}`))
+    const tree = buildTreeFromRows(rows)
+
+    expect(documentOrder(tree).sort()).toEqual(ids.sort())
+    expect(tree.children.has(rootKey)).toBe(true)
+    for (const [parent, list] of tree.children) {
+      const keys = list.map(id => tree.blocks.get(id)!.sortKey)
+      expect(keys).toEqual(keys.toSorted())
+      expect(list.every(id => (tree.blocks.get(id)!.parentId ?? rootKey) === parent)).toBe(true)
+    }
+
+    const stored = new Map(rows.map(row => [row.id, row.parent_id]))
+    const reachesTop = (id: string) => {
+      let at: string | null | undefined = id
+      for (let steps = 0; at && steps <= ids.length; steps++) at = stored.get(at)
+      return at === null
+    }
+    const parentsIn = ({ blocks }: typeof tree) => ids.map(id => blocks.get(id)!.parentId)
+    const isKept = parentsIn(tree).map((parent, index) => parent === stored.get(ids[index]!))
+    expect(ids.every((id, index) => isKept[index] || !reachesTop(id))).toBe(true)
+    // Two devices hold the rows in different orders and must show the same.
+    expect(parentsIn(buildTreeFromRows(rows.toReversed()))).toEqual(parentsIn(tree))
+  }
+})
+
+test("equal order keys keep the order of the rows", () => {
+  const rows = ["c", "a", "b"].map(id => blockRow(id, null, "a1"))
+  expect(documentOrder(buildTreeFromRows([...rows, blockRow("d", null, "a0")]))).toEqual([
+    "d",
+    "c",
+    "a",
+    "b",
+  ])
+})
+
+test("each part has an outline of its own, and a parent in another part is none", () => {
+  const trees = treesFromRows([
+    blockRow("a", null, "a0"),
+    blockRow("b", "a", "a0", "agency"),
+    blockRow("c", "a", "a0", "unheard of"),
+  ])
+  const shape = [...trees].map(([key, tree]) => [key, Object.fromEntries(tree.children)])
+  expect(Object.fromEntries(shape)).toEqual({
+    o: { [rootKey]: ["a"], a: ["c"] },
+    "o#agency": { [rootKey]: ["b"] },
+  })
+})

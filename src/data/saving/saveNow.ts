@@ -1,0 +1,30 @@
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { flushCollapseQueue } from "../sync/collapseSync.ts"
+import { pendingChangeCount } from "../sync/syncDatabase.ts"
+import { attachmentWrites } from "./attachmentWrites.ts"
+import { pendingCreations } from "./creations.ts"
+import { flushSaves, hasUnsavedWork } from "./saveScheduler.ts"
+
+export interface SaveResult {
+  /** Everything that the user did is in the database of this device. */
+  readonly saved: boolean
+  /** Changes that the server has yet to get. */
+  readonly pendingUploads: number
+}
+
+/** Writes all that is pending, for whoever is about to close or reload the page. */
+export const saveNow = async (): Promise<SaveResult> => {
+  const { writing, settle } = attachmentWrites()
+  await settle()
+  await flushSaves()
+  if (hasUnsavedWork()) {
+    await Promise.allSettled(pendingCreations.values())
+    await flushSaves()
+  }
+  // What is left in that queue stays on the device and is counted below.
+  await flushCollapseQueue().catch(() => {})
+  const pendingUploads = await pendingChangeCount()
+  const { saveState } = outlineStore.getState()
+  const failed = saveState === "error" || saveState === "memory"
+  return { saved: !writing() && !hasUnsavedWork() && !failed, pendingUploads }
+}

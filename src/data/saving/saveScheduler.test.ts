@@ -1,0 +1,180 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { initialOutlineState, type OutlineState } from "#model/store/outlineState.ts"
+import {
+  dispatch,
+  moveBlocksToPart,
+  outlineStore,
+  setPane,
+  setTree,
+  undo,
+} from "#model/store/outlineStore.ts"
+import type { StateListener } from "#model/store/stateStore.ts"
+import { dataStore } from "../store/dataStore.ts"
+import {
+  flushSaves,
+  hasUnsavedWork,
+  localEditMarks,
+  memoryOnlyParts,
+  replaceTreesQuietly,
+  setTreeWatchIgnored,
+  watchTreeChanges,
+} from "./saveScheduler.ts"
+
+/** One line for each write: the object, the blocks with their parts, the deleted ones. */
+let writes: string[] = []
+/** Runs before a write is done. */
+let beforeWrite: (objectId: string) => unknown = () => {}
+
+dataStore.apply = async ({ objectId, upserts, deletes }) => {
+  await beforeWrite(objectId)
+  const rows = upserts.map(({ id, part }) => (part === "notes" ? id : `${id} in ${part}`))
+  writes.push(`${objectId}: ${[...rows, ...deletes.map(id => `-${id}`)].join(", ")}`)
+  return { written: 0 }
+}
+
+const pageEvents = new Map<string, () => void>()
+vi.stubGlobal("addEventListener", (name: string, listener: () => void) =>
+  pageEvents.set(name, listener),
+)
+/** Told of every change before the watcher is. */
+let firstListener: StateListener<OutlineState> = () => {}
+outlineStore.subscribe((state, previous) => firstListener(state, previous))
+watchTreeChanges()
+
+const line = (id: string, ...children: BlockSpec[]): BlockSpec => ({ id, content: [], children })
+const treeOf = (...specs: BlockSpec[]) => treeFromSpecs(specs, 0)
+const write = (objectId: string, id: string, text = "typed") =>
+  dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, { objectId })
+const saveState = () => outlineStore.getState().saveState
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  outlineStore.setState({ ...initialOutlineState, saveState: "saved" })
+  for (const id of ["x", "y", "z"]) setTree(id, treeOf(line(`${id}1`), line(`${id}2`)))
+})
+
+afterEach(async () => {
+  beforeWrite = () => {}
+  await flushSaves()
+  expect(hasUnsavedWork()).toBe(false)
+  writes = []
+  vi.useRealTimers()
+})
+
+test("a loaded outline is not written, and typing is written once when it pauses", async () => {
+  expect(saveState()).toBe("saved")
+  for (const text of ["a", "ab", "abc"]) {
+    write("x", "x1", text)
+    expect(saveState()).toBe("unsaved")
+    await vi.advanceTimersByTimeAsync(299)
+  }
+  expect(writes).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(writes).toEqual(["x: x1"])
+  expect(saveState()).toBe("saved")
+})
+
+test("a page that is being hidden writes at once", async () => {
+  write("x", "x1")
+  pageEvents.get("pagehide")!()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(writes).toEqual(["x: x1"])
+})
+
+test("what happens during a write is kept for the next one", async () => {
+  setTree("x#agency", treeOf(line("x3")))
+  setPane("main", { objectId: "x", scope: null })
+  write("x", "x1")
+  dispatch({ type: "fold", mode: "all", collapsed: true })
+  beforeWrite = () => {
+    expect([...localEditMarks("x").blocks]).toEqual(["x1"])
+    expect(hasUnsavedWork()).toBe(true)
+    moveBlocksToPart("main", ["x1"], "agency")
+    beforeWrite = () => {}
+  }
+  await flushSaves()
+  expect(writes).toEqual(["x: x1"])
+  expect(saveState()).toBe("unsaved")
+  await Promise.all([flushSaves(), flushSaves()])
+  expect(writes.slice(1)).toEqual(["x: x1 in agency"])
+  expect(saveState()).toBe("saved")
+})
+
+test("a fold stays marked until it is written", async () => {
+  setTree("x", treeOf(line("x1", line("x2"))))
+  const fold = (collapsed: boolean) =>
+    dispatch({ type: "fold", ids: ["x1"], mode: "targets", collapsed }, undefined, {
+      objectId: "x",
+    })
+  fold(true)
+  beforeWrite = () => {
+    fold(false)
+    beforeWrite = () => {}
+  }
+  await flushSaves()
+  expect([...localEditMarks("x").folds]).toEqual(["x1"])
+  await flushSaves()
+  expect([...localEditMarks("x").folds]).toEqual([])
+})
+
+test("after a failure the rest is still to be written", async () => {
+  for (const id of ["x", "y", "z"]) write(id, `${id}1`)
+  beforeWrite = objectId => {
+    if (objectId === "y") throw new Error("disk full")
+  }
+  await flushSaves()
+  expect(writes).toEqual(["x: x1"])
+  expect(outlineStore.getState()).toMatchObject({ saveState: "error", saveError: "disk full" })
+  expect([...localEditMarks("y").blocks, ...localEditMarks("z").blocks]).toEqual(["y1", "z1"])
+  // An outline that can't be written doesn't keep the others from it.
+  await flushSaves()
+  expect(writes).toEqual(["x: x1", "z: z1"])
+  beforeWrite = () => {}
+  await flushSaves()
+  expect(writes).toEqual(["x: x1", "z: z1", "y: y1"])
+  expect(saveState()).toBe("saved")
+})
+
+test("text that went to another object is written there before it goes here", async () => {
+  dispatch({ type: "delete", ids: ["x1"] }, undefined, { objectId: "x" })
+  write("y", "y1")
+  await flushSaves()
+  expect(writes).toEqual(["y: y1", "x: -x1"])
+})
+
+test("the first edit of an outline without rows writes all of it", async () => {
+  const placeholder = treeOf(line("p1"))
+  setTree("new", placeholder)
+  memoryOnlyParts.set("new", placeholder)
+  dispatch({ type: "insertAfter", afterId: "p1", blocks: [line("p2")] }, undefined, {
+    objectId: "new",
+  })
+  await flushSaves()
+  expect(writes).toEqual(["new: p2, p1"])
+  write("new", "p2")
+  await flushSaves()
+  expect(writes.slice(1)).toEqual(["new: p2"])
+})
+
+test("outlines from the database are not written back, and edits beside them are", async () => {
+  write("x", "x1")
+  await flushSaves()
+  // The outline is replaced while the watcher has yet to see an edit.
+  firstListener = () => {
+    firstListener = () => {}
+    replaceTreesQuietly(new Map([["x", treeOf(line("x9"))]]))
+  }
+  write("y", "y1")
+  await flushSaves()
+  expect(writes).toEqual(["x: x1", "y: y1"])
+  expect(outlineStore.getState().undoStack.map(({ objectId }) => objectId)).toEqual(["y"])
+  expect(undo()).toBe(true)
+  setTreeWatchIgnored(true)
+  write("z", "z1")
+  setTreeWatchIgnored(false)
+  await flushSaves()
+  expect(writes.slice(2)).toEqual(["y: y1"])
+})

@@ -1,0 +1,314 @@
+/**
+ * Turns edits of the loaded outlines into rows of the device database. Every block whose record
+ * changed is marked, and shortly after the last change the marked blocks are written, one
+ * transaction for each object.
+ */
+import {
+  type Block,
+  type BlockTree,
+  objectParts,
+  parseTreeKey,
+  treeKey,
+} from "#model/blocks/block.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { type OutlineState, selectionState } from "#model/store/outlineState.ts"
+import {
+  bumpDataVersion,
+  dropHistory,
+  outlineStore,
+  setSaveState,
+} from "#model/store/outlineStore.ts"
+import { diffMaps } from "#shared/lib/persistentMap.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { pendingCreations } from "./creations.ts"
+import {
+  forgetUnsavedEdits,
+  keepUnsavedEdits,
+  restoreUnsavedEdits,
+  type UnsavedObject,
+} from "./unsavedEdits.ts"
+
+const flushDelay = 300
+
+/**
+ * Block ids by tree key. An id stands for the block as it then is, or for its deletion. With it goes
+ * the block as the database has it, null when it has none.
+ */
+type BlockMarks = Map<string, Map<string, Block | null>>
+
+/** Changed since they were last written. */
+const dirtyBlocks: BlockMarks = new Map()
+/** Taken by the running flush, until the database has them. */
+const inWriting: BlockMarks = new Map()
+
+/** By tree key and block id: the number of the last fold that is not yet written. */
+const foldMarks = new Map<string, Map<string, number>>()
+let foldCount = 0
+
+/**
+ * Outlines that are shown but have no rows: a placeholder, or a part made from its skeleton. The
+ * first edit of one writes all of it, or its blocks would hang under parents that don't exist.
+ */
+export const memoryOnlyParts = new Map<string, BlockTree>()
+
+/** Outlines that came from the database. Putting one into the store is no edit. */
+const quietTrees = new WeakSet<BlockTree>()
+let watchIgnored = false
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let lastFlush: Promise<void> = Promise.resolve()
+let endedWrites = 0
+
+/** While set, changes of the store are not written: a merge loads what it has written itself. */
+export const setTreeWatchIgnored = (ignored: boolean): void => {
+  watchIgnored = ignored
+}
+
+/** For the open sequence, once the database is open and the first data is loaded. */
+export const watchTreeChanges = (): void => {
+  outlineStore.subscribe(markChanges)
+  void showRestoredEdits()
+  globalThis.addEventListener?.("pagehide", saveWhileLeaving)
+  if (typeof document === "undefined") return
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "hidden") saveWhileLeaving()
+  })
+}
+
+const saveWhileLeaving = (): void => {
+  if (dirtyBlocks.size || inWriting.size) keepUnsavedEdits(unsavedObjects())
+  void flushSaves()
+}
+
+/** What an earlier page left behind may belong to outlines that are loaded already. */
+const showRestoredEdits = async (): Promise<void> => {
+  try {
+    for (const objectId of await restoreUnsavedEdits()) {
+      const { rows } = await dataStore.readBlocks({ objectId })
+      const { trees } = outlineStore.getState()
+      const restored = [...treesFromRows(rows)].filter(([key]) => trees.has(key))
+      if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
+    }
+  } catch (error) {
+    // They stay where they are for the next page.
+    reporter.reportError(error, { op: "restoreUnsavedEdits" })
+  }
+}
+
+const markChanges = ({ trees }: OutlineState, previous: OutlineState): void => {
+  if (watchIgnored || trees === previous.trees) return
+  let marked = false
+  for (const [key, tree] of trees) {
+    const before = previous.trees.get(key)
+    // An outline that was not there before was loaded, not edited.
+    if (!before || before.blocks === tree.blocks || quietTrees.has(tree)) continue
+    if (markEdit(key, before, tree)) marked = true
+  }
+  if (marked) scheduleFlush()
+}
+
+/** False when both outlines hold the same blocks. */
+const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
+  let changed = false
+  diffMaps(before.blocks, after.blocks, (id, old, block) => {
+    changed = true
+    const marks = marksOf(dirtyBlocks, key)
+    if (!marks.has(id)) marks.set(id, old ?? null)
+    if ((old?.collapsed ?? false) === (block?.collapsed ?? false)) return
+    marksOf(foldMarks, key).set(id, ++foldCount)
+  })
+  if (changed && memoryOnlyParts.delete(key)) {
+    const marks = marksOf(dirtyBlocks, key)
+    for (const id of after.blocks.keys()) marks.set(id, null)
+  }
+  return changed
+}
+
+const marksOf = <Mark>(all: Map<string, Map<string, Mark>>, key: string): Map<string, Mark> => {
+  const marks = all.get(key) ?? new Map<string, Mark>()
+  all.set(key, marks)
+  return marks
+}
+
+export const scheduleFlush = (): void => {
+  setSaveState("unsaved")
+  clearTimeout(timer)
+  timer = setTimeout(() => void flushSaves(), flushDelay)
+}
+
+/** Writes what is marked. A failure shows in the save state and in `hasUnsavedWork`. */
+export const flushSaves = (): Promise<void> => {
+  clearTimeout(timer)
+  lastFlush = lastFlush.then(writeDirtyBlocks)
+  return lastFlush
+}
+
+const writeDirtyBlocks = async (): Promise<void> => {
+  if (!dirtyBlocks.size) return
+  const lastFold = foldCount
+  setSaveState("saving")
+  try {
+    for (const write of takeWrites()) await writeObject(write, lastFold)
+  } catch (error) {
+    for (const [key, marks] of inWriting) {
+      const dirty = marksOf(dirtyBlocks, key)
+      for (const [id, stored] of marks) dirty.set(id, stored)
+    }
+    inWriting.clear()
+    return setSaveState("error", toIssue(error))
+  }
+  if (!dirtyBlocks.size) forgetUnsavedEdits()
+  // An object that could not be saved meanwhile keeps its message.
+  if (outlineStore.getState().saveState !== "error") {
+    setSaveState(dirtyBlocks.size ? "unsaved" : "saved")
+  }
+  bumpDataVersion()
+}
+
+const writeObject = async (write: ObjectWrite, lastFold: number): Promise<void> => {
+  const { objectId, keys, upserts, deletes } = write
+  try {
+    await dataStore.apply({ objectId, upserts, deletes })
+  } catch (error) {
+    // Next time the others come first, so that one outline can't keep them all from being saved.
+    for (const key of keys) {
+      const marks = inWriting.get(key)!
+      inWriting.delete(key)
+      inWriting.set(key, marks)
+    }
+    throw error
+  }
+  endedWrites++
+  for (const key of keys) {
+    inWriting.delete(key)
+    clearFoldMarks(key, lastFold)
+  }
+}
+
+interface ObjectWrite {
+  readonly objectId: string
+  readonly keys: string[]
+  readonly upserts: BlockRow[]
+  readonly deletes: string[]
+}
+
+/** Empties the marks into one write for each object, as its outlines are now. */
+const takeWrites = (): ObjectWrite[] => {
+  const { trees } = outlineStore.getState()
+  const writes = new Map<string, ObjectWrite & { readonly ids: Set<string> }>()
+  for (const [key, marks] of dirtyBlocks) {
+    // The object is gone, and its rows with it.
+    if (!trees.has(key)) continue
+    inWriting.set(key, marks)
+    const { objectId } = parseTreeKey(key)
+    const write = writes.get(objectId) ?? {
+      objectId,
+      keys: [],
+      ids: new Set(),
+      upserts: [],
+      deletes: [],
+    }
+    writes.set(objectId, write)
+    write.keys.push(key)
+    for (const id of marks.keys()) write.ids.add(id)
+  }
+  dirtyBlocks.clear()
+  for (const { objectId, ids, upserts, deletes } of writes.values()) {
+    const rowOf = currentRows(objectId, trees)
+    for (const id of ids) {
+      const row = rowOf(id)
+      if (row) upserts.push(row)
+      else deletes.push(id)
+    }
+  }
+  // What went from one object to another is written there before it is deleted here.
+  const deletesLast = (write: ObjectWrite) => Number(write.deletes.length > 0)
+  return [...writes.values()].sort((a, b) => deletesLast(a) - deletesLast(b))
+}
+
+/** The row of a block in whichever part it is now; null when it is in none. */
+const currentRows = (objectId: string, trees: OutlineState["trees"]) => {
+  const parts = objectParts.flatMap(part => {
+    const tree = trees.get(treeKey(objectId, part))
+    return tree ? [{ part, blocks: tree.blocks }] : []
+  })
+  return (id: string): BlockRow | null => {
+    const place = parts.find(({ blocks }) => blocks.has(id))
+    return place ? blockToRow(place.blocks.get(id)!, objectId, place.part) : null
+  }
+}
+
+/** All that is marked, with what it was before, in a form that can be stored. */
+const unsavedObjects = (): UnsavedObject[] => {
+  const { trees } = outlineStore.getState()
+  const storedRows = new Map<string, Map<string, (BlockRow | null)[]>>()
+  for (const [key, marks] of [...inWriting, ...dirtyBlocks]) {
+    if (!trees.has(key)) continue
+    const { objectId, part } = parseTreeKey(key)
+    const rows = marksOf(storedRows, objectId)
+    for (const [id, stored] of marks) {
+      rows.set(id, [...(rows.get(id) ?? []), stored && blockToRow(stored, objectId, part)])
+    }
+  }
+  return [...storedRows].map(([objectId, rows]) => {
+    const rowOf = currentRows(objectId, trees)
+    const blocks = Array.from(rows, ([id, stored]) => ({ id, stored, edited: rowOf(id) }))
+    return { objectId, blocks }
+  })
+}
+
+/** Folds that came after the flush had begun stay marked. */
+const clearFoldMarks = (key: string, lastFold: number): void => {
+  const marks = foldMarks.get(key)
+  if (!marks) return
+  for (const [id, fold] of marks) if (fold <= lastFold) marks.delete(id)
+  if (!marks.size) foldMarks.delete(key)
+}
+
+/** Whether anything that the user did is not yet in the database. */
+export const hasUnsavedWork = (): boolean =>
+  dirtyBlocks.size > 0 || inWriting.size > 0 || pendingCreations.size > 0
+
+/** The blocks of an object that the database has yet to get, and those whose fold it has to get. */
+export const localEditMarks = (
+  objectId: string,
+): { readonly blocks: ReadonlySet<string>; readonly folds: ReadonlySet<string> } => {
+  const { trees } = outlineStore.getState()
+  const keys = objectParts.map(part => treeKey(objectId, part)).filter(key => trees.has(key))
+  const idsIn = (marks: ReadonlyMap<string, { keys(): Iterable<string> }>) =>
+    keys.flatMap(key => [...(marks.get(key)?.keys() ?? [])])
+  return {
+    blocks: new Set([...idsIn(dirtyBlocks), ...idsIn(inWriting)]),
+    folds: new Set(idsIn(foldMarks)),
+  }
+}
+
+/**
+ * Rises whenever a write of blocks has ended. Rows that were read before it rose may be older than
+ * the outline, though nothing is marked any more: read them again.
+ */
+export const endedWriteCount = (): number => endedWrites
+
+/** Puts outlines from the database into the store, by tree key. Their steps of undo no longer fit. */
+export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void => {
+  const { trees: loaded, panes, selection } = outlineStore.getState()
+  const next = new Map(loaded)
+  const replaced = new Set<string>()
+  for (const [key, tree] of trees) {
+    const known = loaded.get(key)
+    if (known === tree) continue
+    if (known) replaced.add(parseTreeKey(key).objectId)
+    quietTrees.add(tree)
+    memoryOnlyParts.delete(key)
+    next.set(key, tree)
+  }
+  outlineStore.setState({
+    trees: next,
+    ...(selection && selectionState({ panes, trees: next }, selection)),
+  })
+  if (replaced.size) dropHistory(replaced)
+  bumpDataVersion()
+}

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, reopen } = testDevices()
+
+const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
+  content: textToContent(text),
+  children,
+})
+
+const linesOf = async ({ data }: TestClient, objectId: string) => {
+  const { rows } = await data.dataStore.readBlocks({ objectId })
+  return rows
+    .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
+    .map(({ content, parent_id }) => `${parent_id ? "- " : ""}${JSON.parse(content)[0]?.text}`)
+}
+
+test("what was typed in the last moment of a page is there on the next one", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  const tree = await data.persistNewObject(
+    note,
+    ["a", "b", "c", "d", "e"].map(text => line(text)),
+  )
+  data.setTree(note.id, tree)
+  const [a, b, c, d, e] = tree.children.get("__root__")!
+  const target = { objectId: note.id }
+  const write = (id: string, text: string) =>
+    data.dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, target)
+  write(a!, "a, being written")
+  const writing = data.flushSaves()
+  for (const id of [a, b, c]) write(id!, "typed last")
+  data.dispatch({ type: "delete", ids: [d!] }, undefined, target)
+  data.dispatch({ type: "insertAfter", afterId: e!, blocks: [line("new")] }, undefined, target)
+  client.closeTab()
+  void writing
+
+  // Another tab changes the note before the next page restores anything.
+  const otherTab = await client.reopen()
+  const update = (id: string, column: string, value: string) =>
+    otherTab.data.syncDatabase.execute(`UPDATE blocks SET ${column} = ? WHERE id = ?`, [value, id])
+  await update(b!, "parent_id", a!)
+  await update(c!, "content", JSON.stringify(textToContent("changed since")))
+  otherTab.kill()
+
+  const next = await reopen(client)
+  const expected = ["typed last", "- typed last", "changed since", "e", "new"]
+  await waitUntil(async () => (await linesOf(next, note.id)).join() === expected.join())
+  expect(await next.data.restoreUnsavedEdits()).toEqual([])
+})

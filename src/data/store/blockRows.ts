@@ -1,0 +1,215 @@
+import type { LockContext } from "@powersync/common"
+import { bodySettled, loadBodyRows } from "../bodies/bodyDecisions.ts"
+import {
+  bodyStreamHasSynced,
+  keepBodySubscribed,
+  waitForBodies,
+  waitForBody,
+} from "../bodies/bodySubscriptions.ts"
+import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "../rows/rowMappers.ts"
+import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
+import { currentSpaceId } from "../sync/currentSpace.ts"
+import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
+import { takeTurn } from "./requestQueue.ts"
+import { idList, inIds, readBlockRows } from "./rowReads.ts"
+
+// Reading
+
+interface ObjectArgs {
+  readonly objectId: string
+}
+
+export const readBlocks = async ({ objectId }: ObjectArgs): Promise<{ rows: BlockRow[] }> => ({
+  rows: await readBlockRows("b.object_id = ?", [objectId]),
+})
+
+export const loadBlocks = ({
+  objectId,
+}: ObjectArgs): Promise<{ rows: readonly BlockRow[]; bodyUnknown: boolean }> =>
+  loadBodyRows(
+    () => takeTurn(async () => (await readBlocks({ objectId })).rows),
+    () => waitForBody(objectId),
+    () => createdHereNotUploaded(objectId),
+  )
+
+const urgentWaitMs = 3000
+
+/** What a note is opened with: short, and ahead of other downloads. */
+export const waitBody = async ({
+  objectId,
+}: ObjectArgs): Promise<{ bodyUnknown: boolean; cached: boolean }> => {
+  let cached: boolean | null = null
+  const readRows = async () => {
+    const rows = await syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1", [
+      objectId,
+    ])
+    cached ??= rows.length > 0 || bodyStreamHasSynced(objectId)
+    return rows
+  }
+  const { bodyUnknown } = await loadBodyRows(
+    readRows,
+    () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs }),
+    () => createdHereNotUploaded(objectId),
+  )
+  return { bodyUnknown, cached: cached ?? false }
+}
+
+export const settleBody = async ({ objectId }: ObjectArgs): Promise<{ settled: boolean }> => ({
+  settled: await bodySettled(
+    () => waitForBody(objectId).catch(() => false),
+    () => createdHereNotUploaded(objectId),
+  ),
+})
+
+export const keepBody = async ({ objectId }: ObjectArgs) => {
+  keepBodySubscribed(objectId)
+  return {}
+}
+
+/** The blocks that there are. For others the bodies are fetched in which they must lie. */
+export const getBlocks = async ({
+  ids,
+}: {
+  ids: readonly string[]
+}): Promise<{ rows: BlockRow[] }> => {
+  if (ids.length === 0) return { rows: [] }
+  const read = () => takeTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
+  const rows = await read()
+  const found = new Set(rows.map(({ id }) => id))
+  const missing = ids.filter(id => !found.has(id))
+  if (missing.length === 0) return { rows }
+  const holders = await syncDatabase.getAll<{ id: string }>(
+    `SELECT DISTINCT target_object_id AS id FROM refs
+    WHERE target_type = 'block' AND target_id ${inIds} AND target_object_id IS NOT NULL`,
+    [idList(missing)],
+  )
+  if (holders.length === 0) return { rows }
+  await waitForBodies(holders.map(({ id }) => id))
+  return { rows: await read() }
+}
+
+// Writing
+
+const insertedColumns = [
+  "id",
+  "space_id",
+  "object_id",
+  "parent_id",
+  "sort_key",
+  "part",
+  "kind",
+  "content",
+  "props",
+  "collapsed",
+  "version",
+  "created_at",
+  "updated_at",
+]
+
+/** All rows travel as one parameter: in the browser that takes half the time of one call for each. */
+const insertStatement = `INSERT INTO blocks (${insertedColumns.join(", ")})
+  SELECT ${insertedColumns.map((_, index) => `value ->> ${index}`).join(", ")}
+  FROM json_each(?) WHERE true`
+
+const insertedValues = (rows: readonly BlockRow[]): string =>
+  JSON.stringify(
+    rows.map(row => [
+      row.id,
+      currentSpaceId(),
+      row.object_id,
+      row.parent_id,
+      row.sort_key,
+      row.part,
+      row.kind,
+      row.content,
+      row.props,
+      row.collapsed,
+      0,
+      msToIso(row.created_at),
+      msToIso(row.last_updated),
+    ]),
+  )
+
+/** Blocks that exist already stay as they are. */
+export const insertBlocks = async (tx: LockContext, rows: readonly BlockRow[]) => {
+  await tx.execute(`${insertStatement} ON CONFLICT (id) DO NOTHING`, [insertedValues(rows)])
+}
+
+/** Equal data in another spelling stays as it is stored, or a move would upload the text as well. */
+const withStoredTexts = async (tx: LockContext, rows: readonly BlockRow[]) => {
+  const stored = await tx.getAll<Pick<BlockRow, "id" | "content" | "props">>(
+    `SELECT id, content, props FROM blocks WHERE id ${inIds}`,
+    [idList(rows.map(({ id }) => id))],
+  )
+  const storedById = new Map(stored.map(row => [row.id, row]))
+  return rows.map(row => {
+    const old = storedById.get(row.id)
+    if (!old || (old.content === row.content && old.props === row.props)) return row
+    return {
+      ...row,
+      content: keepEqualJsonText(old.content, row.content),
+      props: keepEqualJsonText(old.props, row.props),
+    }
+  })
+}
+
+/** A block that exists takes all values but its times; of those only `updated`, when asked to. */
+export const upsertBlocks = async (
+  tx: LockContext,
+  rows: readonly BlockRow[],
+  { updated = false }: { readonly updated?: boolean } = {},
+) => {
+  await tx.execute(
+    `${insertStatement}
+    ON CONFLICT (id) DO UPDATE SET
+      object_id = excluded.object_id, parent_id = excluded.parent_id, sort_key = excluded.sort_key,
+      part = excluded.part, content = excluded.content, props = excluded.props,
+      kind = iif(kind IS NULL AND excluded.kind = 'text', NULL, excluded.kind),
+      collapsed = excluded.collapsed${updated ? ", updated_at = excluded.updated_at" : ""}`,
+    [insertedValues(await withStoredTexts(tx, rows))],
+  )
+}
+
+/** `quiet` writes are no edit of the user: the object doesn't count as changed. */
+export const apply = ({
+  objectId,
+  upserts,
+  deletes,
+  quiet = false,
+}: {
+  objectId: string
+  upserts: readonly BlockRow[]
+  deletes: readonly string[]
+  quiet?: boolean
+}): Promise<{ written: number }> =>
+  syncDatabase.writeTransaction(async tx => {
+    const maxIdBefore = quiet ? await uploadQueueMaxId(tx) : 0
+    if (upserts.length > 0) await upsertBlocks(tx, upserts)
+    if (deletes.length > 0) {
+      // A block may have moved to another object since it went from this one.
+      await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
+        idList(deletes),
+        objectId,
+      ])
+    }
+    if (quiet) await markQuietTransaction(tx, maxIdBefore)
+    else await tx.execute("UPDATE objects SET updated_at = ? WHERE id = ?", [nowIso(), objectId])
+    return { written: upserts.length + deletes.length }
+  })
+
+/** The first content of an object. Nothing is written when it has any. */
+export const seedBody = ({
+  objectId,
+  blocks,
+}: {
+  objectId: string
+  blocks: readonly BlockRow[]
+}): Promise<{ written: boolean }> =>
+  syncDatabase.writeTransaction(async tx => {
+    const exists = "SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1"
+    if (await tx.getOptional(exists, [objectId])) return { written: false }
+    const maxIdBefore = await uploadQueueMaxId(tx)
+    await insertBlocks(tx, blocks)
+    await markQuietTransaction(tx, maxIdBefore)
+    return { written: true }
+  })

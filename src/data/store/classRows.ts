@@ -1,0 +1,98 @@
+import { AppError } from "#model/errors/appError.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import {
+  applyPropertyMigration,
+  type PropertyMigration,
+} from "#model/objects/propertyMigrations.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { keepEqualJsonText, nowIso, type ObjectRow } from "../rows/rowMappers.ts"
+import { currentSpaceId } from "../sync/currentSpace.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+import { idList, inIds, readObjectRows } from "./rowReads.ts"
+
+export interface ClassRow {
+  /** The id of the class, which is not that of its row. */
+  readonly id: string
+  /** JSON text. */
+  readonly definition: string
+}
+
+export const listClasses = async (): Promise<{ rows: ClassRow[] }> => ({
+  rows: await syncDatabase.getAll<ClassRow>(
+    "SELECT class_id AS id, definition FROM object_classes ORDER BY class_id",
+  ),
+})
+
+const propertiesOf = (row: ObjectRow): ObjectProperties => JSON.parse(row.properties || "{}")
+
+/**
+ * With `cleanup`, the stored values of the class's objects follow the change of its definition.
+ * Answers the objects that this changed.
+ */
+export const saveClass = ({
+  row: { id, definition },
+  cleanup,
+}: {
+  row: ClassRow
+  cleanup?: PropertyMigration | null
+}): Promise<{ objects: ObjectRow[] }> =>
+  syncDatabase.writeTransaction(async tx => {
+    const stored = await tx.getOptional<ClassRow>(
+      "SELECT id, definition FROM object_classes WHERE class_id = ?",
+      [id],
+    )
+    if (stored) {
+      await tx.execute("UPDATE object_classes SET definition = ?, updated_at = ? WHERE id = ?", [
+        keepEqualJsonText(stored.definition, definition),
+        nowIso(),
+        stored.id,
+      ])
+    } else {
+      await tx.execute(
+        `INSERT INTO object_classes (id, space_id, class_id, definition, version, updated_at)
+        VALUES (?, ?, ?, ?, 0, ?)`,
+        [crypto.randomUUID(), currentSpaceId(), id, definition, nowIso()],
+      )
+    }
+    if (!cleanup) return { objects: [] }
+
+    const objects = (await readObjectRows("WHERE class_id = ?", [id], tx)).flatMap(row => {
+      const properties = applyPropertyMigration(propertiesOf(row), cleanup)
+      return properties ? [{ ...row, properties: JSON.stringify(properties) }] : []
+    })
+    await tx.executeBatch(
+      "UPDATE objects SET properties = ? WHERE id = ?",
+      objects.map(row => [row.properties, row.id]),
+    )
+    return { objects }
+  })
+
+const showsClass = (row: ObjectRow, classId: string): boolean => {
+  const { database } = propertiesOf(row)
+  return (
+    isRecord(database) && Array.isArray(database.classIds) && database.classIds.includes(classId)
+  )
+}
+
+/** Refused while anything uses the class. Its templates go with it; their ids are answered. */
+export const deleteClass = ({ id }: { id: string }): Promise<{ templates: string[] }> =>
+  syncDatabase.writeTransaction(async tx => {
+    const concerned = await readObjectRows(
+      `WHERE class_id ${inIds}`,
+      [idList([id, classIds.database, classIds.template])],
+      tx,
+    )
+    const ofClass = (classId: string) =>
+      concerned.filter(({ object_class_id }) => object_class_id === classId)
+    if (ofClass(id).length > 0) throw new AppError("errors.classInUse")
+    if (ofClass(classIds.database).some(row => showsClass(row, id))) {
+      throw new AppError("errors.classUsedByDatabase")
+    }
+    const templates = ofClass(classIds.template)
+      .filter(row => propertiesOf(row).templateFor === id)
+      .map(row => row.id)
+    await tx.execute(`DELETE FROM objects WHERE id ${inIds}`, [idList(templates)])
+    await tx.execute("DELETE FROM object_classes WHERE class_id = ?", [id])
+    return { templates }
+  })

@@ -1,0 +1,145 @@
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { inAnyShell } from "#shared/lib/platform.ts"
+import { waitForBodies } from "../bodies/bodySubscriptions.ts"
+import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
+import { blockColumns, blockRowFromSql, type HitBlockRow } from "../rows/rowMappers.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+import { takeTurn } from "./requestQueue.ts"
+import { idList, inIds } from "./rowReads.ts"
+
+/**
+ * Who links to what. The server keeps one row of `refs` for every link in a block, so these reads
+ * know of notes whose bodies aren't on this device.
+ */
+
+/** Links in the trash lead nowhere. */
+const liveRefs = "refs r JOIN objects o ON o.id = r.object_id AND o.deleted_at IS NULL"
+
+const inNotes = "coalesce(r.part, 'notes') = 'notes'"
+
+/** The live objects outside the set that link into it. */
+export const incomingLinkSources = async ({
+  ids,
+}: {
+  ids: readonly string[]
+}): Promise<{ ids: string[] }> => {
+  if (ids.length === 0) return { ids: [] }
+  const rows = await syncDatabase.getAll<{ id: string }>(
+    `SELECT DISTINCT r.object_id AS id FROM ${liveRefs}
+    WHERE r.target_object_id ${inIds} AND r.object_id NOT ${inIds}`,
+    [idList(ids), idList(ids)],
+  )
+  return { ids: rows.map(({ id }) => id) }
+}
+
+/** How many references each block of the object has. */
+export const blockRefCounts = async ({
+  objectId,
+}: {
+  objectId: string
+}): Promise<{ counts: { target_id: string; n: number }[] }> => ({
+  counts: await syncDatabase.getAll(
+    `SELECT r.target_id, count(*) AS n FROM ${liveRefs}
+    WHERE r.target_type = 'block' AND r.target_object_id = ? GROUP BY r.target_id`,
+    [objectId],
+  ),
+})
+
+export interface GraphConnection {
+  readonly source: string
+  readonly target: string
+  /** "block" when a block of the target is referenced. */
+  readonly kind: "wiki" | "block"
+}
+
+/** Objects in the trash are among them; views of the graph know which those are. */
+export const graphConnections = async (): Promise<{ connections: GraphConnection[] }> => ({
+  connections: await syncDatabase.getAll(
+    `SELECT DISTINCT r.object_id AS source, r.target_object_id AS target,
+      iif(r.target_type = 'object', 'wiki', 'block') AS kind
+    FROM refs r JOIN objects o ON o.id = r.object_id
+    WHERE ${inNotes} AND r.target_object_id IS NOT NULL ORDER BY source, target, kind`,
+  ),
+})
+
+/** In how many blocks each object uses each tag. */
+export const tagRefs = async (): Promise<{
+  rows: { target_id: string; object_id: string; n: number }[]
+}> => ({
+  rows: await syncDatabase.getAll(
+    `SELECT r.target_id, r.object_id, count(DISTINCT r.block_id) AS n
+    FROM ${liveRefs} JOIN objects tag ON tag.id = r.target_id AND tag.class_id = '${classIds.tag}'
+    WHERE r.target_type = 'object' GROUP BY r.target_id, r.object_id`,
+  ),
+})
+
+/** Which objects outside the targets link to which of them. */
+export const linkingObjects = async ({
+  targets,
+}: {
+  targets: readonly string[]
+}): Promise<{ pairs: { target_id: string; object_id: string }[] }> => {
+  if (targets.length === 0) return { pairs: [] }
+  const pairs = await syncDatabase.getAll<{ target_id: string; object_id: string }>(
+    `SELECT DISTINCT r.target_id, r.object_id FROM ${liveRefs}
+    WHERE ${inNotes} AND r.target_type = 'object' AND r.target_id ${inIds}
+      AND r.object_id NOT ${inIds}
+    ORDER BY r.target_id, r.object_id`,
+    [idList(targets), idList(targets)],
+  )
+  return { pairs }
+}
+
+const sourceBodies = 50
+
+/** The blocks that link to a target, each with the chain of blocks above it. */
+const backlinkRows = async (
+  type: "object" | "block",
+  targetIds: readonly string[],
+): Promise<{ rows: HitBlockRow[] }> => {
+  const condition = `r.target_type = ? AND r.target_id ${inIds}`
+  const params = [type, idList(targetIds)]
+  const sources = await takeTurn(() =>
+    syncDatabase.getAll<{ id: string }>(
+      `SELECT DISTINCT r.object_id AS id FROM ${liveRefs} WHERE ${condition} LIMIT ?`,
+      [...params, sourceBodies],
+    ),
+  )
+  const sourceIds = sources.map(({ id }) => id)
+  if (inAnyShell()) subscribeBodiesLater(sourceIds, { retell: true })
+  else await waitForBodies(sourceIds, { extra: true })
+
+  const rows = await takeTurn(() =>
+    syncDatabase.getAll<Record<string, unknown>>(
+      // The path ends a chain at blocks that two devices have put under each other.
+      `WITH RECURSIVE chain (hit, id, depth, path) AS (
+        SELECT DISTINCT r.block_id, r.block_id, 0, r.block_id FROM ${liveRefs} WHERE ${condition}
+        UNION ALL
+        SELECT chain.hit, above.parent_id, chain.depth + 1, chain.path || above.parent_id
+        FROM chain JOIN blocks above ON above.id = chain.id
+        WHERE above.parent_id IS NOT NULL AND instr(chain.path, above.parent_id) = 0
+      )
+      SELECT ${blockColumns}, chain.hit, chain.depth FROM chain JOIN blocks b ON b.id = chain.id
+      ORDER BY chain.hit, chain.depth`,
+      params,
+    ),
+  )
+  return {
+    rows: rows.map(row => ({
+      ...blockRowFromSql(row),
+      hit: row.hit as string,
+      depth: row.depth as number,
+    })),
+  }
+}
+
+/** A tag asks for its child tags as well. */
+export const backlinks = ({
+  objectId,
+  alsoIds = [],
+}: {
+  objectId: string
+  alsoIds?: readonly string[]
+}) => backlinkRows("object", [objectId, ...alsoIds])
+
+export const blockBacklinks = ({ blockId }: { blockId: string }) => backlinkRows("block", [blockId])

@@ -1,0 +1,65 @@
+import type { LockContext } from "@powersync/common"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import {
+  type BlockRow,
+  blockColumns,
+  blockRowFromSql,
+  type ObjectRow,
+  objectColumns,
+  objectRowFromSql,
+} from "../rows/rowMappers.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+
+/** Reads ask the database or, as part of a write, its transaction. */
+export type RowReader = Pick<LockContext, "getAll">
+
+/**
+ * A condition on any number of ids with one parameter, their `idList`: a question mark for each
+ * would end at some 32,000.
+ */
+export const inIds = "IN (SELECT value FROM json_each(?))"
+
+export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids])
+
+/** The condition follows `FROM objects`. */
+export const readObjectRows = async (
+  condition: string,
+  params: readonly unknown[] = [],
+  db: RowReader = syncDatabase,
+): Promise<ObjectRow[]> => {
+  const rows = await db.getAll<Record<string, unknown>>(
+    `SELECT ${objectColumns} FROM objects ${condition}`,
+    [...params],
+  )
+  return rows.map(objectRowFromSql)
+}
+
+/** What lies in the trash is there too. */
+export const readAllObjectRows = (db?: RowReader): Promise<ObjectRow[]> =>
+  readObjectRows("", [], db)
+
+/**
+ * The condition is about the table `b`. Rows come in the order of their ids, so that blocks with
+ * equal order keys stand in the same order on every device.
+ */
+export const readBlockRows = async (
+  condition: string,
+  params: readonly unknown[] = [],
+  db: RowReader = syncDatabase,
+): Promise<BlockRow[]> => {
+  const rows = await db.getAll<Record<string, unknown>>(
+    `SELECT ${blockColumns} FROM blocks b WHERE ${condition} ORDER BY b.id`,
+    [...params],
+  )
+  return rows.map(blockRowFromSql)
+}
+
+/** The object that a merged object went into, by its old id. */
+export const readRedirects = async (
+  db: RowReader = syncDatabase,
+): Promise<PersistentMap<string>> => {
+  const rows = await db.getAll<{ id: string; target_id: string }>(
+    "SELECT id, target_id FROM object_redirects",
+  )
+  return PersistentMap.from(rows.map(({ id, target_id }) => [id, target_id]))
+}

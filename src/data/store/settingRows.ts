@@ -1,0 +1,210 @@
+import type { LockContext } from "@powersync/common"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { currentSpaceId, currentUserId } from "../sync/currentSpace.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+
+/**
+ * Settings that several devices edit lie in one row per item, so that two devices changing
+ * different items of one value both keep their change.
+ */
+export interface SettingEntry {
+  readonly item: string
+  readonly value: unknown
+}
+
+export interface SettingRow extends SettingEntry {
+  readonly id: string
+}
+
+/** "user" settings belong to the user; every other scope is the space. */
+export type SettingScope = "space" | "user"
+
+const tableOf = (scope: SettingScope) =>
+  scope === "user"
+    ? { table: "user_settings", owner: "user_id" }
+    : { table: "space_settings", owner: "space_id" }
+
+type Members = Readonly<Record<string, unknown>>
+
+const entriesOf = (value: unknown, prefix = ""): SettingEntry[] =>
+  isRecord(value)
+    ? Object.entries(value).map(([name, member]) => ({ item: prefix + name, value: member }))
+    : []
+
+const hasText = (value: unknown, name: string): value is Members =>
+  isRecord(value) && typeof value[name] === "string"
+
+interface SettingForm {
+  split(value: unknown): SettingEntry[]
+  /** Gets at least one row. */
+  join(rows: readonly SettingEntry[]): unknown
+}
+
+const whole: SettingForm = {
+  split: value => [{ item: "", value }],
+  join: rows => (rows.find(row => row.item === "") ?? rows[0]!).value,
+}
+
+const membersForm: SettingForm = {
+  split: value => entriesOf(value),
+  join: rows => Object.fromEntries(rows.map(row => [row.item, row.value])),
+}
+
+const classPrefix = "type:"
+
+/** The keys whose values lie in several rows. */
+const forms: Readonly<Record<string, SettingForm>> = {
+  views: membersForm,
+  defaultTemplates: membersForm,
+
+  noteLayouts: {
+    split: value => {
+      if (!isRecord(value)) return []
+      const system = value.system === undefined ? [] : [{ item: "system", value: value.system }]
+      return [...system, ...entriesOf(value.types, classPrefix)]
+    },
+    join: rows => {
+      const system = rows.find(row => row.item === "system")
+      const types = rows.filter(row => row.item.startsWith(classPrefix))
+      return {
+        ...(system && { system: system.value }),
+        ...(types.length > 0 && {
+          types: Object.fromEntries(
+            types.map(row => [row.item.slice(classPrefix.length), row.value]),
+          ),
+        }),
+      }
+    },
+  },
+
+  healthHistory: {
+    split: value => {
+      if (!Array.isArray(value)) return whole.split(value)
+      return value
+        .filter(entry => hasText(entry, "date"))
+        .map(entry => ({ item: entry.date as string, value: entry }))
+    },
+    join: rows => [...rows].sort((a, b) => a.item.localeCompare(b.item)).map(row => row.value),
+  },
+
+  userThemes: {
+    split: value => {
+      if (!Array.isArray(value)) return whole.split(value)
+      return value.flatMap((theme, pos) =>
+        hasText(theme, "id") ? [{ item: theme.id as string, value: { pos, theme } }] : [],
+      )
+    },
+    join: rows => {
+      const placed = rows.map(row => (isRecord(row.value) ? row.value : {}))
+      const posOf = ({ pos }: Members) => (typeof pos === "number" ? pos : 0)
+      return placed.sort((a, b) => posOf(a) - posOf(b)).map(entry => entry.theme)
+    },
+  },
+}
+
+const formOf = (key: string): SettingForm => (Object.hasOwn(forms, key) ? forms[key]! : whole)
+
+/** Fails when the text is not JSON. Of entries with the same item the last one holds. */
+export const splitSettingValue = (key: string, json: string): SettingEntry[] => {
+  const entries = formOf(key).split(JSON.parse(json))
+  return [...new Map(entries.map(entry => [entry.item, entry])).values()]
+}
+
+export const joinSettingRows = (key: string, rows: readonly SettingEntry[]): string | null =>
+  rows.length > 0 ? JSON.stringify(formOf(key).join(rows)) : null
+
+/** What to write and which items to remove so that the wanted entries stand. */
+export const diffSettingRows = (
+  stored: readonly SettingEntry[],
+  wanted: readonly SettingEntry[],
+): { upserts: SettingEntry[]; deletes: string[] } => {
+  const texts = new Map(stored.map(entry => [entry.item, JSON.stringify(entry.value)]))
+  const items = new Set(wanted.map(entry => entry.item))
+  return {
+    upserts: wanted.filter(({ item, value }) => texts.get(item) !== JSON.stringify(value)),
+    deletes: [...texts.keys()].filter(item => !items.has(item)),
+  }
+}
+
+export const readSettingRows = async (
+  db: Pick<LockContext, "getAll">,
+  key: string,
+  scope: SettingScope,
+): Promise<SettingRow[]> => {
+  const rows = await db.getAll<{ id: string; item: string | null; value: string }>(
+    `SELECT id, item, value FROM ${tableOf(scope).table} WHERE key = ? ORDER BY item, id`,
+    [key],
+  )
+  return rows.map(({ id, item, value }) => ({ id, item: item ?? "", value: JSON.parse(value) }))
+}
+
+/** The whole value as JSON text, null when nothing is stored. */
+export const readSetting = async (
+  db: Pick<LockContext, "getAll">,
+  key: string,
+  scope: SettingScope,
+): Promise<string | null> => joinSettingRows(key, await readSettingRows(db, key, scope))
+
+/** Writes only the rows that differ, inside the caller's write transaction. */
+export const writeSettingRows = async (
+  tx: LockContext,
+  setting: { key: string; scope: SettingScope; value: string; ownerId: string },
+): Promise<void> => {
+  const { key, scope, ownerId } = setting
+  const { table, owner } = tableOf(scope)
+  const wanted = splitSettingValue(key, setting.value)
+  const stored = await readSettingRows(tx, key, scope)
+  const storedItems = new Map(stored.map(row => [row.item, row]))
+  const { upserts, deletes } = diffSettingRows(stored, wanted)
+  const now = new Date().toISOString()
+  for (const { item, value } of upserts) {
+    const row = storedItems.get(item)
+    const text = JSON.stringify(value)
+    if (row) {
+      await tx.execute(`UPDATE ${table} SET value = ?, updated_at = ? WHERE id = ?`, [
+        text,
+        now,
+        row.id,
+      ])
+    } else {
+      await tx.execute(
+        `INSERT INTO ${table} (id, ${owner}, key, item, value, version, updated_at)
+        VALUES (?, ?, ?, ?, ?, 0, ?)`,
+        [crypto.randomUUID(), ownerId, key, item, text, now],
+      )
+    }
+  }
+  for (const item of deletes) {
+    await tx.execute(`DELETE FROM ${table} WHERE id = ?`, [storedItems.get(item)!.id])
+  }
+}
+
+interface SettingArgs {
+  readonly key: string
+  readonly scope: SettingScope
+}
+
+export const getSetting = async ({
+  key,
+  scope,
+}: SettingArgs): Promise<{ value: string | null }> => ({
+  value: await readSetting(syncDatabase, key, scope),
+})
+
+export const setSetting = async ({ key, scope, value }: SettingArgs & { value: string }) => {
+  const ownerId = scope === "user" ? currentUserId() : currentSpaceId()
+  await syncDatabase.writeTransaction(tx => writeSettingRows(tx, { key, scope, value, ownerId }))
+  return {}
+}
+
+/** Settings by key and scope over the queued operations of the data store. */
+export const settingsAccess = (store: {
+  getSetting(args: { key: string; scope: SettingScope }): Promise<{ value: string | null }>
+  setSetting(args: { key: string; scope: SettingScope; value: string }): Promise<unknown>
+}) => ({
+  read: async (key: string, scope: SettingScope): Promise<string | null> =>
+    (await store.getSetting({ key, scope })).value,
+  write: async (key: string, scope: SettingScope, value: string): Promise<void> => {
+    await store.setSetting({ key, scope, value })
+  },
+})

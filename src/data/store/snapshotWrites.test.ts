@@ -1,0 +1,182 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { treeKey } from "#model/blocks/block.ts"
+import { documentOrder } from "#model/blocks/treeReading.ts"
+import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+import type { BlockRow } from "../rows/rowMappers.ts"
+
+let server: TestServer
+let client: TestClient
+let other: TestClient
+let store: TestClient["data"]["dataStore"]
+
+beforeAll(async () => {
+  server = await startTestServer()
+  const account = await createAccount(server, "Ada")
+  client = await openClient(server, account)
+  other = await openClient(server, account)
+  store = client.data.dataStore
+  await store.metaReady()
+})
+
+afterAll(async () => {
+  await Promise.all([client.close(), other.close()])
+  await server.close()
+})
+
+const uploaded = (on: TestClient = client) =>
+  waitUntil(async () => (await on.data.pendingChangeCount()) === 0, "an empty upload queue")
+
+const changeAsAnotherTab = (sql: string) => client.data.syncDatabase.execute(sql)
+
+let created = 0
+
+/** A note with one block of the same text; answers both ids. */
+const createNote = async (title: string, properties: object = {}) => {
+  const id = `note-${++created}`
+  const blockId = `block-${created}`
+  const block: BlockRow = {
+    id: blockId,
+    object_id: id,
+    part: "notes",
+    parent_id: null,
+    sort_key: "a0",
+    content: JSON.stringify([{ type: "text", text: title }]),
+    kind: "text",
+    props: null,
+    collapsed: 0,
+    created_at: 1,
+    last_updated: 1,
+  }
+  await store.createObject({
+    object: {
+      id,
+      title,
+      object_class_id: "RootPage",
+      properties: JSON.stringify(properties),
+      created_at: 1,
+      last_updated: 1,
+      deleted_at: null,
+    },
+    blocks: [block],
+  })
+  return { id, blockId }
+}
+
+const prepareMerge = async () => {
+  const source = await createNote(`Source ${created}`)
+  const target = await createNote(`Target ${created}`)
+  await uploaded()
+  const { snapshot: before } = await store.mergeSnapshot({ ids: [source.id, target.id] })
+  const merge = () =>
+    store.mergeObjects({
+      before,
+      sourceId: source.id,
+      targetId: target.id,
+      choices: defaultMergeChoices,
+      branchTitle: "From the source",
+    })
+  return { source, target, before, merge }
+}
+
+const blockCount = (snapshot: StoreSnapshot, id: string) => {
+  const tree = snapshot.trees.get(treeKey(id, "notes"))
+  return tree ? documentOrder(tree).length : null
+}
+
+/** The server gives an object a creation time of its own, which comes back with its answer. */
+const giveServerTime = (id: string) =>
+  changeAsAnotherTab(
+    `UPDATE objects SET created_at = '${new Date().toISOString()}' WHERE id = '${id}'`,
+  )
+
+test("a merge can be undone and redone while the server answers", async () => {
+  const { source, target, before, merge } = await prepareMerge()
+  await giveServerTime(source.id)
+  const { snapshot: merged } = await merge()
+  expect(merged.objects.has(source.id)).toBe(false)
+  expect(merged.redirects?.get(source.id)).toBe(target.id)
+  expect(blockCount(merged, target.id)).toBe(3)
+  await uploaded()
+
+  const { snapshot: undone } = await store.mergeHistory({ before: merged, after: before })
+  expect([blockCount(undone, source.id), blockCount(undone, target.id)]).toEqual([1, 1])
+  expect(undone.redirects?.has(source.id)).toBe(false)
+  await uploaded()
+  await giveServerTime(source.id)
+  expect(client.data.noticesStore.getState().items).toEqual([])
+
+  // The other device gets the note back, and has nothing to say about what arrived.
+  await expect
+    .poll(() => other.data.dataStore.loadBlocks({ objectId: source.id }))
+    .toMatchObject({ rows: [{ id: source.blockId }] })
+  expect(await other.data.pendingChangeCount()).toBe(0)
+
+  const redone = await store.mergeHistory({ before: undone, after: merged })
+  expect(blockCount(redone.snapshot, target.id)).toBe(3)
+})
+
+test("a merge gives way to what was changed since, and writes nothing", async () => {
+  const { source, merge } = await prepareMerge()
+  await changeAsAnotherTab(`UPDATE blocks SET content = '[]' WHERE id = '${source.blockId}'`)
+  await uploaded()
+  await expect(merge()).rejects.toThrow("merge.changed")
+  expect(await client.data.pendingChangeCount()).toBe(0)
+  expect((await store.readBlocks({ objectId: source.id })).rows).toHaveLength(1)
+})
+
+test("a block whose parent never came doesn't stand in the way of a merge", async () => {
+  const { source, target } = await prepareMerge()
+  await client.data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute(`UPDATE blocks SET parent_id = 'lost' WHERE id = '${source.blockId}'`)
+    await tx.execute("DELETE FROM ps_crud")
+  })
+  const { snapshot: before } = await store.mergeSnapshot({ ids: [source.id, target.id] })
+  const { snapshot } = await store.mergeObjects({
+    before,
+    sourceId: source.id,
+    targetId: target.id,
+    choices: defaultMergeChoices,
+    branchTitle: "From the source",
+  })
+  expect(blockCount(snapshot, target.id)).toBe(3)
+})
+
+test("a note isn't deleted with what was written into it since", async () => {
+  const note = await createNote("Converted")
+  await uploaded()
+  const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
+  await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, sort_key, content)
+    SELECT 'late', space_id, object_id, 'a1', '[{"type":"text","text":"Late"}]'
+    FROM blocks WHERE id = '${note.blockId}'`)
+  const after = { trees: new Map(), objects: before.objects.delete(note.id) }
+  await expect(store.convertApply({ before, after })).rejects.toThrow("convert.changed")
+})
+
+test("a conversion is refused when a title was taken or a note became a favourite", async () => {
+  const note = await createNote("Taken", { aliases: ["Also taken"] })
+  await uploaded()
+  const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
+  const added: ObjectRecord = {
+    id: "added",
+    title: "also taken",
+    objectClassId: "RootPage",
+    properties: {},
+    createdAt: 1,
+    lastUpdated: 1,
+  }
+  const withAdded = { ...before, objects: before.objects.set(added.id, added) }
+  const convert = (after: StoreSnapshot) => store.convertApply({ before, after })
+  await expect(convert(withAdded)).rejects.toThrow("convert.conflict")
+
+  const favorites = { key: "favorites", scope: "space" } as const
+  await store.setSetting({ ...favorites, value: JSON.stringify([note.id]) })
+  const without = { trees: new Map(), objects: before.objects.delete(note.id) }
+  await expect(convert(without)).rejects.toThrow("convert.changed")
+  await store.setSetting({ ...favorites, value: "[]" })
+  await convert(without)
+  expect((await store.readBlocks({ objectId: note.id })).rows).toEqual([])
+})

@@ -1,0 +1,225 @@
+import type { LockContext } from "@powersync/common"
+import { hasBodyContent } from "#model/blocks/bodyContent.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { executeMerge } from "#model/snapshots/executeMerge.ts"
+import type { MergeChoices } from "#model/snapshots/mergePlan.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { partSkeletons } from "../rows/definitionStores.ts"
+import {
+  type BlockRow,
+  blockFromRow,
+  nowIso,
+  objectFromRow,
+  objectToRow,
+} from "../rows/rowMappers.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import { markAtomicTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
+import { currentSpaceId } from "../sync/currentSpace.ts"
+import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
+import { upsertBlocks } from "./blockRows.ts"
+import { insertObjects, updateStoredObjects } from "./objectRows.ts"
+import { takeTurn } from "./requestQueue.ts"
+import { idList, inIds, readBlockRows, readObjectRows, readRedirects } from "./rowReads.ts"
+import { writeSettingRows } from "./settingRows.ts"
+import {
+  changedKeys,
+  convertGuard,
+  readFavorites,
+  readObjectsSnapshot,
+  readStoreSnapshot,
+  requireBodies,
+  sameBlockRow,
+  sameObject,
+  snapshotBlockRows,
+  snapshotObjectIds,
+} from "./snapshots.ts"
+
+interface Snapshots {
+  readonly before: StoreSnapshot
+  readonly after: StoreSnapshot
+}
+
+/** What differs between two snapshots, by id. */
+const snapshotChange = ({ before, after }: Snapshots) => {
+  const blocksBefore = snapshotBlockRows(before)
+  const blocksAfter = snapshotBlockRows(after)
+  const favoritesBefore = before.favorites ?? []
+  const isReordered = after.favorites && !sameValue(after.favorites, favoritesBefore)
+  return {
+    before,
+    after,
+    blocksBefore,
+    blocksAfter,
+    favoritesBefore,
+    objectIds: changedKeys(before.objects, after.objects, sameObject),
+    blockIds: changedKeys(blocksBefore, blocksAfter, sameBlockRow),
+    redirectIds:
+      before.redirects && after.redirects
+        ? changedKeys(before.redirects, after.redirects, Object.is)
+        : [],
+    /** Null when they stay as they are. */
+    favorites: isReordered ? after.favorites : null,
+  }
+}
+
+type SnapshotChange = ReturnType<typeof snapshotChange>
+
+/** The ids that have no value in the map. */
+const missingIn = (
+  ids: readonly string[],
+  map: ReadonlyMap<string, unknown> | undefined,
+): string[] => ids.filter(id => !map?.has(id))
+
+/** The values of those ids that have one. */
+const valuesIn = <V>(ids: readonly string[], map: ReadonlyMap<string, V>): V[] =>
+  ids.flatMap(id => (map.has(id) ? [map.get(id)!] : []))
+
+const readObjects = async (tx: LockContext, ids: readonly string[]) => {
+  const rows = await readObjectRows(`WHERE id ${inIds}`, [idList(ids)], tx)
+  return new Map(rows.map(row => [row.id, objectFromRow(row)]))
+}
+
+/** Whether all that the change touches is still stored as it was before. */
+const isStoredAsBefore = async (tx: LockContext, change: SnapshotChange): Promise<boolean> => {
+  const { before, after, blocksBefore, objectIds, blockIds, redirectIds } = change
+  const objects = await readObjects(tx, objectIds)
+  if (!objectIds.every(id => sameObject(objects.get(id), before.objects.get(id)))) return false
+
+  const deleted = new Set(missingIn(objectIds, after.objects))
+  const rows = await readBlockRows(
+    `b.object_id ${inIds} OR b.id ${inIds}`,
+    [idList([...snapshotObjectIds(before), ...deleted]), idList(blockIds)],
+    tx,
+  )
+  // Built into outlines like the snapshot, which shows a block without a parent at the top.
+  const blocks = snapshotBlockRows({ trees: treesFromRows(rows) })
+  if (!blockIds.every(id => sameBlockRow(blocks.get(id), blocksBefore.get(id)))) return false
+  // What was written into an object since would go with it.
+  const isWrittenSince = (row: BlockRow) =>
+    deleted.has(row.object_id) && !blocksBefore.has(row.id) && hasBodyContent(blockFromRow(row))
+  if (rows.some(isWrittenSince)) return false
+
+  if (redirectIds.length > 0) {
+    const redirects = await readRedirects(tx)
+    if (!redirectIds.every(id => redirects.get(id) === before.redirects?.get(id))) return false
+  }
+  return !change.favorites || sameValue(await readFavorites(tx), change.favoritesBefore)
+}
+
+const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<void> => {
+  const { before, after, blocksAfter, objectIds, blockIds, redirectIds, favorites } = change
+  const deleteRows = (table: string, ids: readonly string[]) =>
+    tx.execute(`DELETE FROM ${table} WHERE id ${inIds}`, [idList(ids)])
+
+  await deleteRows("object_redirects", missingIn(redirectIds, after.redirects))
+  await deleteRows("objects", missingIn(objectIds, after.objects))
+  const objects = groupBy(valuesIn(objectIds, after.objects), ({ id }) => before.objects.has(id))
+  await updateStoredObjects(tx, (objects.get(true) ?? []).map(objectToRow))
+  await insertObjects(tx, (objects.get(false) ?? []).map(objectToRow))
+  await deleteRows("blocks", missingIn(blockIds, blocksAfter))
+  await upsertBlocks(tx, valuesIn(blockIds, blocksAfter), { updated: true })
+  await tx.executeBatch(
+    `INSERT INTO object_redirects (id, space_id, target_id, created_at) VALUES (?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE SET target_id = excluded.target_id`,
+    redirectIds.flatMap(id => {
+      const target = after.redirects?.get(id)
+      return target === undefined ? [] : [[id, currentSpaceId(), target, nowIso()]]
+    }),
+  )
+  if (favorites) {
+    const value = JSON.stringify(favorites)
+    const setting = { key: "favorites", scope: "space", value, ownerId: currentSpaceId() } as const
+    await writeSettingRows(tx, setting)
+  }
+}
+
+/**
+ * Writes what differs between two snapshots, all of it or nothing. When any of it was changed
+ * meanwhile, it fails with the code, and nobody's edit is overwritten.
+ */
+export const writeSnapshotChanges = async (
+  before: StoreSnapshot,
+  after: StoreSnapshot,
+  code: MessageKey,
+  check?: (tx: LockContext) => Promise<void>,
+): Promise<void> => {
+  const change = snapshotChange({ before, after })
+  await syncDatabase.writeTransaction(async tx => {
+    const maxIdBefore = await uploadQueueMaxId(tx)
+    if (!(await isStoredAsBefore(tx, change))) throw new AppError(code)
+    await check?.(tx)
+    await writeChange(tx, change)
+    // The server takes all of it or refuses all of it, too.
+    await markAtomicTransaction(tx, maxIdBefore)
+  })
+}
+
+export const mergeSnapshot = async ({
+  ids,
+}: {
+  ids: readonly string[]
+}): Promise<{ snapshot: StoreSnapshot }> => {
+  await requireBodies(ids)
+  return takeTurn(async () => ({ snapshot: await readStoreSnapshot(ids) }))
+}
+
+/** Writes the change of a merge or of its undo, and answers what is stored then. */
+const writeMerge = async (
+  ids: readonly string[],
+  before: StoreSnapshot,
+  compute: () => StoreSnapshot,
+): Promise<{ snapshot: StoreSnapshot }> => {
+  await requireBodies(ids)
+  return takeTurn(async () => {
+    await writeSnapshotChanges(before, compute(), "merge.changed")
+    return { snapshot: await readStoreSnapshot(ids) }
+  })
+}
+
+export const mergeObjects = ({
+  before,
+  sourceId,
+  targetId,
+  choices,
+  branchTitle,
+}: {
+  before: StoreSnapshot
+  sourceId: string
+  targetId: string
+  choices: MergeChoices
+  branchTitle: string
+}): Promise<{ snapshot: StoreSnapshot }> =>
+  writeMerge([sourceId, targetId], before, () =>
+    executeMerge(before, sourceId, targetId, choices, {
+      now: Date.now(),
+      branchTitle,
+      headingIds: {
+        notes: crypto.randomUUID(),
+        agency: crypto.randomUUID(),
+        reference: crypto.randomUUID(),
+      },
+      skeletons: partSkeletons(),
+    }),
+  )
+
+/** Undo and redo of a merge. */
+export const mergeHistory = ({ before, after }: Snapshots): Promise<{ snapshot: StoreSnapshot }> =>
+  writeMerge(snapshotObjectIds(before, after), before, () => after)
+
+export const convertSnapshot = async ({
+  ids,
+}: {
+  ids: readonly string[]
+}): Promise<{ snapshot: StoreSnapshot }> => {
+  await requireBodies(ids)
+  return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
+}
+
+export const convertApply = async ({ before, after }: Snapshots) => {
+  requireOnline()
+  await writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after))
+  return {}
+}

@@ -1,0 +1,140 @@
+import type { LockContext } from "@powersync/common"
+import { type BlockTree, emptyTree, parseTreeKey } from "#model/blocks/block.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { sameBlockData } from "#model/snapshots/mergePlan.ts"
+import { titleClashes } from "#model/titles/titleConflicts.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { waitForBodies } from "../bodies/bodySubscriptions.ts"
+import {
+  type BlockRow,
+  blockToRow,
+  keepEqualJsonText,
+  type ObjectRow,
+  objectFromRow,
+} from "../rows/rowMappers.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
+import {
+  idList,
+  inIds,
+  type RowReader,
+  readAllObjectRows,
+  readBlockRows,
+  readObjectRows,
+  readRedirects,
+} from "./rowReads.ts"
+import { readSetting } from "./settingRows.ts"
+
+// Reading
+
+const objectsFromRows = (rows: readonly ObjectRow[]): PersistentMap<ObjectRecord> =>
+  PersistentMap.from(rows.map(row => [row.id, objectFromRow(row)]))
+
+export const readFavorites = async (db: RowReader = syncDatabase): Promise<string[]> =>
+  JSON.parse((await readSetting(db, "favorites", "space")) ?? "[]")
+
+/** All outlines of the objects. One that exists and has no blocks gets an empty one. */
+export const readTreesOf = async (
+  ids: readonly string[],
+  objects: ReadonlyMap<string, unknown>,
+  db?: RowReader,
+): Promise<Map<string, BlockTree>> => {
+  const trees = treesFromRows(await readBlockRows(`b.object_id ${inIds}`, [idList(ids)], db))
+  for (const id of ids) if (objects.has(id) && !trees.has(id)) trees.set(id, emptyTree)
+  return trees
+}
+
+/** Every object, and the outlines of the given ones. */
+export const readStoreSnapshot = async (
+  ids: readonly string[],
+  db?: RowReader,
+): Promise<StoreSnapshot> => {
+  const objects = objectsFromRows(await readAllObjectRows(db))
+  return {
+    objects,
+    trees: await readTreesOf(ids, objects, db),
+    redirects: await readRedirects(db),
+    favorites: await readFavorites(db),
+  }
+}
+
+/** Only the given objects. */
+export const readObjectsSnapshot = async (
+  ids: readonly string[],
+  db?: RowReader,
+): Promise<StoreSnapshot> => {
+  const objects = objectsFromRows(await readObjectRows(`WHERE id ${inIds}`, [idList(ids)], db))
+  return { objects, trees: await readTreesOf(ids, objects, db) }
+}
+
+// Comparing
+
+export const snapshotObjectIds = (
+  ...snapshots: readonly Pick<StoreSnapshot, "trees">[]
+): string[] => [
+  ...new Set(
+    snapshots.flatMap(({ trees }) => [...trees.keys()].map(key => parseTreeKey(key).objectId)),
+  ),
+]
+
+export const snapshotBlockRows = ({
+  trees,
+}: Pick<StoreSnapshot, "trees">): Map<string, BlockRow> => {
+  const rows = new Map<string, BlockRow>()
+  for (const [key, tree] of trees) {
+    const { objectId, part } = parseTreeKey(key)
+    for (const block of tree.blocks.values()) rows.set(block.id, blockToRow(block, objectId, part))
+  }
+  return rows
+}
+
+const sameJson = (a: string | null, b: string | null): boolean => keepEqualJsonText(a, b) === a
+
+const jsonColumns = ["content", "props"] as const
+const plainColumns = ["object_id", "part", "parent_id", "sort_key", "kind", "collapsed"] as const
+
+/** Whether two rows say the same, whenever they were written. */
+export const sameBlockRow = (a: BlockRow | undefined, b: BlockRow | undefined): boolean => {
+  if (!a || !b) return a === b
+  return (
+    plainColumns.every(column => a[column] === b[column]) &&
+    jsonColumns.every(column => sameJson(a[column], b[column]))
+  )
+}
+
+/** As `sameBlockRow`. The server gives a new object a creation time of its own. */
+export const sameObject = (a: ObjectRecord | undefined, b: ObjectRecord | undefined): boolean =>
+  a === b || (!!a && !!b && sameBlockData({ ...a, createdAt: 0 }, { ...b, createdAt: 0 }))
+
+export const changedKeys = <V>(
+  a: ReadonlyMap<string, V>,
+  b: ReadonlyMap<string, V>,
+  equal: (a: V | undefined, b: V | undefined) => boolean,
+): string[] =>
+  [...new Set([...a.keys(), ...b.keys()])].filter(key => !equal(a.get(key), b.get(key)))
+
+// Guards
+
+/** What is merged or converted must be here as a whole. */
+export const requireBodies = async (ids: Iterable<string>): Promise<void> => {
+  requireOnline()
+  if (!(await waitForBodies(ids))) throw new AppError("errors.needOnline")
+}
+
+/** What only the write itself can tell: a title taken meanwhile, a note that became a favourite. */
+export const convertGuard =
+  (before: StoreSnapshot, after: StoreSnapshot) =>
+  async (tx: LockContext): Promise<void> => {
+    const stored = objectsFromRows(await readAllObjectRows(tx))
+    for (const object of after.objects.values()) {
+      if (before.objects.has(object.id)) continue
+      if (titleClashes(object.title, object, stored.values()).length > 0) {
+        throw new AppError("convert.conflict")
+      }
+    }
+    const favorites = await readFavorites(tx)
+    if (favorites.some(id => before.objects.has(id) && !after.objects.has(id))) {
+      throw new AppError("convert.changed")
+    }
+  }

@@ -1,0 +1,172 @@
+/** Blocks leave and enter through the clipboard as Markdown, as HTML and as they are. */
+import type { Schema } from "prosemirror-model"
+import { parseJsonText } from "#data/prefs/localValues.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tableText, trimTableCells } from "#model/kinds/table.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import { readBlockSpecs } from "./blockSpecReader.ts"
+import { clipboardHtmlHasTable, htmlToBlocks } from "./htmlReader.ts"
+import { showTablePasteCut } from "./htmlTables.ts"
+import { blocksToHtml } from "./htmlWriter.ts"
+import { markdownToBlocks } from "./markdownBlockReader.ts"
+import { blocksToMarkdown, blocksToMarkdownDocument } from "./markdownBlockWriter.ts"
+import { detectPastedTables, type PastedRows } from "./pastedTables.ts"
+
+type Specs = readonly BlockSpec[]
+
+/** The flavour that holds blocks exactly. */
+export const blocksFlavor = "application/x-plenk-os-blocks"
+
+export interface BlocksClipboardPayload {
+  readonly version: 1
+  /** With their ids only after a cut. */
+  readonly blocks: Specs
+  /** The token of the cut. */
+  readonly cut?: string
+}
+
+export interface ClipboardBlocks {
+  readonly specs: Specs
+  /** Copied in this application. */
+  readonly native: boolean
+  readonly cut?: string
+  /** Copied from a spreadsheet. */
+  readonly tabbed?: boolean
+}
+
+// Writing
+
+export const writeBlocksToClipboard = (
+  data: DataTransfer,
+  specs: Specs,
+  options: MarkdownOptions,
+  cutToken?: string,
+  asDocument = false,
+): void => {
+  const payload: BlocksClipboardPayload = {
+    version: 1,
+    blocks: specs,
+    ...(cutToken && { cut: cutToken }),
+  }
+  const toMarkdown = asDocument ? blocksToMarkdownDocument : blocksToMarkdown
+  data.setData("text/plain", toMarkdown(specs, options))
+  data.setData("text/html", blocksToHtml(specs, options))
+  data.setData(blocksFlavor, JSON.stringify(payload))
+}
+
+/** Copies outside a copy event, which alone gives access to all flavours of the clipboard. */
+export const copyBlocks = (copy: {
+  readonly specs: Specs
+  readonly ctx: MarkdownOptions
+  readonly document: boolean
+}): boolean => {
+  let isWritten = false
+  const write = (event: ClipboardEvent): void => {
+    if (!event.clipboardData) return
+    writeBlocksToClipboard(event.clipboardData, copy.specs, copy.ctx, undefined, copy.document)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    isWritten = true
+  }
+  window.addEventListener("copy", write, true)
+  try {
+    document.execCommand("copy")
+  } catch {
+    // The toast below tells that nothing was copied.
+  } finally {
+    window.removeEventListener("copy", write, true)
+  }
+  if (isWritten) showToast(translate("blockMenu.copied"))
+  else showErrorToast(translate("common.copyFailed"))
+  return isWritten
+}
+
+// Cutting
+
+/** Pasted once, cut blocks come back as themselves; after that they are copied. */
+let cutBlocks: { readonly token: string; readonly ids: readonly string[] } | null = null
+
+export const issueCutToken = (ids: readonly string[]): string => {
+  cutBlocks = { token: crypto.randomUUID(), ids }
+  return cutBlocks.token
+}
+
+export const consumeCutToken = (token: string | undefined): boolean => {
+  if (!cutBlocks || cutBlocks.token !== token) return false
+  cutBlocks = null
+  return true
+}
+
+export const stripBlockIds = (specs: Specs): BlockSpec[] =>
+  specs.map(({ id: _, children, ...spec }) =>
+    children ? { ...spec, children: stripBlockIds(children) } : spec,
+  )
+
+// Reading
+
+export interface ClipboardReadOptions {
+  /** Keep the ids and the token of a cut. */
+  readonly cut?: boolean
+  readonly bullets?: boolean
+}
+
+const readNative = (data: DataTransfer, withCut: boolean): ClipboardBlocks | null => {
+  const payload = parseJsonText(data.getData(blocksFlavor) || null)
+  const specs = isRecord(payload) ? demoteHeadings(readBlockSpecs(payload.blocks)) : []
+  if (!isRecord(payload) || !specs.length) return null
+  if (!withCut) return { specs: stripBlockIds(specs), native: true }
+  return { specs, native: true, ...(typeof payload.cut === "string" && { cut: payload.cut }) }
+}
+
+const pastedTable = ({ rows, total }: PastedRows): BlockSpec[] => {
+  const cells = trimTableCells(rows.map(row => row.map(textToContent)))
+  if (!cells) return []
+  if (rows.length < total) showTablePasteCut(rows.length)
+  return [{ kind: "table", content: tableText(cells), props: { cells } }]
+}
+
+export const readClipboardBlocks = (
+  data: DataTransfer,
+  { cut = false, bullets = false }: ClipboardReadOptions = {},
+): ClipboardBlocks | null => {
+  const native = readNative(data, cut)
+  if (native) return native
+  const text = data.getData("text/plain")
+  if (!text.trim()) return null
+  const options = { bullets, tags: true }
+  const tabbed = detectPastedTables(text)?.flatMap(
+    (part): Specs =>
+      typeof part === "string" ? markdownToBlocks(part, options) : pastedTable(part),
+  )
+  if (tabbed?.length) return { specs: demoteHeadings(tabbed), native: false, tabbed: true }
+  const specs = markdownToBlocks(text, options)
+  return specs.length ? { specs: demoteHeadings(specs), native: false } : null
+}
+
+export const specsHaveTable = (specs: Specs): boolean =>
+  specs.some(spec => spec.kind === "table" || specsHaveTable(spec.children ?? []))
+
+export const isMultiBlockSpecs = (specs: Specs): boolean =>
+  specs.length > 1 || Boolean(specs[0]?.children?.length)
+
+/** What the HTML says, where it can say more than what was read already. */
+export const htmlClipboardSpecs = (
+  data: DataTransfer,
+  read: ClipboardBlocks | null,
+  schema: Schema,
+  options: { readonly bullets?: boolean } = {},
+): Specs | null => {
+  // A table written in Markdown is exact.
+  if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
+  return htmlToBlocks(data.getData("text/html"), data.getData("text/plain"), schema, options)
+}
+
+/** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */
+export const clipboardHasFiles = (data: DataTransfer): boolean =>
+  data.files.length > 0 &&
+  !clipboardHtmlHasTable(data.getData("text/html"), data.getData("text/plain"))

@@ -1,0 +1,155 @@
+/**
+ * Reads block specs that come from outside. Any web page can put something that looks like this
+ * application's blocks on the clipboard, and what is pasted is stored and synced: only what the
+ * application itself could have written gets through.
+ */
+import { isOpenableHref, schemeOf } from "#core/navigation/fileLinks.ts"
+import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
+import { isKnownKind } from "#model/blocks/blockKinds.ts"
+import { joinContent, textToContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { contentMarkupText } from "#model/content/linkMarkup.ts"
+import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+/** An address without a scheme leads nowhere; it may be on its way to becoming one. */
+const isHarmless = (href: string): boolean => !schemeOf(href) || isOpenableHref(href)
+
+const readMark = (mark: unknown): InlineMark | null => {
+  if (!isRecord(mark)) return null
+  const attrs = isRecord(mark.attrs) ? mark.attrs : {}
+  switch (mark.type) {
+    case "bold":
+    case "italic":
+    case "strike":
+    case "underline":
+    case "code":
+      return { type: mark.type }
+    case "link": {
+      const { href } = attrs
+      return typeof href === "string" && isHarmless(href)
+        ? { type: "link", attrs: { ...attrs, href } }
+        : null
+    }
+    case "highlight":
+      return typeof attrs.color === "string"
+        ? { type: "highlight", attrs: { color: attrs.color } }
+        : { type: "highlight" }
+    case "textColor":
+      return typeof attrs.color === "string"
+        ? { type: "textColor", attrs: { color: attrs.color } }
+        : null
+    default:
+      return null
+  }
+}
+
+const readBareNode = (node: Readonly<Record<string, unknown>>): InlineNode | null => {
+  const attrs = isRecord(node.attrs) ? node.attrs : {}
+  const { id, label } = attrs
+  const hasId = typeof id === "string" && id !== ""
+  switch (node.type) {
+    case "text":
+      return typeof node.text === "string" && node.text ? { type: "text", text: node.text } : null
+    case "hardBreak":
+      return { type: "hardBreak" }
+    case "wikiLink": {
+      const ownLabel = typeof label === "string" && label ? { label } : {}
+      return hasId ? { type: "wikiLink", attrs: { id, ...ownLabel } } : null
+    }
+    case "blockRef":
+      return hasId ? { type: "blockRef", attrs: { id } } : null
+    default:
+      return null
+  }
+}
+
+const readContent = (content: unknown): InlineContent => {
+  if (!Array.isArray(content)) return []
+  const nodes = content.flatMap((node): InlineNode[] => {
+    const bare = isRecord(node) ? readBareNode(node) : null
+    if (!bare) return []
+    const stored: readonly unknown[] = Array.isArray(node.marks) ? node.marks : []
+    const marks = stored.map(readMark).filter(mark => mark !== null)
+    return [marks.length ? { ...bare, marks } : bare]
+  })
+  return joinContent(nodes)
+}
+
+/** Settings that hold a text wherever they occur. */
+const textProps = new Set(
+  "src title name text mime lang assetId previewId callout icon codeView".split(" "),
+)
+
+const readProps = (props: unknown): BlockProps => {
+  const isSound = ([name, value]: readonly [string, unknown]): boolean => {
+    if (!textProps.has(name)) return true
+    return typeof value === "string" && (name !== "src" || isHarmless(value))
+  }
+  return isRecord(props) ? Object.fromEntries(Object.entries(props).filter(isSound)) : {}
+}
+
+/** Null unless it is a grid. */
+const readGrid = <Cell>(grid: unknown, readCell: (cell: unknown) => Cell): Cell[][] | null => {
+  if (!Array.isArray(grid) || !grid.every(Array.isArray)) return null
+  const width = grid[0]?.length
+  return width && grid.every(row => row.length === width)
+    ? grid.map(row => row.map(readCell))
+    : null
+}
+
+const readTableProps = (props: BlockProps): (BlockProps & { cells: TableCells }) | null => {
+  const cells = readGrid(props.cells, readContent)
+  if (!cells) return null
+  const { cellColors, align, colWidths, ...others } = props
+  const colors = readGrid(cellColors, color => tablePalette.find(known => known === color) ?? null)
+  return {
+    ...others,
+    cells,
+    ...(colors && { cellColors: colors }),
+    ...(Array.isArray(align) && { align }),
+    ...(Array.isArray(colWidths) && { colWidths }),
+  }
+}
+
+const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
+  const content = readContent(spec.content)
+  const kind = isKnownKind(spec.kind) ? spec.kind : undefined
+  const props = readProps(spec.props)
+  const block = {
+    ...(typeof spec.id === "string" && spec.id && { id: spec.id }),
+    ...(spec.collapsed === true && { collapsed: true }),
+  }
+  if (kind === "table") {
+    const table = readTableProps(props)
+    // Without a sound grid the text is still worth having.
+    return table
+      ? { ...block, kind, content: tableText(table.cells), props: table }
+      : { ...block, content }
+  }
+  return {
+    ...block,
+    content: kind === "code" ? textToContent(contentMarkupText(content)) : content,
+    ...(kind && { kind }),
+    ...(kind && Object.keys(props).length && { props }),
+  }
+}
+
+/** Nobody writes a deeper outline; what is below is put beside it. */
+const deepestLevel = 200
+
+export const readBlockSpecs = (specs: unknown, level = 1): BlockSpec[] => {
+  if (!Array.isArray(specs)) return []
+  const read: BlockSpec[] = []
+  const waiting = specs.toReversed()
+  while (waiting.length) {
+    const spec: unknown = waiting.pop()
+    if (!isRecord(spec)) continue
+    const block = readBlock(spec)
+    const below: unknown[] = Array.isArray(spec.children) ? spec.children : []
+    const children = level < deepestLevel ? readBlockSpecs(below, level + 1) : []
+    read.push(children.length ? { ...block, children } : block)
+    if (level === deepestLevel) for (const child of below.toReversed()) waiting.push(child)
+  }
+  return read
+}

@@ -1,0 +1,162 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { plainMarkdown } from "#model/content/markdownOptions.ts"
+import {
+  blocksFlavor,
+  consumeCutToken,
+  issueCutToken,
+  readClipboardBlocks,
+  writeBlocksToClipboard,
+} from "./blockClipboard.ts"
+import { fakeClipboard } from "./fakeClipboard.ts"
+import { resolveLinkTitles } from "./linkTitles.ts"
+import { markdownToBlocks } from "./markdownBlockReader.ts"
+import { blocksToMarkdownDocument, blocksToMarkdownSections } from "./markdownBlockWriter.ts"
+
+const text = (value: string): InlineContent => textToContent(value)
+
+const readPayload = (payload: unknown) =>
+  readClipboardBlocks(
+    fakeClipboard({
+      "text/plain": "plain",
+      [blocksFlavor]: typeof payload === "string" ? payload : JSON.stringify(payload),
+    }),
+    { cut: true },
+  )
+
+test("foreign blocks are stored only as far as they are sound", () => {
+  const plain = { specs: [{ content: text("plain") }], native: false }
+  for (const payload of ["", "{", "[]", "null", { blocks: [] }, { blocks: "a" }, { blocks: [1] }]) {
+    expect(readPayload(payload), JSON.stringify(payload)).toEqual(plain)
+  }
+  const link = (href: unknown) => [{ type: "link", attrs: { href } }]
+  const blocks = [
+    {
+      content: [
+        { type: "text", text: "a", marks: [...link("javascript:alert(1)"), { type: "blink" }, 1] },
+        { type: "text", text: "b", marks: link({}) },
+        { type: "text", text: "" },
+        { type: "text", text: { toString: 1 } },
+        { type: "script" },
+        { type: "wikiLink" },
+        { type: "wikiLink", attrs: { id: "x", label: 3, evil: 1 } },
+      ],
+      kind: "unheard-of",
+      props: "none",
+      children: { length: 1 },
+    },
+    { kind: "bookmark", props: { src: "java\nscript:alert(1)", title: {}, displayWidth: 5 } },
+    { kind: "table", content: text("c"), props: { cells: [[text("c")], []] } },
+    {
+      kind: "table",
+      props: { cells: [[text("d")]], cellColors: [["url(https://e.com/spy)"]], align: 1 },
+    },
+    {
+      kind: "code",
+      content: [{ type: "text", text: "e", marks: link("a") }, { type: "hardBreak" }],
+    },
+  ]
+  expect(readPayload({ blocks })!.specs).toEqual([
+    { content: [...text("ab"), { type: "wikiLink", attrs: { id: "x" } }] },
+    { content: [], kind: "bookmark", props: { displayWidth: 5 } },
+    { content: text("c") },
+    { kind: "table", content: text("d"), props: { cells: [[text("d")]], cellColors: [[null]] } },
+    { kind: "code", content: text("e\n") },
+  ])
+  let deep = '{"content":[]}'
+  for (let level = 1; level < 20_000; level++) deep = `{"content":[],"children":[${deep}]}`
+  const count = (specs: readonly BlockSpec[]): number =>
+    specs.reduce((sum, spec) => sum + 1 + count(spec.children ?? []), 0)
+  expect(count(readPayload(`{"blocks":[${deep}]}`)!.specs)).toBe(20_000)
+})
+
+test("cut blocks come back as themselves once", () => {
+  const clipboard = fakeClipboard()
+  const old = issueCutToken(["a"])
+  const token = issueCutToken(["a"])
+  const specs = [{ id: "a", content: text("x"), kind: "h1", children: [{ id: "b", content: [] }] }]
+  writeBlocksToClipboard(clipboard, specs, plainMarkdown, token)
+  expect(readClipboardBlocks(clipboard, { cut: true })).toEqual({
+    specs: [{ ...specs[0], kind: "h2" }],
+    native: true,
+    cut: token,
+  })
+  expect(readClipboardBlocks(clipboard)).toEqual({
+    specs: [{ content: text("x"), kind: "h2", children: [{ content: [] }] }],
+    native: true,
+  })
+  expect([old, undefined, token, token].map(consumeCutToken)).toEqual([false, false, true, false])
+})
+
+test("text from a spreadsheet keeps its cells as they are", () => {
+  const read = readClipboardBlocks(fakeClipboard({ "text/plain": "# t\n*a*\t[[b]]\n\t\nc\td\t\n" }))
+  expect(read).toMatchObject({
+    native: false,
+    tabbed: true,
+    specs: [
+      { kind: "h2" },
+      { kind: "table", props: { cells: [[text("*a*"), text("[[b]]")]] } },
+      {},
+    ],
+  })
+})
+
+test("links by title become links to objects, or text again", () => {
+  const objects = new Map([
+    ["Alias", "note"],
+    ["NOTE", "note"],
+    ["known", "tag"],
+  ])
+  const resolve = (title: string): string => {
+    const id = objects.get(title)
+    if (!id) throw new Error("ambiguous")
+    return id
+  }
+  const resolved = (markdown: string, tags = true) => {
+    const specs = markdownToBlocks(markdown, { tags: true })
+    const lookup = { find: (title: string) => objects.get(title), ensure: () => "new" }
+    const [{ content }] = resolveLinkTitles(
+      specs,
+      resolve,
+      () => "Note",
+      tags ? lookup : undefined,
+    ) as [BlockSpec]
+    return content
+  }
+  const link = (id: string, label?: string): InlineNode => ({
+    type: "wikiLink",
+    attrs: label ? { id, label } : { id },
+  })
+  const cases: readonly (readonly [string, InlineContent])[] = [
+    ["[[NOTE]]", [link("note")]],
+    ["[[Alias]]", [link("note", "Alias")]],
+    ["[[NOTE|own]]", [link("note", "own")]],
+    ["a [[x\\|y|z]] b", text("a [[x\\|y|z]] b")],
+    ["#known #other", [link("tag"), ...text(" #other")]],
+    ["#[[any thing]]", [link("new")]],
+  ]
+  for (const [markdown, content] of cases) expect(resolved(markdown), markdown).toEqual(content)
+  expect(resolved("#[[any thing]]", false)).toEqual(text("#[[any thing]]"))
+})
+
+test("a note is written as a document or in sections", () => {
+  const specs: BlockSpec[] = [
+    { content: text("p") },
+    { content: text("a"), kind: "bullet" },
+    { content: text("b"), kind: "numbered", children: [{ content: text("c"), kind: "numbered" }] },
+    { content: text("q"), kind: "quote", children: [{ content: text("r") }] },
+    { content: text("h"), kind: "h2", children: [{ content: text("s") }] },
+  ]
+  expect(blocksToMarkdownDocument(specs)).toBe("p\n\n- a\n1. b\n  1. c\n\n> q\n- r\n\n## h\n\ns")
+  expect(blocksToMarkdownSections(specs)).toBe(
+    "- p\n- a\n1. b\n  1. c\n- > q\n  - r\n\n## h\n\n- s",
+  )
+  const file: BlockSpec = { content: [], kind: "file", props: { name: "a[1].pdf", assetId: "x" } }
+  const drawing: BlockSpec = { content: text("d"), kind: "diagram", props: { text: "a\n\n b " } }
+  const options = { ...plainMarkdown, diagram: "图", localFile: "本地" }
+  expect(blocksToMarkdownSections([file, drawing], options)).toBe(
+    "- [a\\[1\\].pdf](本地)\n- d（图：a / b）",
+  )
+})

@@ -1,0 +1,83 @@
+/** Pairs the delimiters of Markdown emphasis. */
+
+export type Emphasis = "bold" | "italic" | "strike" | "highlight"
+
+/** A text, or a place where an emphasis begins or ends. */
+export type EmphasisPiece =
+  { readonly text: string } | { readonly begins: Emphasis } | { readonly ends: Emphasis }
+
+const emphasisOf: Readonly<Record<string, Emphasis>> = {
+  "**": "bold",
+  __: "bold",
+  "*": "italic",
+  "~~": "strike",
+  "==": "highlight",
+}
+
+/** Delimiters stand at the visible end of what they mark. An operator in a text stands free. */
+const sidesOf = (run: string, before: string, after: string) => {
+  const [blankBefore, blankAfter] = [/^\s/.test(before), /^\s/.test(after)]
+  if (run.startsWith("=")) {
+    const isFree = blankBefore && blankAfter
+    return { opens: !isFree && after !== "", closes: !isFree && before !== "" }
+  }
+  // Underscores inside a word belong to a name such as my__name.
+  const isName = (character: string) => run.startsWith("_") && /\w/.test(character)
+  return {
+    opens: after !== "" && !blankAfter && !isName(before),
+    closes: before !== "" && !blankBefore && !isName(after),
+  }
+}
+
+/**
+ * Takes the delimiters of a text from left to right and adds pieces for them. One that finds no
+ * partner on its line stays text. Neighbours may share a run: "**a***b*" is a bold a and an italic b.
+ */
+export class EmphasisPairs<Piece> {
+  readonly #pieces: (Piece | EmphasisPiece)[]
+  /** Opening delimiters without a partner yet: the place of their piece. */
+  readonly #waiting = new Map<string, number>()
+
+  constructor(pieces: (Piece | EmphasisPiece)[]) {
+    this.#pieces = pieces
+  }
+
+  /** `canOpen` is false where emphasis may end but not begin. */
+  take(run: string, before: string, after: string, canOpen: boolean): void {
+    const { opens, closes } = sidesOf(run, before, after)
+    const rest = closes ? this.#close(run) : run
+    const text = opens && canOpen && rest.length < 4 ? this.#open(rest) : rest
+    if (text) this.#pieces.push({ text })
+  }
+
+  endLine(): void {
+    this.#waiting.clear()
+  }
+
+  #close(run: string): string {
+    let rest = run
+    for (const delimiter of [run[0]!.repeat(2), run[0]!]) {
+      const start = this.#waiting.get(delimiter)
+      // The two asterisks in "*a **b" begin something of their own.
+      const isOther = delimiter.length === 1 && run.length === 2
+      if (start === undefined || rest.length < delimiter.length || isOther) continue
+      const emphasis = emphasisOf[delimiter]!
+      this.#pieces[start] = { begins: emphasis }
+      this.#pieces.push({ ends: emphasis })
+      this.#waiting.delete(delimiter)
+      rest = rest.slice(delimiter.length)
+    }
+    return rest
+  }
+
+  #open(run: string): string {
+    let rest = run
+    for (const delimiter of [run.slice(0, 1).repeat(2), run.slice(0, 1)]) {
+      if (!emphasisOf[delimiter] || rest.length < delimiter.length) continue
+      this.#waiting.set(delimiter, this.#pieces.length)
+      this.#pieces.push({ text: delimiter })
+      rest = rest.slice(delimiter.length)
+    }
+    return rest
+  }
+}

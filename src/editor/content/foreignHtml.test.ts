@@ -1,0 +1,142 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { setToaster, type Toast } from "#shared/lib/toasts.ts"
+import { clipboardHasFiles, htmlClipboardSpecs, readClipboardBlocks } from "./blockClipboard.ts"
+import { fakeClipboard } from "./fakeClipboard.ts"
+import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
+import { htmlFragmentToContent } from "./htmlTables.ts"
+import { inlineToMarkdown } from "./markdownInlineWriter.ts"
+import { contentSchema } from "./schema.ts"
+
+afterEach(() => setToaster(null))
+
+/** One line for each block: its level, kind and text. Tables show their cells. */
+const outline = (specs: readonly BlockSpec[] | null, level = 0): string[] =>
+  (specs ?? []).flatMap(({ kind, content, props, children }) => {
+    const cells = kind === "table" ? (props!.cells as BlockSpec["content"][][]) : null
+    const text = cells
+      ? cells.map(row => row.map(cell => inlineToMarkdown(cell)).join("|")).join("/")
+      : inlineToMarkdown(content).replaceAll("\n", "⏎")
+    const line = `${"-".repeat(level)}${kind ? `${kind}: ` : ""}${text}`
+    return [line, ...outline(children ?? [], level + 1)]
+  })
+
+const read = (html: string, text = "", bullets = false): string[] =>
+  outline(htmlToBlocks(html, text, contentSchema, { bullets }))
+
+const link = '<a href="https://e.com/">e</a>'
+const written = "[e](https://e.com/)"
+
+test("lists, headings and code arrive as what they were", () => {
+  const cases: [string, string, string[]][] = [
+    [
+      "Google Docs",
+      `<meta charset="utf-8"><b style="font-weight:normal;" id="docs-internal-guid-1"><h2 dir="ltr"><span style="font-size:16pt">Title</span></h2><p dir="ltr"><span style="color:#000000;font-weight:700;white-space:pre-wrap;">bold</span><a href="https://e.com/" style="text-decoration:none;"><span style="color:#1155cc;text-decoration:underline;">e</span></a></p><ul><li dir="ltr"><p role="presentation"><span>one</span></p></li><ul><li><p>two</p></li><li><p>three</p></li></ul></ul></b><br class="Apple-interchange-newline">`,
+      ["h2: Title", `**bold**${written}`, "one", "-two", "-three"],
+    ],
+    [
+      "Word",
+      `<html xmlns:o="urn:schemas-microsoft-com:office:office"><head><style><!-- p.MsoNormal {margin:0} --></style></head><body lang=ZH-CN><!--StartFragment--><p class=MsoNormal><b><span lang=EN-US>粗体</span></b><span style='color:red'>红</span><o:p></o:p></p><p class=MsoNormal><a href="https://e.com/">e</a></p><!--EndFragment--></body></html>`,
+      ["**粗体**红", written],
+    ],
+    [
+      "a web page",
+      `<main><div><h1>A</h1><h3>B</h3></div><p>x ${link}<br>y</p><blockquote><p>q</p><p>r</p></blockquote><pre><code class="hljs language-ts">a\n<b>b</b></code></pre><hr><p> </p></main>`,
+      ["h2: A", "h4: B", `x ${written}⏎y`, "quote: q⏎r", "code: a⏎b", "divider: "],
+    ],
+    [
+      "nested lists",
+      `<ol><li><h2>a</h2><ul><li>b<ol><li>c ${link}</li></ol></li></ul></li><li><pre>d</pre></li><li><ul><li>e</li></ul></li></ol>`,
+      ["numbered: a", "-b", `--numbered: c ${written}`, "code: d", "numbered: ", "-e"],
+    ],
+    [
+      "an address as text",
+      `<p>see https://e.com/a, ${link}</p>`,
+      [`see [https://e.com/a](https://e.com/a), ${written}`],
+    ],
+    ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
+    [
+      "a row of this application",
+      `<strong><a class="wiki-link" href="#/o/1" data-wiki-link="1" data-wiki-label="L">L</a></strong> <span data-wiki-link="2">#tag</span><mark style="background-color:#bbf7d0">m</mark>`,
+      ["**[[1|L]]** [[2]]==m=="],
+    ],
+  ]
+  for (const [name, html, expected] of cases) expect(read(html), name).toEqual(expected)
+  expect(read(`<ul><li>a</li><li><h2>b</h2></li></ul>${link}`, "", true)).toEqual([
+    "bullet: a",
+    "h2: b",
+    written,
+  ])
+})
+
+test("tables keep their grid within the limits of a paste", () => {
+  const toasts: Toast[] = []
+  setToaster({ show: toast => void toasts.push(toast), dismiss: () => {} })
+  const cases: [string, string[]][] = [
+    [
+      "<table><col width=64><tr height=20><td colspan=2 rowspan=2>a</td><td>b</td></tr><tr><td>c</td></tr><tr><td>d<td><td>e</table>",
+      ["table: a||b/||c/d||e"],
+    ],
+    ["<table><tr><td><ul><li>a</li><li>b</li></ul></td></tr></table>", ["a", "b"]],
+    [
+      "<table><tr><td>a<table><tr><td>b</td><td> c </td></tr><tr><td></td></tr></table></td><td>d<button>x</button></td></tr></table>",
+      ["table: a\nb c|d"],
+    ],
+    ["<p>x</p><table><tr><td> </td></tr></table>", []],
+  ]
+  for (const [html, expected] of cases) expect(read(html), html).toEqual(expected)
+  const row = (columns: number) => `<tr>${"<td>a</td>".repeat(columns)}</tr>`
+  const size = (columns: number, rows: number) => {
+    const html = `<table>${row(columns).repeat(rows)}</table>`
+    const cells = htmlToBlocks(html, "", contentSchema)![0]!.props!.cells as unknown[][]
+    return [cells.length, cells[0]!.length]
+  }
+  expect([size(60, 2), size(3, 1000)]).toEqual([
+    [2, 50],
+    [666, 3],
+  ])
+  expect(toasts.map(({ id, text }) => [id, /666/.test(text)])).toEqual([["table-paste-cut", true]])
+})
+
+test("the flavour that says most is read", () => {
+  const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>"
+  const picture = [new File([], "cells.png")]
+  const sheet = fakeClipboard({ "text/html": table, "text/plain": "a\tb\nc\td" }, picture)
+  const photo = fakeClipboard({ "text/html": "<img src=x>" }, picture)
+  expect([clipboardHasFiles(sheet), clipboardHasFiles(photo)]).toEqual([false, true])
+
+  const specs = (text: string, html: string) => {
+    const clipboard = fakeClipboard({ "text/plain": text, "text/html": html })
+    const found = readClipboardBlocks(clipboard)
+    return outline(htmlClipboardSpecs(clipboard, found, contentSchema))
+  }
+  expect(specs("a\tb\nc\td", table)).toEqual(["table: a|b/c|d"])
+  expect(specs("a b\nc d", table)).toEqual(["table: a|b/c|d"])
+  expect(specs("|a|b|\n|---|---|\n|c|d|", table)).toEqual([])
+  expect(specs("完全不同的文字", `<p>old ${link}</p>`)).toEqual([])
+  expect(specs("完全不同 text", `<p>完全不同 ${link}</p>`)).toEqual([`完全不同 ${written}`])
+})
+
+test("hostile HTML is only text, and read in time", () => {
+  const attacks = [
+    "<script>alert(1)</script><img src=x onerror=alert(1)>",
+    '<a href="javascript:alert(1)">a</a><a href=" java&#10;script:alert(1)">b</a>',
+    '<a href="data:text/html,<script>alert(1)</script>">c</a>',
+    '<svg onload=alert(1)><a xlink:href="javascript:alert(1)">d</a></svg>',
+    '<mark data-color="red;background:url(javascript:1)">e</mark>',
+  ]
+  const content = JSON.stringify(read(`${attacks.join("")}<p>${link}</p>`))
+  expect(content).toContain("e.com")
+  expect(content).not.toMatch(/alert|javascript/)
+
+  // Browsers nest elements no deeper.
+  const deep = (tags: string) => `<${tags}>`.repeat(500 / tags.split(">").length) + link
+  expect(read(deep("div"))).toEqual([written])
+  expect(read(deep("b"))).toEqual(["[**e**](https://e.com/)"])
+  expect(read(deep("ul><li"))).toHaveLength(250)
+  const started = performance.now()
+  const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
+  expect(htmlFragmentToContent(long, contentSchema)).toHaveLength(1)
+  expect(performance.now() - started).toBeLessThan(10_000)
+})

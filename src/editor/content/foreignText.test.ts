@@ -1,0 +1,232 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { splitMath } from "./formulas.ts"
+import { markdownToBlocks } from "./markdownBlockReader.ts"
+import { markdownToInline, parseCodeSpan } from "./markdownInlineReader.ts"
+import { detectPastedTables } from "./pastedTables.ts"
+import { findLinks, parseMarkdownLink, parseTypedTag, parseWikiLinkSyntax } from "./textScanners.ts"
+
+/** Runs between bars, each with the first letters of its marks; links by title in brackets. */
+const runs = (content: InlineContent): string =>
+  content
+    .map(node => {
+      const marks = node.marks?.map(({ type }) => type[0]).join("") ?? ""
+      if (node.type === "text") return node.text + (marks && `{${marks}}`)
+      if (node.type === "hardBreak") return "⏎"
+      if (node.type === "blockRef") return `((${node.attrs.id}))`
+      const { title, label, tag } = node.attrs
+      return `[${tag ?? "link"} ${title}${label ? `, ${label}` : ""}]${marks && `{${marks}}`}`
+    })
+    .join("|")
+
+test("Markdown from anywhere is read, and nothing that only looks like it", () => {
+  const cases: readonly (readonly [string, string])[] = [
+    ["**a** __b__ *c* ~~d~~ ==e==", "a{b}| |b{b}| |c{i}| |d{s}| |e{h}"],
+    ["中文**粗：**中*斜*文", "中文|粗：{b}|中|斜{i}|文"],
+    ["***a*** **b *c***", "a{bi}| |b {b}|c{bi}"],
+    ["*a **b** c*", "a {i}|b{ib}| c{i}"],
+    ["\\*a\\* \\`b\\`", "*a* `b`"],
+    ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
+    ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
+    ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
+    ["**a", "**a"],
+    ["`a*b*` ``c`d`` `e", "a*b*{c}| |c`d{c}| `e"],
+    ["[a *b*](https://e.com/x_(y)) [c](<https://e.com/a b>)", "a {l}|b{li}| |c{l}"],
+    ["[a](javascript:alert(1)) ![b](pic.png)", "[a](javascript:alert(1)) ![b](pic.png)"],
+    ["https://e.com/?a=b==&c=d==&__e=f__", "https://e.com/?a=b==&c=d==&__e=f__{l}"],
+    [
+      "[[a]] [[b|c]] **[[d\\|e]]** [[f|]] [[ ]]",
+      "[link a]| |[link b, c]| |[link d|e]{b}| [[f|]] [[ ]]",
+    ],
+    ["#中文 #[[a b]] c#d #a/b/", "[bare 中文]| |[explicit a b]| c#d |[bare a/b]|/"],
+    ["((deadbeef)) ((deadbee))", "((deadbeef))| ((deadbee))"],
+  ]
+  for (const [text, expected] of cases) {
+    expect(runs(markdownToInline(text, [], { tags: true })), text).toBe(expected)
+  }
+  expect(parseCodeSpan("`` a` `` b")).toEqual({ text: "a`", length: 8 })
+})
+
+const outline = (specs: readonly BlockSpec[], level = 0): string[] =>
+  specs.flatMap(({ kind, content, props, children }) => {
+    const { cells: _, ...settings } = props ?? {}
+    const more = Object.keys(settings).length ? ` ${JSON.stringify(settings)}` : ""
+    const line = `${"-".repeat(level)}${kind ?? "text"}: ${runs(content)}${more}`
+    return [line, ...outline(children ?? [], level + 1)]
+  })
+
+test("lines become blocks", () => {
+  const cases: readonly (readonly [string, readonly string[]])[] = [
+    ["- a\n  - b\nc", ["text: a", "-text: b", "text: c"]],
+    ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
+    [
+      "1. a\n2) b\n- [ ] c\n- [x] d\n【x】 e\n- [] f",
+      ["numbered: a", "numbered: b", "todo: c", "done: d", "done: e", "todo: f"],
+    ],
+    [
+      "# a\n##### b\n####### c\n#d\n- ## e",
+      ["h1: a", "h4: b", "text: ####### c", "text: #d", "h2: e"],
+    ],
+    [
+      "> [!warning] a\n> [!NOTE] b\n> [!foo] c\n》d",
+      ['callout: a {"callout":"warning"}', "callout: b", "quote: [!foo] c", "quote: d"],
+    ],
+    ["---\n***\n--", ["divider: ", "divider: ", "text: --"]],
+    [
+      "    - ```ts\n        a\n          b\n      ```\nc",
+      ['code:   a\n    b {"lang":"typescript"}', "text: c"],
+    ],
+    [
+      "- a\n  ~~~\n  *b*\n  ~~~\n```\nc",
+      ["text: a", '-code: *b* {"lang":"text"}', 'code: c {"lang":"text"}'],
+    ],
+    [
+      "|a|b|\n|:---:|--:|\n|`x\\|y`|1<br/>2|z\n\n|c|\nd|e\n---",
+      [
+        'table: a|⏎|b|⏎|x|y{c}|⏎|1|⏎|2 | z {"align":["center","right"]}',
+        "text: |c|",
+        "text: d|e",
+        "divider: ",
+      ],
+    ],
+    [
+      "https://e.com/a.PNG?b\n![c](https://e.com/d.png)",
+      ['image:  {"src":"https://e.com/a.PNG?b"}', 'image: c {"src":"https://e.com/d.png"}'],
+    ],
+    [
+      `![](assets/${"0a".repeat(32)})\n![a](assets/b)`,
+      [`image:  {"assetId":"${"0a".repeat(32)}"}`, "text: ![a](assets/b)"],
+    ],
+    ["{{embed [[a]]}}\n{{embed a}}", ["embed: [link a]", "text: {{embed a}}"]],
+  ]
+  for (const [text, expected] of cases)
+    expect(outline(markdownToBlocks(text)), text).toEqual(expected)
+  expect(outline(markdownToBlocks("- a\n1. b", { bullets: true }))).toEqual([
+    "bullet: a",
+    "numbered: b",
+  ])
+})
+
+test("addresses are found where they begin and end", () => {
+  const cases: readonly (readonly [string, readonly string[]])[] = [
+    ["(see https://e.com/a_(b)), https://e.com/c.", ["https://e.com/a_(b)", "https://e.com/c"]],
+    ["看https://e.com/中文。好 http://e.com）", ["https://e.com/中文", "http://e.com"]],
+    ["访问example.com，写信给我a@e.com吧", ["http://example.com", "mailto:a@e.com"]],
+    ["note: x Title:www.e.com 1.2.3.4/a README.md", []],
+    [
+      "mailto:a@e.com tel:123 obsidian://open?x=1",
+      ["mailto:a@e.com", "tel:123", "obsidian://open?x=1"],
+    ],
+    ["javascript://%0aalert(1) data:text/html,x vbscript://x", []],
+  ]
+  for (const [text, expected] of cases) {
+    expect(
+      findLinks(text).map(({ href }) => href),
+      text,
+    ).toEqual(expected)
+  }
+  expect(findLinks("😀看e.com/a")).toEqual([{ start: 3, end: 10, href: "http://e.com/a" }])
+})
+
+test("the syntax of links and tags", () => {
+  expect([
+    parseMarkdownLink("[a\\]b](<c d>) e"),
+    parseMarkdownLink("[a](b\\)c)"),
+    parseMarkdownLink("[a](b c)"),
+    parseMarkdownLink("[a](b"),
+    parseMarkdownLink("[](b)"),
+  ]).toEqual([
+    { text: "a\\]b", href: "c d", length: 13 },
+    { text: "a", href: "b)c", length: 9 },
+    null,
+    null,
+    null,
+  ])
+  expect([parseWikiLinkSyntax("[[ a | b ]]c"), parseWikiLinkSyntax("[[a[b]]")]).toEqual([
+    { title: "a", label: " b ", length: 11 },
+    null,
+  ])
+  expect([
+    parseTypedTag("#a/b/"),
+    parseTypedTag("#a，b"),
+    parseTypedTag("#a", "x"),
+    parseTypedTag("#[[a]]", "x"),
+    parseTypedTag("#[[a|b]]"),
+    parseTypedTag("#/a"),
+  ]).toEqual([
+    { title: "a/b", bare: true, length: 4 },
+    { title: "a", bare: true, length: 2 },
+    null,
+    { title: "a", bare: false, length: 6 },
+    null,
+    null,
+  ])
+})
+
+test("rows of cells are told from indented text", () => {
+  const cases: readonly (readonly [string, unknown])[] = [
+    [
+      "a\tb\nc\td",
+      [
+        {
+          rows: [
+            ["a", "b"],
+            ["c", "d"],
+          ],
+          total: 2,
+        },
+      ],
+    ],
+    [
+      "x\r\na\tb\r\n\tc\r\n\r\ny",
+      [
+        "x",
+        {
+          rows: [
+            ["a", "b"],
+            ["", "c"],
+          ],
+          total: 2,
+        },
+        "\ny",
+      ],
+    ],
+    ["a\tb", null],
+    ["\ta\n\tb", null],
+    ["a\tb\nc\td\n```", null],
+  ]
+  for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
+  const [table] = detectPastedTables("a\tb\tc\n".repeat(3000))!
+  expect(table).toMatchObject({ total: 3000, rows: { length: 666 } })
+})
+
+test("formulas, but no prices", () => {
+  const formulas = (text: string) =>
+    splitMath(text).map(piece => ("text" in piece ? piece.text : piece))
+  for (const text of ["$5 and $6", "$ x$", "$x$2", "\\$y$", "$a\nb$", "$$ $$"]) {
+    expect(formulas(text)).toEqual([text])
+  }
+  expect(formulas("a $x$ b")).toEqual(["a ", { tex: "x", display: false, rawLength: 3 }, " b"])
+  expect(formulas("$$\nx\n$$")).toEqual([{ tex: "x", display: true, rawLength: 7 }])
+})
+
+test("no text takes long to read", () => {
+  const units =
+    "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|\\t\\n|a\\tb\\n|[a](b)|x"
+      .split("|")
+      .concat("|", "|\n|-|\n", " ")
+      .map(unit => unit.replaceAll("\\n", "\n").replaceAll("\\t", "\t"))
+  const timeOf = (unit: string, length: number): number => {
+    const text = unit.repeat(length / unit.length)
+    const started = performance.now()
+    markdownToBlocks(text, { tags: true })
+    detectPastedTables(text)
+    splitMath(text)
+    return performance.now() - started
+  }
+  // Where time grew with the square of the length, any of these would take minutes.
+  const slow = units.filter(unit => timeOf(unit, 300_000) > 5000)
+  expect(slow).toEqual([])
+  expect(timeOf("x", 1e7)).toBeLessThan(5000)
+})

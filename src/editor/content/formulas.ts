@@ -1,0 +1,49 @@
+export type MathPiece =
+  | { readonly text: string }
+  | {
+      readonly tex: string
+      /** Written between double dollar signs. */
+      readonly display: boolean
+      /** How many characters of the text it stands for, with the dollar signs. */
+      readonly rawLength: number
+    }
+
+/** The offset after the closing dollar signs; -1 when there are none. */
+const formulaEnd = (text: string, from: number, fence: string): number => {
+  for (let at = from; at < text.length; at++) {
+    if (text[at] === "\\") at++
+    else if (fence === "$" && text[at] === "\n") return -1
+    else if (text.startsWith(fence, at)) return at + fence.length
+  }
+  return -1
+}
+
+const formulaAt = (text: string, at: number) => {
+  const fence = text[at + 1] === "$" ? "$$" : "$"
+  const end = formulaEnd(text, at + fence.length, fence)
+  const tex = text.slice(at + fence.length, end - fence.length)
+  if (end < 0 || !tex.trim()) return null
+  const display = fence === "$$"
+  // Two prices in one sentence are no formula.
+  const isMoney = /^\s/.test(tex) || /\s/.test(tex.at(-1)!) || /\d/.test(text[end] ?? "")
+  return !display && isMoney ? null : { tex: tex.trim(), display, rawLength: end - at }
+}
+
+/** Cuts the formulas out of a text. The pieces cover all of it, in order. */
+export const splitMath = (text: string): MathPiece[] => {
+  const pieces: MathPiece[] = []
+  let plainFrom = 0
+  let at = text.indexOf("$")
+  while (at >= 0) {
+    const isEscaped = at > plainFrom && text[at - 1] === "\\"
+    const formula = isEscaped ? null : formulaAt(text, at)
+    if (formula) {
+      if (at > plainFrom) pieces.push({ text: text.slice(plainFrom, at) })
+      pieces.push(formula)
+      plainFrom = at + formula.rawLength
+    }
+    at = text.indexOf("$", formula ? plainFrom : at + 1)
+  }
+  if (plainFrom < text.length || !pieces.length) pieces.push({ text: text.slice(plainFrom) })
+  return pieces
+}

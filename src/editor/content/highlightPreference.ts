@@ -1,0 +1,20 @@
+import { accountPref, setPref, textCodec } from "#data/prefs/preference.ts"
+import { defaultHighlight, isPaletteHighlight } from "./colors.ts"
+
+/** The colour of new highlights: the one that was picked last. */
+export const highlightColorPref = accountPref<string>(
+  "plenk-os:highlight-color",
+  { item: "highlightColor", followRemote: false },
+  textCodec({
+    parse: raw => (isPaletteHighlight(raw) ? raw : defaultHighlight.value),
+    serialize: value => value,
+  }),
+)
+
+export const currentHighlightColor = (): string => highlightColorPref.read()
+
+export const rememberHighlightColor = (value: string): void => {
+  if (isPaletteHighlight(value) && value !== currentHighlightColor()) {
+    setPref(highlightColorPref, value)
+  }
+}

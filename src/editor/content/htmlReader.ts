@@ -1,0 +1,231 @@
+/** Reads the HTML that other applications, and this one, put on the clipboard. */
+import type { Schema } from "prosemirror-model"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
+import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import {
+  htmlFragmentToContent,
+  htmlTableToCells,
+  rowCells,
+  showTablePasteCut,
+  tableRows,
+} from "./htmlTables.ts"
+import { normalizeLineEnds } from "./pastedTables.ts"
+
+const isBlank = (node: Node): boolean => !node.textContent?.trim()
+
+// Parsing
+
+const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[\s -~]+/g, ""))
+
+/** Some applications leave HTML of an earlier copy beside the new text. */
+export const htmlMatchesText = (element: Element, text: string): boolean => {
+  const wanted = foreignCharacters(text)
+  if (!wanted.size) return true
+  const present = foreignCharacters(element.textContent ?? "")
+  const found = [...wanted].filter(character => present.has(character))
+  return found.length >= wanted.size * 0.8
+}
+
+/** Links come blue and underlined because they are links, not because someone wanted it so. */
+const dropLinkLooks = (root: Element): void => {
+  for (const element of root.querySelectorAll<HTMLElement>("a[href], a[href] [style]")) {
+    element.style.removeProperty("color")
+    element.style.removeProperty("text-decoration")
+  }
+}
+
+/**
+ * The parsed HTML, in a document of its own in which nothing runs or loads. Browsers nest elements up to
+ * a few hundred levels, so the readers may go down from level to level.
+ */
+export const parseClipboardHtml = (html: string, text: string): Element | null => {
+  if (!html) return null
+  const { body } = new DOMParser().parseFromString(html, "text/html")
+  for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
+  dropLinkLooks(body)
+  return htmlMatchesText(body, text) ? body : null
+}
+
+const hasFilledCell = (element: Element): boolean =>
+  [...element.querySelectorAll("td, th")].some(cell => !isBlank(cell))
+
+export const clipboardHtmlHasTable = (html: string, text: string): boolean => {
+  const element = /<t[dh]\b/i.test(html) ? parseClipboardHtml(html, text) : null
+  return element !== null && hasFilledCell(element)
+}
+
+// Blocks
+
+const blockTags = new Set(
+  "p div section article ul ol li h1 h2 h3 h4 h5 h6 blockquote pre table hr".split(" "),
+)
+const skippedTags = new Set("script style meta title link head".split(" "))
+const groupTags = new Set("div section article li p".split(" "))
+/** These say something about the text inside, even when it is more than one paragraph. */
+const textTags = new Set("a strong em i u s del strike mark code".split(" "))
+
+const kindByTag: Readonly<Record<string, string>> = {
+  h1: "h1",
+  h2: "h2",
+  h3: "h3",
+  h4: "h4",
+  h5: "h4",
+  h6: "h4",
+  blockquote: "quote",
+}
+
+/** These are what they are, in a numbered list too. */
+const fixedKinds = new Set(["code", "table", "divider"])
+
+const tagOf = (element: Element): string => element.tagName.toLowerCase()
+
+const isList = (node: Node | undefined): boolean =>
+  node !== undefined && /^[uo]l$/i.test(node.nodeName)
+
+/** The elements that have one of the selected elements inside. */
+const elementsAround = (root: Element, selector: string): Set<Element> => {
+  const around = new Set<Element>()
+  for (const element of root.querySelectorAll(selector)) {
+    let outer = element.parentElement
+    for (; outer && !around.has(outer); outer = outer.parentElement) around.add(outer)
+  }
+  return around
+}
+
+interface DraftItem extends BlockSpec {
+  readonly children: BlockSpec[]
+}
+
+class HtmlBlockReader {
+  readonly #schema: Schema
+  readonly #bullets: boolean
+  readonly #aroundTables: Set<Element>
+  readonly #aroundBlocks: Set<Element>
+
+  constructor(root: Element, schema: Schema, bullets: boolean) {
+    this.#schema = schema
+    this.#bullets = bullets
+    this.#aroundTables = elementsAround(root, "table")
+    this.#aroundBlocks = elementsAround(root, [...blockTags].join(", "))
+  }
+
+  /** Neighbouring texts and inline elements become one paragraph. */
+  readNodes(nodes: readonly Node[]): BlockSpec[] {
+    const specs: BlockSpec[] = []
+    let line: Node[] = []
+    const endLine = (): void => {
+      const [first] = line
+      if (!first) return
+      const paragraph = first.ownerDocument!.createElement("div")
+      for (const node of line) paragraph.appendChild(node)
+      if (!isBlank(paragraph)) specs.push(this.#paragraph(paragraph))
+      line = []
+    }
+    for (const node of nodes) {
+      const element = node.nodeType === 1 ? (node as Element) : null
+      if (element && skippedTags.has(tagOf(element))) continue
+      const isBlock = element && blockTags.has(tagOf(element))
+      if (!element || (!isBlock && !this.#isWrapper(element))) {
+        line.push(node)
+        continue
+      }
+      endLine()
+      const inside = isBlock ? this.#readBlock(element) : this.readNodes([...element.childNodes])
+      for (const spec of inside) specs.push(spec)
+    }
+    endLine()
+    return specs
+  }
+
+  #paragraph(element: Element, kind?: string): BlockSpec {
+    const content = htmlFragmentToContent(element, this.#schema)
+    return kind ? { content, kind } : { content }
+  }
+
+  /** An inline element that other applications put around whole paragraphs. */
+  #isWrapper(element: Element): boolean {
+    if (this.#aroundTables.has(element)) return true
+    const isBold = tagOf(element) === "b" && (element as HTMLElement).style.fontWeight !== "normal"
+    return this.#aroundBlocks.has(element) && !textTags.has(tagOf(element)) && !isBold
+  }
+
+  #readBlock(element: Element): BlockSpec[] {
+    const tag = tagOf(element)
+    if (isList(element)) return this.#readList(element)
+    if (tag === "table") return this.#readTable(element)
+    if (tag === "hr") return [{ content: [], kind: "divider" }]
+    if (tag === "pre") return [readCode(element)]
+    const isGroup = groupTags.has(tag) && this.#aroundBlocks.has(element)
+    if (isGroup || this.#aroundTables.has(element)) return this.readNodes([...element.childNodes])
+    return isBlank(element) ? [] : [this.#paragraph(element, kindByTag[tag])]
+  }
+
+  #readTable(table: Element): BlockSpec[] {
+    const rows = tableRows(table)
+    const [cell, ...others] = rows[0] ? rowCells(rows[0]) : []
+    if (cell && rows.length === 1 && !others.length) return this.readNodes([...cell.childNodes])
+    const read = htmlTableToCells(table, this.#schema)
+    if (!read) return []
+    const { cells, cut } = read
+    if (cut) showTablePasteCut(cells.length)
+    return [{ kind: "table", content: tableText(cells), props: { cells } }]
+  }
+
+  #readList(list: Element): BlockSpec[] {
+    const items: DraftItem[] = []
+    for (const child of [...list.children]) {
+      if (skippedTags.has(tagOf(child))) continue
+      if (!isList(child)) items.push(this.#readItem(child, tagOf(list) === "ol"))
+      else {
+        // Word processors put the list below an item beside it.
+        const last = items.at(-1)
+        for (const item of this.#readList(child)) {
+          if (last) last.children.push(item)
+          else items.push({ ...item, children: [...(item.children ?? [])] })
+        }
+      }
+    }
+    return items.map(({ children, ...item }) => (children.length ? { ...item, children } : item))
+  }
+
+  #readItem(item: Element, isNumbered: boolean): DraftItem {
+    const nodes = tagOf(item) === "li" ? [...item.childNodes] : [item]
+    const specs = this.readNodes(nodes)
+    // An item may have nothing but a list of its own.
+    const hasText = !isList(nodes.find(node => node.nodeType === 1 || !isBlank(node)))
+    const { children = [], ...first } = (hasText && specs.shift()) || { content: [] }
+    const ownKind = first.kind ?? (this.#bullets ? "bullet" : undefined)
+    const kind = isNumbered && !fixedKinds.has(first.kind ?? "") ? "numbered" : ownKind
+    return { ...first, ...(kind && { kind }), children: [...children, ...specs] }
+  }
+}
+
+const readCode = (pre: Element): BlockSpec => {
+  const code = pre.querySelector("code") ?? pre
+  for (const lineEnd of code.querySelectorAll("br")) lineEnd.replaceWith("\n")
+  const language = /(?:^|\s)language-(\S+)/.exec(code.getAttribute("class") ?? "")?.[1]
+  return {
+    kind: "code",
+    content: textToContent(normalizeLineEnds(code.textContent ?? "")),
+    ...(language && { props: { lang: resolveCodeLanguage(language) } }),
+  }
+}
+
+/** Null when the HTML says no more than the plain text beside it. */
+export const htmlToBlocks = (
+  html: string,
+  text: string,
+  schema: Schema,
+  { bullets = false }: { readonly bullets?: boolean } = {},
+): readonly BlockSpec[] | null => {
+  if (!/<a\s|data-wiki-link|<t[dh]\b/i.test(html)) return null
+  const root = parseClipboardHtml(html, text)
+  const hasLinks = root?.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
+  if (!root || (!hasLinks && !hasFilledCell(root))) return null
+  const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
+  return specs.length ? demoteHeadings(specs) : null
+}

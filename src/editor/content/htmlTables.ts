@@ -1,0 +1,120 @@
+import { DOMParser, type Schema } from "prosemirror-model"
+import { joinContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  pastedTableColumnLimit,
+  pastedTableRowLimit,
+  type TableCells,
+  trimTableCells,
+} from "#model/kinds/table.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { editorNodeToContent } from "./schema.ts"
+import { linkifyText } from "./textScanners.ts"
+
+/** Code inside a paragraph keeps its lines, each as a line of the paragraph. */
+const textLines = (text: string, marks: readonly InlineMark[]): InlineNode[] =>
+  text.split("\n").flatMap((line, index): InlineContent => {
+    const nodes = linkifyText(line, marks)
+    return index ? [{ type: "hardBreak" }, ...nodes] : nodes
+  })
+
+/** The text of an element, its paragraphs joined by line breaks. */
+export const htmlFragmentToContent = (element: Node, schema: Schema): InlineContent => {
+  const nodes: InlineNode[] = []
+  const slice = DOMParser.fromSchema(schema).parseSlice(element)
+  slice.content.descendants(node => {
+    if (node.isTextblock) {
+      const last = nodes.at(-1)
+      if (last && last.type !== "hardBreak") nodes.push({ type: "hardBreak" })
+      return true
+    }
+    const stored = editorNodeToContent(node.toJSON())
+    if (stored.type !== "text") nodes.push(stored)
+    else for (const part of textLines(stored.text, stored.marks ?? [])) nodes.push(part)
+    return false
+  })
+  return joinContent(nodes)
+}
+
+const childrenNamed = (parent: Element, name: RegExp): Element[] =>
+  [...parent.children].filter(({ tagName }) => name.test(tagName))
+
+export const tableRows = (table: Element): Element[] =>
+  childrenNamed(table, /^(?:tr|thead|tbody|tfoot)$/i).flatMap(child =>
+    /^tr$/i.test(child.tagName) ? [child] : childrenNamed(child, /^tr$/i),
+  )
+
+export const rowCells = (row: Element): Element[] => childrenNamed(row, /^t[dh]$/i)
+
+/** A table inside a cell is read as one line of text for each of its rows. */
+const flattenTable = (table: Element): void => {
+  const lines = table.ownerDocument.createElement("div")
+  for (const row of tableRows(table)) {
+    const texts = rowCells(row).map(cell => (cell.textContent ?? "").trim())
+    const line = lines.ownerDocument.createElement("p")
+    line.textContent = texts.filter(Boolean).join(" ")
+    if (line.textContent) lines.append(line)
+  }
+  table.replaceWith(lines)
+}
+
+export const htmlCellToContent = (cell: Element, schema: Schema): InlineContent => {
+  const copy = cell.cloneNode(true) as Element
+  for (const control of copy.querySelectorAll(
+    "button, svg, script, style, input, select, textarea",
+  )) {
+    control.remove()
+  }
+  for (const table of copy.querySelectorAll("table")) {
+    if (copy.contains(table)) flattenTable(table)
+  }
+  return htmlFragmentToContent(copy, schema)
+}
+
+const spanOf = (cell: Element, attribute: "colspan" | "rowspan", limit: number): number => {
+  const span = Number.parseInt(cell.getAttribute(attribute) ?? "", 10)
+  return Math.min(Math.max(span || 1, 1), limit)
+}
+
+const columnCount = (rows: readonly Element[]): number =>
+  rows.slice(0, 50).reduce((widest, row) => {
+    const spans = rowCells(row).map(cell => spanOf(cell, "colspan", pastedTableColumnLimit))
+    return Math.max(
+      widest,
+      spans.reduce((sum, span) => sum + span, 0),
+    )
+  }, 0)
+
+export interface ReadTable {
+  readonly cells: TableCells
+  /** How many rows the table had, when some were left out. */
+  readonly cut?: number
+}
+
+export const htmlTableToCells = (table: Element, schema: Schema): ReadTable | null => {
+  const rows = tableRows(table)
+  const kept = rows.slice(0, pastedTableRowLimit(columnCount(rows)))
+  const grid: (InlineContent | undefined)[][] = kept.map(() => [])
+  kept.forEach((row, top) => {
+    let column = 0
+    for (const cell of rowCells(row)) {
+      while (grid[top]![column]) column++
+      if (column >= pastedTableColumnLimit) break
+      const width = spanOf(cell, "colspan", pastedTableColumnLimit - column)
+      const height = spanOf(cell, "rowspan", kept.length - top)
+      for (let y = top; y < top + height; y++) {
+        for (let x = column; x < column + width; x++) grid[y]![x] ??= []
+      }
+      grid[top]![column] = htmlCellToContent(cell, schema)
+      column += width
+    }
+  })
+  const cells = trimTableCells(grid.map(row => Array.from(row, cell => cell ?? [])))
+  if (!cells) return null
+  return kept.length < rows.length ? { cells, cut: rows.length } : { cells }
+}
+
+export const showTablePasteCut = (rows: number): void => {
+  showToast(translate("tableBlock.pasteCut", { rows }), { id: "table-paste-cut", duration: 6000 })
+}

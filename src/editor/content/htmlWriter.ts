@@ -1,0 +1,165 @@
+/** What other applications get when blocks are copied. */
+import { isOpenableHref } from "#core/navigation/fileLinks.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
+import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
+import { isTextColor, textColorHex } from "./colors.ts"
+import { splitEmphasisWhitespace } from "./markRuns.ts"
+import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts.ts"
+
+const entities: Readonly<Record<string, string>> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+}
+
+export const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"]/g, character => entities[character]!)
+
+const markElements = {
+  bold: "strong",
+  italic: "em",
+  code: "code",
+  strike: "s",
+  underline: "u",
+  highlight: "mark",
+} as const
+
+const wrapMark = (html: string, mark: InlineMark): string => {
+  if (mark.type === "textColor") return html
+  if (mark.type === "link") {
+    const href: unknown = mark.attrs?.href
+    return isOpenableHref(href) ? `<a href="${escapeHtml(href)}">${html}</a>` : html
+  }
+  const element = markElements[mark.type]
+  return element ? `<${element}>${html}</${element}>` : html
+}
+
+const wikiLinkToHtml = (
+  { attrs }: Extract<InlineNode, { type: "wikiLink" }>,
+  { objectTitle, isTag }: MarkdownOptions,
+): string => {
+  const label = linkLabel(attrs)
+  const labelAttribute = label ? ` ${domAttributes.wikiLabel}="${escapeHtml(label)}"` : ""
+  const title = attrs.id ? objectTitle(attrs.id) : (attrs.title ?? "")
+  const text = `${attrs.id && isTag?.(attrs.id) ? "#" : ""}${label ?? title}`
+  const id = `${domAttributes.wikiLink}="${escapeHtml(attrs.id)}"`
+  return `<span ${id}${labelAttribute}>${escapeHtml(text)}</span>`
+}
+
+const textToHtml = (core: string, marks: readonly InlineMark[]): string => {
+  const html = escapeHtml(core)
+  const mark = marks.find(({ type }) => type === "textColor")
+  const color = mark?.type === "textColor" ? mark.attrs?.color : null
+  if (!isTextColor(color) || marks.some(({ type }) => type === "code")) return html
+  return `<span style="color:${textColorHex[color]}" data-text-color="${color}">${html}</span>`
+}
+
+const nodeToHtml = (node: InlineNode, options: MarkdownOptions): string => {
+  if (node.type === "hardBreak") return "<br>"
+  if (node.type === "blockRef") return escapeHtml(`((${node.attrs.id}))`)
+  const trimmed = splitEmphasisWhitespace(node)
+  if ("plain" in trimmed) return escapeHtml(trimmed.plain)
+  const { marks = [] } = node
+  const core =
+    node.type === "wikiLink" ? wikiLinkToHtml(node, options) : textToHtml(trimmed.core, marks)
+  return trimmed.lead + marks.reduce(wrapMark, core) + trimmed.trail
+}
+
+export const inlineToHtml = (
+  content: InlineContent,
+  options: MarkdownOptions = plainMarkdown,
+): string => content.map(node => nodeToHtml(node, options)).join("")
+
+// Blocks
+
+const cellStyle = "border:1px solid #d4d4d8;padding:5px 8px;vertical-align:top"
+
+const cellColor = (colors: unknown, row: number, column: number): string => {
+  const rowColors = Array.isArray(colors) ? colors[row] : null
+  const color = Array.isArray(rowColors) ? rowColors[column] : null
+  return typeof color === "string" && color ? `;background:${color}` : ""
+}
+
+const tableToHtml = (spec: BlockSpec, options: MarkdownOptions): string => {
+  const { headerRow, headerColumn, cellColors } = spec.props ?? {}
+  const rows = specCells(spec).map((cells, row) => {
+    const html = cells.map((cell, column) => {
+      const isHeader = (row === 0 && headerRow !== false) || (column === 0 && headerColumn === true)
+      const tag = isHeader ? "th" : "td"
+      const style = escapeHtml(cellStyle + cellColor(cellColors, row, column))
+      return `<${tag} style="${style}">${inlineToHtml(cell, options)}</${tag}>`
+    })
+    return `<tr>${html.join("")}</tr>`
+  })
+  return `<table style="border-collapse:collapse">${rows.join("")}</table>`
+}
+
+const anchor = (href: string, text: string): string =>
+  `<a href="${escapeHtml(href)}">${escapeHtml(text)}</a>`
+
+const linkBlockToHtml = (spec: BlockSpec, caption: string): string => {
+  const src = textProp(spec, "src")
+  const text = caption || (spec.kind === "webembed" ? "" : textProp(spec, "title")) || src
+  return isOpenableHref(src) ? anchor(src, text) : escapeHtml(text)
+}
+
+const imageToHtml = (spec: BlockSpec, caption: string): string => {
+  const assetId = textProp(spec, "assetId")
+  const src = assetId ? `assets/${assetId}` : textProp(spec, "src")
+  return `<img src="${escapeHtml(src)}" alt="${escapeHtml(caption)}">`
+}
+
+const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): string => {
+  const caps = kindCaps(spec.kind)
+  if (spec.kind === "table") return tableToHtml(spec, options)
+  if (spec.kind === "code") {
+    return `<pre><code>${escapeHtml(contentPlainText(spec.content))}</code></pre>`
+  }
+  if (spec.kind === "divider") return "<hr>"
+  const caption = contentDisplayText(spec.content, options.objectTitle)
+  if (spec.kind === "image") return imageToHtml(spec, caption)
+  if (caps.fileLink) return anchor(`assets/${textProp(spec, "assetId")}`, textProp(spec, "name"))
+  if (caps.linkDisplay) return linkBlockToHtml(spec, caption)
+  const text = inlineToHtml(spec.content, options)
+  if (caps.sectionHeading) return `<${spec.kind}>${text}</${spec.kind}>`
+  switch (spec.kind) {
+    case "numbered":
+      return `${number}. ${text}`
+    case "quote":
+    case "callout":
+      return `<blockquote>${text}</blockquote>`
+    case "todo":
+    case "guideStep":
+      return `☐ ${text}`
+    case "done":
+      return `☑ <s>${text}</s>`
+    default:
+      return text
+  }
+}
+
+const listToHtml = (specs: readonly BlockSpec[], options: MarkdownOptions): string => {
+  let number = 0
+  const items = specs.map(spec => {
+    number = spec.kind === "numbered" ? number + 1 : 0
+    const children = spec.children?.length ? listToHtml(spec.children, options) : ""
+    return `<li>${bodyToHtml(spec, number, options)}${children}</li>`
+  })
+  return `<ul>${items.join("")}</ul>`
+}
+
+export const blocksToHtml = (
+  specs: readonly BlockSpec[],
+  options: MarkdownOptions = plainMarkdown,
+): string =>
+  writePieces(
+    specs,
+    spec => !isStandaloneTable(spec),
+    list => listToHtml(list, options),
+    spec => [tableToHtml(spec, options)],
+  ).join("")

@@ -1,0 +1,72 @@
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { joinContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
+import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import { specCells } from "./specParts.ts"
+
+/** Finds an object by its title or makes one. May throw. */
+export type ResolveTitle = (title: string) => string
+
+export interface TagLookup {
+  /** Existing tags only: not every word after a "#" is meant as one. */
+  readonly find: (title: string) => string | null | undefined
+  /** Makes the tag when there is none. May throw. */
+  readonly ensure: (title: string) => string | null | undefined
+}
+
+const tryResolve = (resolve: () => string | null | undefined): string | null => {
+  try {
+    return resolve() || null
+  } catch {
+    return null
+  }
+}
+
+const withAttrs = ({ marks }: WikiLinkNode, attrs: WikiLinkNode["attrs"]): InlineNode =>
+  marks ? { type: "wikiLink", attrs, marks } : { type: "wikiLink", attrs }
+
+/** The link as it was written. */
+const asText = ({ attrs, marks }: WikiLinkNode): InlineNode => {
+  const markup = attrs.tag === "bare" ? attrs.title! : wikiLinkMarkup(attrs, () => undefined)
+  const text = attrs.tag ? `#${markup}` : markup
+  return marks ? { type: "text", text, marks } : { type: "text", text }
+}
+
+/**
+ * Turns the links by title that the readers of foreign text make into links to objects, or back into
+ * text. `titleOf` keeps the written title as the label when the object is called differently.
+ */
+export const resolveLinkTitles = (
+  specs: readonly BlockSpec[],
+  resolve: ResolveTitle,
+  titleOf?: (objectId: string) => string | undefined,
+  tags?: TagLookup,
+): BlockSpec[] => {
+  const resolveNode = (node: InlineNode): InlineNode => {
+    if (node.type !== "wikiLink" || node.attrs.id || !node.attrs.title) return node
+    const { title, label, tag } = node.attrs
+    const id = tryResolve(() => {
+      if (!tag) return resolve(title)
+      return tag === "bare" ? tags?.find(title) : tags?.ensure(title)
+    })
+    if (!id) return asText(node)
+    if (tag) return withAttrs(node, { id })
+    const objectTitle = titleOf?.(id)
+    const isRenamed = objectTitle !== undefined && titleKey(objectTitle) !== titleKey(title)
+    const ownLabel = label || (isRenamed ? title : "")
+    return withAttrs(node, ownLabel ? { id, label: ownLabel } : { id })
+  }
+  const resolveContent = (content: InlineContent): InlineContent =>
+    joinContent(content.map(resolveNode))
+  const resolveSpec = (spec: BlockSpec): BlockSpec => {
+    const children = spec.children && { children: spec.children.map(resolveSpec) }
+    if (spec.kind !== "table") {
+      return { ...spec, content: resolveContent(spec.content), ...children }
+    }
+    const cells = specCells(spec).map(row => row.map(resolveContent))
+    return { ...spec, content: tableText(cells), props: { ...spec.props, cells }, ...children }
+  }
+  return specs.map(resolveSpec)
+}

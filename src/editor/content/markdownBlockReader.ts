@@ -1,0 +1,228 @@
+import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
+import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { imageUrl } from "#model/links/httpUrl.ts"
+import { isAssetId } from "#model/links/mediaFiles.ts"
+import { markdownToInline } from "./markdownInlineReader.ts"
+import { normalizeLineEnds } from "./pastedTables.ts"
+import { readPipeTable } from "./pipeTable.ts"
+import { parseWikiLinkSyntax } from "./textScanners.ts"
+
+export interface MarkdownBlockOptions {
+  /** List items without another kind become bullets; an outline has no need of them. */
+  readonly bullets?: boolean
+  readonly tags?: boolean
+}
+
+export interface LineKind {
+  readonly kind?: string
+  readonly text: string
+  readonly props?: BlockProps
+}
+
+const divider = /^(?:-{3,}|\*{3,}|_{3,})$/
+const heading = /^(#{1,6})\s+(.*)$/
+const quote = /^[>》] ?(.*)$/
+const calloutMark = /^\[!([^\]]+)\]\s*/
+const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
+
+/** The kind that the beginning of a line asks for, and the text after it. */
+export const lineKindOf = (line: string): LineKind => {
+  if (divider.test(line.trim())) return { kind: "divider", text: "" }
+  const title = heading.exec(line)
+  if (title) return { kind: `h${Math.min(title[1]!.length, 4)}`, text: title[2]! }
+  const quoted = quote.exec(line)?.[1]
+  if (quoted !== undefined) {
+    const mark = calloutMark.exec(quoted)
+    const callout = mark && calloutAliases.get(mark[1]!.trim().toLowerCase())
+    if (!callout) return { kind: "quote", text: quoted }
+    const text = quoted.slice(mark[0].length)
+    return { kind: "callout", text, ...(callout !== "note" && { props: { callout } }) }
+  }
+  const task = checkbox.exec(line)
+  if (task) {
+    const isDone = /x/i.test(task[1] ?? task[2] ?? "")
+    return { kind: isDone ? "done" : "todo", text: task[3]! }
+  }
+  return { text: line }
+}
+
+// Blocks that are more than a line of text
+
+interface ReadBlock {
+  readonly spec: BlockSpec
+  /** The lines that it takes after its first. */
+  readonly lines: number
+}
+
+const cellToContent = (cell: string, options: MarkdownBlockOptions): InlineContent =>
+  cell
+    .replace(/(?<!\\)(\\+)\|/g, (_, slashes: string) => `${"\\".repeat(slashes.length / 2)}|`)
+    .split(/<br ?\/?>/i)
+    .map(line => markdownToInline(line, [], options))
+    .flatMap((line, index) => (index ? [{ type: "hardBreak" }, ...line] : line))
+
+const readTable = (
+  text: string,
+  lines: readonly string[],
+  next: number,
+  options: MarkdownBlockOptions,
+): ReadBlock | null => {
+  const follows = (lines[next] ?? "").trimStart()
+  const table =
+    text.includes("|") && /^\|?\s*:?-{3,}/.test(follows) ? readPipeTable(text, lines, next) : null
+  if (!table) return null
+  const cells = table.rows.map(row => row.map(cell => cellToContent(cell, options)))
+  const props = { cells, align: table.align }
+  return { spec: { kind: "table", content: tableText(cells), props }, lines: table.lines - 1 }
+}
+
+const readImage = (text: string): ReadBlock | null => {
+  const written = /^!\[([^\]]*)\]\((\S+)\)$/.exec(text)
+  const target = written ? written[2]! : text
+  const src = imageUrl(target)
+  const assetId = written && /^assets\/(.*)$/.exec(target)?.[1]
+  if (!src && !isAssetId(assetId)) return null
+  const props = src ? { src } : { assetId }
+  return { spec: { kind: "image", content: textToContent(written?.[1] ?? ""), props }, lines: 0 }
+}
+
+const readEmbed = (text: string): ReadBlock | null => {
+  const link = /^\{\{embed (.*)\}\}$/.exec(text)?.[1]?.trim()
+  if (!link || parseWikiLinkSyntax(link)?.length !== link.length) return null
+  return { spec: { kind: "embed", content: markdownToInline(link) }, lines: 0 }
+}
+
+const fenceStart = /^(`{3,}|~{3,})(?![`~])([^`]*)$/
+
+/** An open fence runs to the end. The code loses the indentation that its fence has. */
+const readCode = (
+  text: string,
+  lines: readonly string[],
+  next: number,
+  column: number,
+): ReadBlock | null => {
+  const [, fence, info] = fenceStart.exec(text) ?? []
+  if (!fence) return null
+  let end = next
+  while (end < lines.length && lines[end]!.trim() !== fence) end++
+  const indent = new RegExp(`^\\s{0,${column}}`)
+  const code = lines.slice(next, end).map(line => line.replace(indent, ""))
+  const props = { lang: resolveCodeLanguage(info) }
+  return {
+    spec: { kind: "code", content: textToContent(code.join("\n")), props },
+    lines: Math.min(end + 1, lines.length) - next,
+  }
+}
+
+const readLine = (
+  text: string,
+  marker: string | undefined,
+  options: MarkdownBlockOptions,
+): BlockSpec => {
+  const { kind: ownKind, text: rest, props } = lineKindOf(text)
+  const listKind = /\d/.test(marker ?? "") ? "numbered" : options.bullets && "bullet"
+  const kind = ownKind ?? (marker && listKind)
+  return {
+    content: markdownToInline(rest, [], options),
+    ...(kind && { kind }),
+    ...(props && { props }),
+  }
+}
+
+// The outline
+
+interface DraftSpec extends BlockSpec {
+  readonly content: InlineNode[]
+  children?: DraftSpec[]
+}
+
+interface OpenBlock {
+  readonly indent: number
+  readonly isListItem: boolean
+  readonly spec: DraftSpec
+}
+
+/** Nobody writes a deeper outline; what is below is put beside it. */
+const deepestLevel = 200
+
+/** Kinds whose content is not a paragraph that another line could go on. */
+const closedKinds = new Set(["code", "table", "embed", "divider"])
+
+class OutlineDraft {
+  readonly specs: DraftSpec[] = []
+  /** The last block and those that it lies in. */
+  readonly #open: OpenBlock[] = []
+
+  isInsideLast(indent: number): boolean {
+    const last = this.#open.at(-1)
+    return last !== undefined && indent > last.indent
+  }
+
+  add(spec: BlockSpec, indent: number, isListItem: boolean): void {
+    const open = this.#open
+    while (open.length && (open.at(-1)!.indent >= indent || open.length >= deepestLevel)) open.pop()
+    const parent = open.at(-1)?.spec
+    const { content, kind, props } = spec
+    const draft = { content: [...content], ...(kind && { kind }), ...(props && { props }) }
+    if (!parent) this.specs.push(draft)
+    else if (parent.children) parent.children.push(draft)
+    else parent.children = [draft]
+    open.push({ indent, isListItem, spec: draft })
+  }
+
+  /** Goes on with the last list item in a new line. */
+  continueItem(content: InlineContent): boolean {
+    const last = this.#open.at(-1)
+    if (!last?.isListItem) return false
+    if (closedKinds.has(last.spec.kind ?? "")) this.add({ content }, last.indent, true)
+    else {
+      last.spec.content.push({ type: "hardBreak" })
+      for (const node of content) last.spec.content.push(node)
+    }
+    return true
+  }
+}
+
+const listItem = /^\s*([-*+]|\d+[.)])\s+(.*)$/
+
+/** A tab counts as four blanks. */
+const indentOf = (line: string): number => {
+  const blanks = line.slice(0, line.length - line.trimStart().length)
+  return blanks.length + 3 * (blanks.split("\t").length - 1)
+}
+
+/**
+ * Reads a text line by line. It never fails: what is no known markup is text. Links to objects come
+ * out by title, for `resolveLinkTitles`.
+ */
+export const markdownToBlocks = (
+  text: string,
+  options: MarkdownBlockOptions = {},
+): readonly BlockSpec[] => {
+  const lines = normalizeLineEnds(text).split("\n")
+  const outline = new OutlineDraft()
+  for (let index = 0; index < lines.length; index++) {
+    const line = lines[index]!
+    if (!line.trim()) continue
+    const [whole = "", marker, itemText] = listItem.exec(line) ?? []
+    const source = itemText ?? line.trim()
+    const trimmed = source.trim()
+    const indent = indentOf(line)
+    const isInside = outline.isInsideLast(indent)
+    const column = marker ? whole.length - source.length : indent
+    const block =
+      readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
+    const code = block ? null : readCode(trimmed, lines, index + 1, column)
+    if (block) outline.add(block.spec, marker ? indent : 0, Boolean(marker))
+    else if (code) outline.add(code.spec, marker || isInside ? indent : 0, Boolean(marker))
+    else if (marker || !isInside || !outline.continueItem(markdownToInline(source, [], options))) {
+      outline.add(readLine(source, marker, options), marker ? indent : 0, Boolean(marker))
+    }
+    index += (block ?? code)?.lines ?? 0
+  }
+  return outline.specs
+}

@@ -1,0 +1,204 @@
+/** Block specs as Markdown: as an outline, as a document, or as an outline under headings. */
+
+import { escapeMarkdownHref } from "#core/navigation/fileLinks.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
+import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
+import { escapeBrackets, escapeMarkdown, inlineToMarkdown } from "./markdownInlineWriter.ts"
+import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts.ts"
+
+type Specs = readonly BlockSpec[]
+
+const assetPath = (id: string): string => `assets/${id}`
+
+// Tables
+
+const cellToMarkdown = (cell: InlineContent, options: MarkdownOptions): string =>
+  inlineToMarkdown(cell, "", options)
+    .replace(/(?<!\\)(\\*)\|/g, "$1$1\\|")
+    .replaceAll("\n", "<br>")
+
+const columnRules: Readonly<Record<string, string>> = { center: ":---:", right: "---:" }
+
+export const tableToMarkdown = (spec: BlockSpec, options = plainMarkdown): string[] => {
+  const align = Array.isArray(spec.props?.align) ? spec.props.align : []
+  const toLine = (cells: readonly string[]) => `| ${cells.join(" | ")} |`
+  const [header, ...rows] = specCells(spec).map(row =>
+    toLine(row.map(cell => cellToMarkdown(cell, options))),
+  )
+  if (header === undefined) return []
+  const rule = specCells(spec)[0]!.map((_, column) => columnRules[String(align[column])] ?? "---")
+  return [header, toLine(rule), ...rows]
+}
+
+// Blocks
+
+export const codeBlockToMarkdown = (spec: BlockSpec, indent = ""): string[] => {
+  const code = contentPlainText(spec.content)
+  const fence = (code.match(/`{3,}/g) ?? []).reduce(
+    (longest, run) => (run.length >= longest.length ? `${run}\`` : longest),
+    "```",
+  )
+  const lang = textProp(spec, "lang")
+  return [
+    `${indent}- ${fence}${lang === "text" ? "" : lang}`,
+    ...code.split("\n").map(line => line && `${indent}  ${line}`),
+    `${indent}  ${fence}`,
+  ]
+}
+
+const displayText = (spec: BlockSpec, options: MarkdownOptions): string =>
+  contentDisplayText(spec.content, options.objectTitle)
+
+const imageCaption = (spec: BlockSpec, options: MarkdownOptions): string =>
+  displayText(spec, options).replace(/[[\]\n]/g, " ")
+
+const linkMarkup = (text: string, href: string): string =>
+  `[${escapeBrackets(text).replace(/\n/g, " ")}](${escapeMarkdownHref(href)})`
+
+const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string => {
+  if (!options.diagram) {
+    return `![${imageCaption(spec, options)}](${assetPath(textProp(spec, "previewId"))})`
+  }
+  const source = textProp(spec, "text")
+    .split("\n")
+    .map(line => line.trim())
+    .filter(Boolean)
+    .join(" / ")
+  const caption = escapeMarkdown(displayText(spec, options))
+  return `${caption}（${options.diagram}：${escapeMarkdown(source)}）`
+}
+
+/** Blocks that show a thing rather than a text are written as one line; others give null. */
+const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | null => {
+  const caps = kindCaps(spec.kind)
+  const assetId = textProp(spec, "assetId")
+  const caption = escapeMarkdown(displayText(spec, options))
+  if (spec.kind === "image") {
+    const target = assetId ? (options.localImage ?? assetPath(assetId)) : textProp(spec, "src")
+    return `![${imageCaption(spec, options)}](${target})`
+  }
+  if (spec.kind === "diagram") return diagramToMarkdown(spec, options)
+  if (caps.fileLink) {
+    return linkMarkup(caption || textProp(spec, "name"), options.localFile ?? assetPath(assetId))
+  }
+  if (caps.linkDisplay) {
+    const src = textProp(spec, "src")
+    const title = spec.kind === "webembed" ? "" : textProp(spec, "title")
+    return linkMarkup(caption || title || src, src)
+  }
+  if (spec.kind === "embed") return `{{embed ${inlineToMarkdown(spec.content, "", options)}}}`
+  if (spec.kind === "query") return "{{query}}"
+  return spec.kind === "tab" ? `**${contentPlainText(spec.content)}**` : null
+}
+
+const kindPrefix = (spec: BlockSpec): string =>
+  spec.kind === "callout"
+    ? `> [!${calloutOf(spec.props).toUpperCase()}] `
+    : (kindCaps(spec.kind).markdownPrefix ?? "")
+
+const textToMarkdown = (
+  spec: BlockSpec,
+  indent: string,
+  marker: string,
+  options: MarkdownOptions,
+): string => {
+  const hanging = indent + " ".repeat(marker.length + 1)
+  const text = spec.kind === "divider" ? "" : inlineToMarkdown(spec.content, hanging, options)
+  return `${indent}${marker} ${kindPrefix(spec)}${text}`
+}
+
+const blockLines = (
+  spec: BlockSpec,
+  indent: string,
+  number: number,
+  options: MarkdownOptions,
+): string[] => {
+  if (spec.kind === "tabs") return []
+  if (spec.kind === "code") return codeBlockToMarkdown(spec, indent)
+  if (spec.kind === "table") {
+    return tableToMarkdown(spec, options).map((line, row) => `${indent}${row ? "  " : "- "}${line}`)
+  }
+  const figure = figureToMarkdown(spec, options)
+  if (figure !== null) return [`${indent}- ${figure}`]
+  return [textToMarkdown(spec, indent, number ? `${number}.` : "-", options)]
+}
+
+const writeList = (
+  specs: Specs,
+  level: number,
+  options: MarkdownOptions,
+  lines: string[],
+): void => {
+  let number = 0
+  for (const spec of specs) {
+    number = spec.kind === "numbered" ? number + 1 : 0
+    for (const line of blockLines(spec, "  ".repeat(level), number, options)) lines.push(line)
+    // The tabs of a tab block stand in its place.
+    writeList(spec.children ?? [], spec.kind === "tabs" ? level : level + 1, options, lines)
+  }
+}
+
+export const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => {
+  const lines: string[] = []
+  writeList(specs, 0, options, lines)
+  return lines.join("\n")
+}
+
+// Layouts
+
+const joinPieces = (pieces: readonly string[]): string => pieces.join("\n\n")
+
+/** As an outline: every block is a list item, but tables stand for themselves. */
+export const blocksToMarkdown = (specs: Specs, options = plainMarkdown): string =>
+  joinPieces(
+    writePieces(
+      specs,
+      spec => !isStandaloneTable(spec),
+      list => blocksToMarkdownList(list, options),
+      spec => [tableToMarkdown(spec, options).join("\n")],
+    ).filter(Boolean),
+  )
+
+const headingLine = (spec: BlockSpec, options: MarkdownOptions): string =>
+  kindPrefix(spec) + inlineToMarkdown(spec.content, "", options).replace(/\n/g, " ")
+
+const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
+  const { children = [], ...alone } = spec
+  const text = spec.kind
+    ? blocksToMarkdown([alone], options)
+        .replace(/^- /, "")
+        .replace(/\n {2}/g, "\n")
+    : inlineToMarkdown(spec.content, "", options)
+  return children.length ? `${text}\n${blocksToMarkdown(children, options)}` : text
+}
+
+const documentPieces = (specs: Specs, options: MarkdownOptions): string[] =>
+  writePieces(
+    specs,
+    spec => kindCaps(spec.kind).documentList,
+    list => blocksToMarkdown(list, options),
+    spec =>
+      kindCaps(spec.kind).sectionHeading
+        ? [headingLine(spec, options), ...documentPieces(spec.children ?? [], options)]
+        : [paragraph(spec, options)],
+  )
+
+/** As a document: paragraphs under headings, with lists only where there are list items. */
+export const blocksToMarkdownDocument = (specs: Specs, options = plainMarkdown): string =>
+  joinPieces(documentPieces(specs, options))
+
+const sectionPieces = (specs: Specs, options: MarkdownOptions): string[] =>
+  writePieces(
+    specs,
+    spec => !kindCaps(spec.kind).sectionHeading,
+    list => blocksToMarkdown(list, options),
+    spec => [headingLine(spec, options), ...sectionPieces(spec.children ?? [], options)],
+  )
+
+/** Headings with outlines under them. */
+export const blocksToMarkdownSections = (specs: Specs, options = plainMarkdown): string =>
+  joinPieces(sectionPieces(specs, options))

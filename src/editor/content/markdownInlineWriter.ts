@@ -1,0 +1,124 @@
+import { escapeMarkdownHref, isOpenableHref } from "#core/navigation/fileLinks.ts"
+import { joinContent } from "#model/content/contentText.ts"
+import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { tagMarkup, wikiLinkMarkup } from "#model/content/linkMarkup.ts"
+import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
+import { linkHref } from "./linkRuns.ts"
+import { splitHighlightRuns, withoutMarks } from "./markRuns.ts"
+
+export const escapeMarkdown = (text: string): string => text.replace(/[\\*`~]/g, "\\$&")
+
+/** Inside the text of a link, a bracket would end it. */
+export const escapeBrackets = (text: string): string => text.replace(/[[\]]/g, "\\$&")
+
+const longestRun = (text: string): number =>
+  (text.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 0)
+
+export const markdownCodeSpan = (text: string): string => {
+  const fence = "`".repeat(longestRun(text) + 1)
+  // The reader takes away one blank at both ends, and a backtick must not touch the fence.
+  const isPadded =
+    /^`|`$/.test(text) || (text.startsWith(" ") && text.endsWith(" ") && /[^ ]/.test(text))
+  return isPadded ? `${fence} ${text} ${fence}` : fence + text + fence
+}
+
+const has = (node: InlineNode, type: InlineMark["type"]): boolean =>
+  Boolean(node.marks?.some(mark => mark.type === type))
+
+/**
+ * Neighbours with the same emphasis and address are written between one pair of delimiters: those of
+ * "*a**b*" would run together.
+ */
+interface StyledRun {
+  /** The opening delimiters, the outermost first. Reversed, they are the closing ones. */
+  readonly delimiters: string
+  readonly href: string | null
+  readonly nodes: InlineNode[]
+}
+
+const styledRuns = (nodes: readonly InlineNode[]): StyledRun[] => {
+  const runs: StyledRun[] = []
+  for (const node of nodes) {
+    const isStyled = node.type === "text" || node.type === "wikiLink"
+    const delimiter = (type: InlineMark["type"], text: string) =>
+      isStyled && has(node, type) ? text : ""
+    const delimiters =
+      delimiter("strike", "~~") + delimiter("bold", "**") + delimiter("italic", "*")
+    const address = linkHref(node)
+    const href = isOpenableHref(address) ? address : null
+    const last = runs.at(-1)
+    if (last?.delimiters === delimiters && last.href === href) last.nodes.push(node)
+    else runs.push({ delimiters, href, nodes: [node] })
+  }
+  return runs
+}
+
+const writeStyle = (text: string, { delimiters, href }: StyledRun): string => {
+  const core = delimiters ? text.trim() : text
+  if (!core) return text
+  const start = text.indexOf(core)
+  const marked = delimiters + core + [...delimiters].reverse().join("")
+  const linked = href === null ? marked : `[${marked}](${escapeMarkdownHref(href)})`
+  return text.slice(0, start) + linked + text.slice(start + core.length)
+}
+
+const writeRun = (
+  nodes: readonly InlineNode[],
+  indent: string,
+  options: MarkdownOptions,
+): string => {
+  /** `before` and `after` are the characters around, which tell whether a tag can be a word. */
+  const writeNode = (
+    node: InlineNode,
+    before: string,
+    after: string,
+    isLinked: boolean,
+  ): string => {
+    if (node.type === "hardBreak") return `\n${indent}`
+    if (node.type === "blockRef") return options.blockRef?.(node.attrs.id) ?? `((${node.attrs.id}))`
+    if (node.type === "wikiLink") {
+      const { id } = node.attrs
+      return id && options.isTag?.(id)
+        ? tagMarkup(options.objectTitle(id), before, after)
+        : wikiLinkMarkup(node.attrs, options.objectTitle)
+    }
+    if (has(node, "code")) return markdownCodeSpan(node.text)
+    const text = escapeMarkdown(node.text)
+    return isLinked ? escapeBrackets(text) : text
+  }
+  let written = ""
+  let before = ""
+  const runs = styledRuns(nodes)
+  for (const run of runs) {
+    let text = ""
+    // Delimiters, like all markup, are characters at which a tag ends and may begin.
+    if (run.delimiters || run.href !== null) before = ""
+    run.nodes.forEach((node, index) => {
+      const next = run.nodes[index + 1]
+      const isWord = next?.type === "text" && !has(next, "code")
+      const after = isWord ? next.text.charAt(0) : ""
+      const piece = writeNode(node, before, after, run.href !== null)
+      text += piece
+      before = piece.slice(-1) || before
+    })
+    if (run.delimiters || run.href !== null) before = ""
+    written += writeStyle(text, run)
+  }
+  return written
+}
+
+/** `indent` goes before every further line, so that all lines stay in one list item. */
+export const inlineToMarkdown = (
+  content: InlineContent,
+  indent = "",
+  options: MarkdownOptions = plainMarkdown,
+): string => {
+  // Marks without a Markdown form would only keep neighbours apart.
+  const written = joinContent(content.map(node => withoutMarks(node, "underline", "textColor")))
+  return splitHighlightRuns(written)
+    .map(({ highlight, nodes }) => {
+      const text = writeRun(nodes, indent, options)
+      return highlight ? `==${text}==` : text
+    })
+    .join("")
+}

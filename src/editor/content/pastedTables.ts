@@ -1,0 +1,51 @@
+import { pastedTableColumnLimit, pastedTableRowLimit } from "#model/kinds/table.ts"
+
+/** A stretch of ordinary text, or rows copied from a spreadsheet. */
+export type PastedPart = string | PastedRows
+
+export interface PastedRows {
+  readonly rows: readonly (readonly string[])[]
+  /** How many rows there were; more than `rows` when the table was too large. */
+  readonly total: number
+}
+
+/** With the line ends of every system and of web pages as line feeds. */
+export const normalizeLineEnds = (text: string): string =>
+  text.replace(/\r\n?|\u2028|\u2029/g, "\n")
+
+const countTabs = (line: string): number => line.split("\t").length - 1
+
+const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
+  rows: lines
+    .slice(0, pastedTableRowLimit(tabs + 1))
+    .map(line => line.split("\t", pastedTableColumnLimit).map(cell => cell.trim())),
+  total: lines.length,
+})
+
+/** Null when the text holds no table. Text with code in it is never read as one. */
+export const detectPastedTables = (text: string): PastedPart[] | null => {
+  if (!text.includes("\t")) return null
+  const source = normalizeLineEnds(text)
+  if (/^[^\S\n]*(?:```|~~~)/m.test(source)) return null
+  const lines = source.split("\n")
+  const parts: PastedPart[] = []
+  let hasTable = false
+  let textFrom = 0
+  const endText = (to: number): void => {
+    const plain = lines.slice(textFrom, to).join("\n")
+    if (plain.trim()) parts.push(plain)
+  }
+  for (let from = 0, to = 0; from < lines.length; from = to) {
+    const tabs = countTabs(lines[from]!)
+    for (to = from + 1; tabs && to < lines.length && countTabs(lines[to]!) === tabs; ) to++
+    const run = lines.slice(from, to)
+    // Tabs that only indent are no columns.
+    if (run.length < 2 || !run.some(line => /\S\t/.test(line))) continue
+    endText(from)
+    parts.push(readRows(run, tabs))
+    hasTable = true
+    textFrom = to
+  }
+  endText(lines.length)
+  return hasTable ? parts : null
+}

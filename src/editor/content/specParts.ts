@@ -1,0 +1,43 @@
+/** What all writers read from block specs. Stored settings may hold anything. */
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+
+export const textProp = (spec: BlockSpec, name: string): string => {
+  const value = spec.props?.[name]
+  return typeof value === "string" ? value : ""
+}
+
+/** The cells of a table; what is no cell is an empty one. */
+export const specCells = (spec: BlockSpec): InlineContent[][] => {
+  const cells = spec.props?.cells
+  if (!Array.isArray(cells)) return []
+  return cells.filter(Array.isArray).map(row => row.map(cell => (Array.isArray(cell) ? cell : [])))
+}
+
+/** Written as a table of its own, not as an item of a list. */
+export const isStandaloneTable = (spec: BlockSpec): boolean =>
+  spec.kind === "table" && !spec.children?.length
+
+/** Writes stretches of blocks that belong together as one piece, and every other block by itself. */
+export const writePieces = (
+  specs: readonly BlockSpec[],
+  isTogether: (spec: BlockSpec) => boolean,
+  writeTogether: (specs: readonly BlockSpec[]) => string,
+  writeOne: (spec: BlockSpec) => readonly string[],
+): string[] => {
+  const pieces: string[] = []
+  let stretch: BlockSpec[] = []
+  const endStretch = (): void => {
+    if (stretch.length) pieces.push(writeTogether(stretch))
+    stretch = []
+  }
+  for (const spec of specs) {
+    if (isTogether(spec)) stretch.push(spec)
+    else {
+      endStretch()
+      for (const piece of writeOne(spec)) pieces.push(piece)
+    }
+  }
+  endStretch()
+  return pieces
+}

@@ -1,0 +1,249 @@
+/**
+ * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
+ * every scan here takes time linear in the text.
+ */
+import { find } from "linkifyjs"
+import { isOpenableHref } from "#core/navigation/fileLinks.ts"
+import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
+
+export interface FoundLink {
+  readonly start: number
+  readonly end: number
+  readonly href: string
+}
+
+// Bare addresses
+
+/** What ends an address, in the inside of a character class. */
+export const addressStops = '\\s<>"`，。；！？、（）【】「」“”'
+
+const schemeRun = new RegExp(`(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*:[^${addressStops}]+`, "gi")
+
+const countOf = (text: string, character: string): number => text.split(character).length - 1
+
+/** Without the punctuation of the sentence around it. */
+const trimAddress = (run: string): string => {
+  let address = run.replace(/(?<![.,;:!?])[.,;:!?]+$/, "")
+  for (const [open, close] of ["()", "[]", "{}"] as const) {
+    let surplus = address.endsWith(close!) ? countOf(address, close!) - countOf(address, open!) : 0
+    let end = address.length
+    while (surplus-- > 0 && address[end - 1] === close) end--
+    address = address.slice(0, end)
+  }
+  return address
+}
+
+const isAddress = (text: string): boolean =>
+  /^(?:[a-z][a-z\d+.-]*:\/\/|(?:mailto|tel|sms|callto|xmpp):)/i.test(text) && isOpenableHref(text)
+
+/** A longer word is data, not an address without a scheme. */
+const longestWord = 2048
+
+const wordStop = new RegExp(`[${addressStops}]`)
+
+/** The words that have a dot inside, with their places. */
+const dottedWords = (text: string): { start: number; word: string }[] => {
+  const words = []
+  let end = 0
+  for (let dot = text.indexOf("."); dot >= 0; dot = text.indexOf(".", Math.max(end, dot + 1))) {
+    let start = dot
+    while (start > end && !wordStop.test(text[start - 1]!)) start--
+    end = dot + 1
+    while (end < text.length && !wordStop.test(text[end]!)) end++
+    const isPlausible = dot > start && dot + 1 < end && end - start <= longestWord
+    if (isPlausible) words.push({ start, word: text.slice(start, end) })
+  }
+  return words
+}
+
+const cjk = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}"
+/** Text that is written directly before an address: the 看 of 看example.com. */
+const cjkPrefix = new RegExp(`^[^.@]*[${cjk}](?=[a-z\\d])`, "iu")
+
+const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
+/** These end both names of files and names of sites, and are mostly meant as files. */
+const fileName = /^[\w-]+\.(?:md|py|zip|mov)$/i
+
+const linksInWord = (start: number, word: string): FoundLink[] =>
+  find(word).flatMap(match => {
+    const prefix = cjkPrefix.exec(match.value)?.[0].length ?? 0
+    const value = match.value.slice(prefix)
+    const href = prefix ? find(value)[0]?.href : match.href
+    const isLink = match.isLink && href && !ipAddress.test(value) && !fileName.test(value)
+    return isLink && isOpenableHref(href)
+      ? [{ start: start + match.start + prefix, end: start + match.end, href }]
+      : []
+  })
+
+/** All web, mail and application addresses, with or without a scheme, in order. */
+export const findLinks = (text: string): FoundLink[] => {
+  const links: FoundLink[] = []
+  /** Where texts with a scheme begin. They go on to the end of their word. */
+  const covered: number[] = []
+  if (text.includes(":")) {
+    for (const { 0: run, index: start } of text.matchAll(schemeRun)) {
+      covered.push(start)
+      const href = trimAddress(run)
+      if (isAddress(href)) links.push({ start, end: start + href.length, href })
+    }
+  }
+  let next = 0
+  for (const { start, word } of dottedWords(text)) {
+    while (covered[next]! < start) next++
+    const end = Math.min(covered[next] ?? text.length, start + word.length)
+    if (end > start) links.push(...linksInWord(start, word).filter(link => link.end <= end))
+  }
+  return links.sort((a, b) => a.start - b.start)
+}
+
+const textNode = (text: string, marks: readonly InlineMark[]): InlineNode =>
+  marks.length ? { type: "text", text, marks } : { type: "text", text }
+
+/** The text as content, with the addresses in it as links. */
+export const linkifyText = (text: string, marks: readonly InlineMark[] = []): InlineContent => {
+  if (!text) return []
+  const links = marks.some(({ type }) => type === "code" || type === "link") ? [] : findLinks(text)
+  const nodes: InlineNode[] = []
+  let from = 0
+  for (const { start, end, href } of links) {
+    if (start > from) nodes.push(textNode(text.slice(from, start), marks))
+    nodes.push(textNode(text.slice(start, end), [...marks, { type: "link", attrs: { href } }]))
+    from = end
+  }
+  if (from < text.length) nodes.push(textNode(text.slice(from), marks))
+  return nodes
+}
+
+// Markdown links
+
+export interface MarkdownLink {
+  /** As written, with its escapes. */
+  readonly text: string
+  readonly href: string
+  readonly length: number
+}
+
+const hrefEscape = /\\([\\()<>])/g
+
+/**
+ * Finds the Markdown links of one text. The places asked for must not go back: what one look-up
+ * learns about the text ahead spares the next one from reading it again.
+ */
+export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink | null) => {
+  /** The next "]" that isn't escaped. */
+  let bracket = -1
+  /** The next ">)" that isn't escaped, or the end of the line before it. */
+  let angle = { at: -1, closes: false }
+  /** The partners of the opening parentheses up to `pairedTo`. */
+  let partners = new Map<number, number>()
+  let pairedTo = -1
+
+  const nextBracket = (from: number): number => {
+    if (bracket < from) {
+      bracket = from
+      while (bracket < text.length && text[bracket] !== "]")
+        bracket += text[bracket] === "\\" ? 2 : 1
+    }
+    return bracket
+  }
+
+  const isEscape = (at: number): boolean => text[at] === "\\" && /[\\()<>]/.test(text[at + 1] ?? "")
+
+  const angleEnd = (from: number): number => {
+    if (angle.at < from) {
+      let at = from
+      while (at < text.length && text[at] !== "\n" && !text.startsWith(">)", at)) {
+        at += isEscape(at) ? 2 : 1
+      }
+      angle = { at, closes: text.startsWith(">)", at) }
+    }
+    return angle.closes ? angle.at : -1
+  }
+
+  const partnerOf = (parenthesis: number): number => {
+    if (parenthesis > pairedTo) {
+      partners = new Map()
+      const open: number[] = []
+      let at = parenthesis
+      for (; at < text.length && !/\s/.test(text[at]!); at += isEscape(at) ? 2 : 1) {
+        if (text[at] === "(") open.push(at)
+        else if (text[at] === ")" && open.length) partners.set(open.pop()!, at)
+      }
+      pairedTo = at
+    }
+    return partners.get(parenthesis) ?? -1
+  }
+
+  return at => {
+    if (text[at] !== "[") return null
+    const textEnd = nextBracket(at + 1)
+    if (textEnd === at + 1 || text[textEnd + 1] !== "(") return null
+    const isAngle = text[textEnd + 2] === "<"
+    const from = textEnd + (isAngle ? 3 : 2)
+    const to = isAngle ? angleEnd(from) : partnerOf(from - 1)
+    if (to < 0) return null
+    return {
+      text: text.slice(at + 1, textEnd),
+      href: text.slice(from, to).replace(hrefEscape, "$1"),
+      length: to + (isAngle ? 2 : 1) - at,
+    }
+  }
+}
+
+export const parseMarkdownLink = (text: string): MarkdownLink | null => markdownLinkFinder(text)(0)
+
+// Wiki links and tags
+
+export interface WikiLinkSyntax {
+  readonly title: string
+  /** As written, blanks included. */
+  readonly label?: string
+  readonly length: number
+}
+
+/** `[[title]]` or `[[title|label]]` at a place of the text. */
+export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null => {
+  if (!text.startsWith("[[", at)) return null
+  const parts = [""]
+  let index = at + 2
+  for (; index < text.length && !text.startsWith("]]", index); index++) {
+    let character = text[index]!
+    if (character === "\\" && /[\\[\]|]/.test(text[index + 1] ?? "")) character = text[++index]!
+    else if (/[[\]\r\n\ufffc]/.test(character)) return null
+    else if (character === "|" && parts.length === 1) {
+      parts.push("")
+      continue
+    }
+    parts[parts.length - 1] += character
+  }
+  const title = parts[0]!.trim()
+  const label = parts[1]
+  if (index >= text.length || !title || label === "") return null
+  const length = index + 2 - at
+  return label === undefined ? { title, length } : { title, label, length }
+}
+
+export interface TypedTag {
+  readonly title: string
+  /** Written as a word, without brackets. */
+  readonly bare: boolean
+  readonly length: number
+}
+
+/** `#word` or `#[[title]]` at a place of the text; `previous` is the character before it. */
+export const parseTypedTag = (text: string, previous = "", at = 0): TypedTag | null => {
+  if (text[at] !== "#") return null
+  const link = parseWikiLinkSyntax(text, at + 1)
+  if (link) {
+    return link.label === undefined
+      ? { title: link.title, bare: false, length: link.length + 1 }
+      : null
+  }
+  if (previous && isTagGlue(previous)) return null
+  let end = at + 1
+  while (end < text.length && !isTagStop(text[end]!)) end++
+  while (text[end - 1] === "/") end--
+  const title = text.slice(at + 1, end)
+  return title && !title.startsWith("/") ? { title, bare: true, length: end - at } : null
+}

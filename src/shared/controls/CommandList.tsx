@@ -1,0 +1,80 @@
+import { Command } from "cmdk"
+import { Search } from "lucide-react"
+import type { ComponentProps, ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+
+/** A field and, under it, the rows that answer to it: arrows choose, Enter takes. */
+export const CommandList = ({
+  className,
+  ...props
+}: ComponentProps<typeof Command> & { label: string }) => (
+  <Command
+    data-slot="command"
+    loop
+    className={classNames("flex min-h-0 flex-col outline-none", className)}
+    {...props}
+  />
+)
+
+const fieldSizes = {
+  md: "h-10 gap-2.5 px-3.5 touch:h-11",
+  /** The palette's. */
+  lg: "h-14 gap-3 px-4.5 text-[1.0625rem]",
+} as const
+
+interface CommandInputProps extends Omit<ComponentProps<typeof Command.Input>, "size"> {
+  size?: keyof typeof fieldSizes
+  /** Beside the text: a scope, a clear button. */
+  children?: ReactNode
+}
+
+export const CommandInput = ({ size = "md", className, children, ...props }: CommandInputProps) => (
+  <div
+    className={classNames("flex flex-none items-center border-b border-border", fieldSizes[size])}
+  >
+    <Search aria-hidden className="text-muted-foreground" />
+    <Command.Input
+      data-slot="command-input"
+      className={classNames("h-full min-w-0 flex-1 bg-transparent outline-none", className)}
+      {...props}
+    />
+    {children}
+  </div>
+)
+
+export const CommandResults = ({ className, ...props }: ComponentProps<typeof Command.List>) => (
+  <Command.List
+    data-slot="command-list"
+    className={classNames(
+      "max-h-[60vh] scroll-py-1.5 overflow-y-auto overscroll-contain p-1.5",
+      className,
+    )}
+    {...props}
+  />
+)
+
+export const CommandGroup = ({ className, ...props }: ComponentProps<typeof Command.Group>) => (
+  <Command.Group
+    className={classNames("**:[[cmdk-group-heading]]:menu-caption", className)}
+    {...props}
+  />
+)
+
+export const CommandItem = ({
+  note,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Command.Item> & { note?: ReactNode }) => (
+  <Command.Item data-slot="command-item" className={classNames("menu-row", className)} {...props}>
+    {children}
+    {note != null && <span className="row-note">{note}</span>}
+  </Command.Item>
+)
+
+export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Command.Empty>) => (
+  <Command.Empty
+    className={classNames("px-2.5 py-6 text-center text-muted-foreground", className)}
+    {...props}
+  />
+)

@@ -1,0 +1,69 @@
+import { type ComponentProps, type ReactNode, useId } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+
+interface FieldProps {
+  label: ReactNode
+  hint?: ReactNode
+  /** Takes the place of the hint and is read out. */
+  error?: ReactNode
+  className?: string
+  /** Draws the control with the ids that tie it to its texts. */
+  children: (control: {
+    id: string
+    "aria-describedby": string | undefined
+    "aria-invalid": true | undefined
+  }) => ReactNode
+}
+
+/** A control with its label above and a line of help below. */
+export const Field = ({ label, hint, error, className, children }: FieldProps) => {
+  const id = useId()
+  const note = error ?? hint
+  return (
+    <div className={classNames("grid content-start gap-1.5", className)}>
+      <label htmlFor={id} className="font-medium">
+        {label}
+      </label>
+      {children({
+        id,
+        "aria-describedby": note ? `${id}-note` : undefined,
+        "aria-invalid": error ? true : undefined,
+      })}
+      {note && (
+        <p
+          id={`${id}-note`}
+          role={error ? "alert" : undefined}
+          className={classNames("text-xs", error ? "text-destructive" : "text-muted-foreground")}
+        >
+          {note}
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** The bare box. It needs a name: `aria-label`, or a `Field` around it. */
+export const TextInput = ({ className, type = "text", ...props }: ComponentProps<"input">) => (
+  <input data-slot="input" type={type} className={classNames("field", className)} {...props} />
+)
+
+export const TextArea = ({ className, ...props }: ComponentProps<"textarea">) => (
+  <textarea
+    data-slot="textarea"
+    className={classNames(
+      "field field-sizing-content h-auto min-h-18 resize-none py-1.5",
+      className,
+    )}
+    {...props}
+  />
+)
+
+interface TextFieldProps
+  extends Omit<ComponentProps<"input">, "id">,
+    Pick<FieldProps, "label" | "hint" | "error"> {}
+
+export const TextField = ({ label, hint, error, className, ...input }: TextFieldProps) => (
+  <Field label={label} hint={hint} error={error} {...(className && { className })}>
+    {control => <TextInput {...control} {...input} />}
+  </Field>
+)

@@ -1,0 +1,49 @@
+import { Tooltip } from "radix-ui"
+import type { ReactNode } from "react"
+import { KeyCap } from "./KeyCap.tsx"
+
+/** Stands once above everything that has tooltips and sets how long a pointer must rest. */
+export const TooltipProvider = ({ delay, children }: { delay: number; children: ReactNode }) => (
+  <Tooltip.Provider delayDuration={delay} skipDelayDuration={300} disableHoverableContent>
+    {children}
+  </Tooltip.Provider>
+)
+
+export interface HintTooltipProps {
+  label: string
+  /** The keys that do the same. */
+  keys?: string | undefined
+  detail?: ReactNode
+  side?: "top" | "right" | "bottom" | "left"
+  /** The element that the hint belongs to. */
+  children: ReactNode
+}
+
+export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltipProps) => (
+  <Tooltip.Root>
+    <Tooltip.Trigger
+      asChild
+      onFocus={event => {
+        // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
+        if (!event.currentTarget.matches(":focus-visible")) event.preventDefault()
+      }}
+    >
+      {children}
+    </Tooltip.Trigger>
+    <Tooltip.Portal>
+      <Tooltip.Content
+        side={side}
+        sideOffset={6}
+        collisionPadding={8}
+        data-slot="tooltip-content"
+        className="float-in pointer-events-none z-60 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
+      >
+        <span className="flex items-center gap-2">
+          {label}
+          {keys && <KeyCap className="-mr-0.5 rounded-xs bg-background/18 px-1">{keys}</KeyCap>}
+        </span>
+        {detail && <span className="mt-0.5 block opacity-80">{detail}</span>}
+      </Tooltip.Content>
+    </Tooltip.Portal>
+  </Tooltip.Root>
+)

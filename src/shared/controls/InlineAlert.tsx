@@ -1,0 +1,55 @@
+import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert } from "lucide-react"
+import type { ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+
+const kinds: Record<string, { icon: LucideIcon; look: string; urgent?: true }> = {
+  info: { icon: Info, look: "bg-info/9 [--mark:var(--info)]" },
+  success: { icon: CircleCheck, look: "bg-callout-tip/9 [--mark:var(--callout-tip)]" },
+  warning: { icon: TriangleAlert, look: "bg-warning/9 [--mark:var(--warning)]" },
+  error: {
+    icon: CircleAlert,
+    look: "bg-destructive/9 [--mark:var(--destructive)]",
+    urgent: true,
+  },
+}
+
+interface InlineAlertProps {
+  kind?: "info" | "success" | "warning" | "error"
+  title?: ReactNode
+  children?: ReactNode
+  /** One button, at the end. */
+  action?: ReactNode
+  className?: string
+}
+
+/** Says something about the place that it stands in. */
+export const InlineAlert = ({
+  kind = "info",
+  title,
+  children,
+  action,
+  className,
+}: InlineAlertProps) => {
+  const { icon: Icon, look, urgent } = kinds[kind] ?? kinds.info!
+  return (
+    <div
+      role={urgent ? "alert" : "status"}
+      data-slot="alert"
+      data-kind={kind}
+      className={classNames(
+        "flex flex-wrap items-center gap-x-2.5 gap-y-2 rounded-lg px-3.5 py-2.5 shadow-selected",
+        look,
+        className,
+      )}
+    >
+      <div className="flex min-w-40 flex-1 gap-2.5">
+        <Icon aria-hidden className="mt-0.5 text-(--mark)" />
+        <div className="min-w-0">
+          {title && <p className="font-medium">{title}</p>}
+          {children}
+        </div>
+      </div>
+      {action}
+    </div>
+  )
+}

@@ -1,0 +1,121 @@
+import { Check } from "lucide-react"
+import { DropdownMenu } from "radix-ui"
+import type { ComponentProps, ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { keepPopupEvents } from "./popupEvents.ts"
+
+export const Menu = DropdownMenu.Root
+export const MenuTrigger = DropdownMenu.Trigger
+export const MenuGroup = DropdownMenu.Group
+export const MenuRadioGroup = DropdownMenu.RadioGroup
+
+export const menuSurface = "floating float-in min-w-44 overflow-y-auto p-[5px]"
+
+export const MenuContent = ({
+  className,
+  align = "start",
+  sideOffset = 6,
+  ...props
+}: ComponentProps<typeof DropdownMenu.Content>) => (
+  <DropdownMenu.Portal>
+    <DropdownMenu.Content
+      data-slot="dropdown-menu-content"
+      align={align}
+      sideOffset={sideOffset}
+      collisionPadding={8}
+      loop
+      className={classNames(
+        menuSurface,
+        "max-h-(--radix-dropdown-menu-content-available-height)",
+        className,
+      )}
+      {...keepPopupEvents(props)}
+    />
+  </DropdownMenu.Portal>
+)
+
+interface RowProps {
+  /** A key, or whatever else is worth knowing, at the end of the row. */
+  note?: ReactNode
+  /** Keeps rows without an icon in line with rows that have one. */
+  inset?: boolean
+}
+
+const rowClass = (inset: boolean | undefined, className: string | undefined) =>
+  classNames("menu-row", inset && "pl-[35px]", className)
+
+const RowNote = ({ children }: { children: ReactNode }) =>
+  children == null ? null : <span className="row-note">{children}</span>
+
+export const MenuItem = ({
+  note,
+  inset,
+  destructive,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.Item> & RowProps & { destructive?: boolean }) => (
+  <DropdownMenu.Item
+    data-slot="dropdown-menu-item"
+    data-inset={inset || undefined}
+    data-destructive={destructive || undefined}
+    className={rowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+  </DropdownMenu.Item>
+)
+
+/** Kept at the end of the row, so that texts stand in line whether chosen or not. */
+const ChosenMark = () => (
+  <span className="ml-auto grid size-4 flex-none place-items-center">
+    <DropdownMenu.ItemIndicator>
+      <Check aria-hidden />
+    </DropdownMenu.ItemIndicator>
+  </span>
+)
+
+export const MenuCheckboxItem = ({
+  note,
+  inset,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.CheckboxItem> & RowProps) => (
+  <DropdownMenu.CheckboxItem
+    data-slot="dropdown-menu-checkbox-item"
+    className={rowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+    <ChosenMark />
+  </DropdownMenu.CheckboxItem>
+)
+
+export const MenuRadioItem = ({
+  note,
+  inset,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.RadioItem> & RowProps) => (
+  <DropdownMenu.RadioItem
+    data-slot="dropdown-menu-radio-item"
+    className={rowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+    <ChosenMark />
+  </DropdownMenu.RadioItem>
+)
+
+export const MenuLabel = ({ className, ...props }: ComponentProps<typeof DropdownMenu.Label>) => (
+  <DropdownMenu.Label className={classNames("menu-caption", className)} {...props} />
+)
+
+export const MenuSeparator = () => (
+  <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border" />
+)

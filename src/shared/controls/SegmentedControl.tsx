@@ -1,0 +1,71 @@
+import { ToggleGroup } from "radix-ui"
+import type { ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+
+const sizes = { sm: "h-6 min-w-6 px-2 text-xs", md: "h-7 min-w-7 px-2.5" } as const
+
+const tones = {
+  muted:
+    "aria-checked:bg-background aria-checked:text-accent-foreground aria-checked:shadow-[0_0_0_1px_var(--surface-ring),0_1px_2px_oklch(0%_0_0/.06)] dark:aria-checked:bg-foreground/14",
+  primary: "aria-checked:bg-primary aria-checked:text-primary-foreground",
+} as const
+
+export interface SegmentOption<Value extends string> {
+  readonly value: Value
+  readonly label: ReactNode
+  /** Shown when the pointer rests on it. */
+  readonly title?: string
+  readonly ariaLabel?: string
+}
+
+export interface SegmentedControlProps<Value extends string> {
+  label: string
+  value: Value
+  options: readonly SegmentOption<Value>[]
+  onChange: (value: Value) => void
+  size?: keyof typeof sizes
+  tone?: keyof typeof tones
+  className?: string
+  segmentClassName?: string
+}
+
+/** One of a few values; one is always chosen. */
+export const SegmentedControl = <Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+  size = "sm",
+  tone = "muted",
+  className,
+  segmentClassName,
+}: SegmentedControlProps<Value>) => (
+  <ToggleGroup.Root
+    type="single"
+    data-slot="segmented-control"
+    aria-label={label}
+    value={value}
+    onValueChange={next => {
+      // A click on the chosen segment would take the choice away.
+      if (next && next !== value) onChange(next as Value)
+    }}
+    className={classNames("inline-flex items-center rounded-md bg-muted p-0.5", className)}
+  >
+    {options.map(option => (
+      <ToggleGroup.Item
+        key={option.value}
+        value={option.value}
+        title={option.title}
+        aria-label={option.ariaLabel}
+        className={classNames(
+          "inline-flex flex-1 items-center justify-center gap-1.5 rounded-[max(0px,calc(var(--radius)*.8-2px))] font-medium whitespace-nowrap text-muted-foreground transition-colors hover:text-foreground touch:h-10 touch:min-w-11",
+          sizes[size],
+          tones[tone],
+          segmentClassName,
+        )}
+      >
+        {option.label}
+      </ToggleGroup.Item>
+    ))}
+  </ToggleGroup.Root>
+)

@@ -1,0 +1,93 @@
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react"
+import { useEffect } from "react"
+import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
+import { useIsDark } from "#core/navigation/theme/useTheme.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { inAnyShell } from "#shared/lib/platform.ts"
+import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
+
+/** Dismissals that the application asked for; the user had no part in them. */
+const withdrawn = new Set<string>()
+
+/** Every field is set, for a toast takes over what its predecessor with the same id had. */
+const sonnerOptions = (toast: Toast): ExternalToast => {
+  const { action, onDismiss } = toast
+  return {
+    id: toast.id,
+    description: toast.description,
+    duration: toast.duration,
+    closeButton: toast.closeButton,
+    dismissible: toast.dismissible ?? true,
+    position: toast.position,
+    onDismiss: () => {
+      if (!withdrawn.delete(toast.id)) onDismiss?.()
+    },
+    action: action && {
+      label: action.label,
+      onClick: event => {
+        if (action.keepOpen) event.preventDefault()
+        action.run()
+      },
+    },
+  } as ExternalToast
+}
+
+const port: ToastPort = {
+  show: toast => {
+    withdrawn.delete(toast.id)
+    const show = toast.kind === "plain" ? sonner.message : sonner[toast.kind]
+    show(toast.text, sonnerOptions(toast))
+  },
+  dismiss: id => {
+    withdrawn.add(id)
+    sonner.dismiss(id)
+  },
+}
+
+const icons = {
+  info: <Info aria-hidden className="text-info" />,
+  success: <CircleCheck aria-hidden className="text-callout-tip" />,
+  warning: <TriangleAlert aria-hidden className="text-warning" />,
+  error: <CircleAlert aria-hidden className="text-destructive" />,
+  loading: <LoaderCircle aria-hidden className="animate-spin text-muted-foreground" />,
+  close: <X aria-hidden className="size-3.5" />,
+}
+
+const button =
+  "inline-flex h-7 flex-none items-center rounded-sm px-2.5 text-compact font-medium touch:min-h-11"
+
+/** Shows the toasts of the whole application; stands once in the page. */
+export const Toaster = () => {
+  useLanguage()
+  const dark = useIsDark()
+  useEffect(() => {
+    setToaster(port)
+    return () => setToaster(null)
+  }, [])
+  return (
+    <Sonner
+      theme={dark ? "dark" : "light"}
+      position="bottom-center"
+      // The shells draw a bar of their own there.
+      {...(inAnyShell() && { mobileOffset: { bottom: 96 } })}
+      icons={icons}
+      containerAriaLabel={translate("common.notifications")}
+      toastOptions={{
+        unstyled: true,
+        closeButtonAriaLabel: translate("common.close"),
+        classNames: {
+          toast:
+            "floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
+          content: "min-w-0 flex-1",
+          icon: "grid size-4 flex-none place-items-center self-start mt-0.5",
+          title: "font-medium [overflow-wrap:anywhere]",
+          description: "text-compact text-muted-foreground",
+          actionButton: `${button} order-1 bg-secondary text-secondary-foreground hover:bg-foreground/9`,
+          closeButton:
+            "order-2 grid size-7 flex-none place-items-center rounded-sm text-muted-foreground hover:bg-accent touch:size-11",
+        },
+      }}
+    />
+  )
+}

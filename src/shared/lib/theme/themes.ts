@@ -1,0 +1,62 @@
+export type ColorScheme = "light" | "dark"
+export type ColorMode = ColorScheme | "system"
+export type ContrastChoice = "default" | "high" | "system"
+
+interface ThemeBase {
+  readonly id: string
+  /** One or both; a theme with one scheme shows it whatever the user's colour mode is. */
+  readonly schemes: readonly ColorScheme[]
+  /** The theme brings its own fonts, which then take the place of the reading font. */
+  readonly fonts: boolean
+}
+
+const bothSchemes = ["light", "dark"] as const
+const darkOnly = ["dark"] as const
+
+export const builtInThemes = [
+  { id: "default", labelKey: "themeMenu.themeDefault", schemes: bothSchemes, fonts: false },
+  { id: "matrix", labelKey: "themeMenu.themeMatrix", schemes: darkOnly, fonts: true },
+  { id: "catppuccin", labelKey: "themeMenu.themeCatppuccin", schemes: bothSchemes, fonts: false },
+  { id: "nord", labelKey: "themeMenu.themeNord", schemes: bothSchemes, fonts: false },
+  { id: "solarized", labelKey: "themeMenu.themeSolarized", schemes: bothSchemes, fonts: false },
+  { id: "dracula", labelKey: "themeMenu.themeDracula", schemes: darkOnly, fonts: false },
+] as const satisfies readonly (ThemeBase & { labelKey: string })[]
+
+export type BuiltInTheme = (typeof builtInThemes)[number]
+export type BuiltInThemeId = BuiltInTheme["id"]
+
+export interface UserThemeDef extends ThemeBase {
+  readonly name: string
+}
+
+export type ThemeDef = BuiltInTheme | UserThemeDef
+
+const userPrefix = "user-"
+
+export const isUserThemeId = (id: string): boolean => id.startsWith(userPrefix)
+
+export const userThemeId = (theme: { readonly id: string }): string => userPrefix + theme.id
+
+export const themeById = (id: string, themes: readonly ThemeDef[] = builtInThemes): ThemeDef =>
+  themes.find(theme => theme.id === id) ?? builtInThemes[0]
+
+export const validBuiltInThemeId = (id: string | null): BuiltInThemeId =>
+  builtInThemes.find(theme => theme.id === id)?.id ?? "default"
+
+export const fixedScheme = (theme: ThemeDef): ColorScheme | undefined =>
+  theme.schemes.length === 1 ? theme.schemes[0] : undefined
+
+export const isDarkFor = (theme: ThemeDef, mode: ColorMode, systemDark: boolean): boolean =>
+  (fixedScheme(theme) ?? (mode === "system" ? (systemDark ? "dark" : "light") : mode)) === "dark"
+
+export const appearanceFor = (theme: ThemeDef, mode: ColorMode): ColorMode =>
+  fixedScheme(theme) ?? mode
+
+export const normalizeColorMode = (text: string | null): ColorMode =>
+  text === "light" || text === "dark" ? text : "system"
+
+export const normalizeContrast = (text: string | null): ContrastChoice =>
+  text === "high" || text === "system" ? text : "default"
+
+export const highContrastApplies = (contrast: ContrastChoice, systemWantsMore: boolean): boolean =>
+  contrast === "high" || (contrast === "system" && systemWantsMore)

@@ -1,0 +1,135 @@
+import { contrastRatio, isHexColor, mixColors, parseHexColor, withAlpha } from "./hexColor.ts"
+import type { ThemeFonts, ThemeRadius } from "./themeShape.ts"
+import type { ColorScheme } from "./themes.ts"
+import { type ColorTokenName, isColorToken, isKeyToken } from "./themeTokens.ts"
+
+export type ThemeColors = Readonly<Partial<Record<ColorTokenName, string>>>
+
+/** A theme that the user made. It has one scheme and a value for every colour token. */
+export interface UserTheme {
+  readonly id: string
+  readonly name: string
+  readonly scheme: ColorScheme
+  readonly colors: ThemeColors
+  readonly fonts: ThemeFonts
+  readonly radius: ThemeRadius
+  /** Tokens that the user set directly; no other token changes them any more. */
+  readonly edited: readonly ColorTokenName[]
+}
+
+interface TokenDerivation {
+  readonly target: ColorTokenName
+  readonly sources: readonly ColorTokenName[]
+  readonly make: (colors: ThemeColors) => string | undefined
+}
+
+const copies = (source: ColorTokenName, ...targets: ColorTokenName[]): TokenDerivation[] =>
+  targets.map(target => ({ target, sources: [source], make: colors => colors[source] }))
+
+/** A little of the text colour in a surface. */
+const tint = (
+  target: ColorTokenName,
+  surface: "background" | "sidebar",
+  weight: number,
+): TokenDerivation => ({
+  target,
+  sources: ["foreground", surface],
+  make: colors => mixColors(colors.foreground, colors[surface], weight),
+})
+
+export const readableOnPrimary = (colors: ThemeColors): string | undefined =>
+  contrastRatio(colors.primary, colors.background) >=
+  contrastRatio(colors.primary, colors.foreground)
+    ? colors.background
+    : colors.foreground
+
+const onPrimary = (target: ColorTokenName): TokenDerivation => ({
+  target,
+  sources: ["primary", "background", "foreground"],
+  make: readableOnPrimary,
+})
+
+/** In this order, since a derived token may be the source of a later one. */
+export const tokenDerivations: readonly TokenDerivation[] = [
+  ...copies("background", "card", "popover"),
+  ...copies(
+    "foreground",
+    "card-foreground",
+    "popover-foreground",
+    "secondary-foreground",
+    "accent-foreground",
+    "sidebar-foreground",
+    "sidebar-accent-foreground",
+    "hl-variable",
+  ),
+  tint("muted", "background", 0.05),
+  ...copies("muted", "secondary", "inline-code-bg"),
+  tint("meta", "background", 0.04),
+  tint("part-drawer", "background", 0.03),
+  tint("part-drawer-hover", "background", 0.06),
+  tint("sidebar-accent", "sidebar", 0.08),
+  ...copies("border", "input", "sidebar-border", "graph-edge", "graph-label-dim"),
+  ...copies("primary", "ring", "sidebar-ring", "sidebar-primary", "indicator", "info", "repeat"),
+  onPrimary("primary-foreground"),
+  onPrimary("sidebar-primary-foreground"),
+  ...copies("danger", "destructive", "tab-pin", "quadrant-1"),
+  ...copies("warning", "favorite", "quadrant-2", "callout-warning", "graph-focus"),
+  ...copies(
+    "muted-foreground",
+    "quadrant-4",
+    "text-gray",
+    "hl-comment",
+    "graph-label",
+    "graph-edge-near",
+  ),
+  {
+    target: "find-hit-strong",
+    sources: ["find-hit"],
+    make: colors => {
+      const [, , , alpha] = parseHexColor(colors["find-hit"])
+      return withAlpha(colors["find-hit"], alpha * 1.5)
+    },
+  },
+]
+
+/** Sets one colour and, after it, the tokens that follow from it. */
+export const editThemeToken = (theme: UserTheme, token: string, value: unknown): UserTheme => {
+  if (!isHexColor(value) || !isColorToken(token)) return theme
+  const colors: Partial<Record<ColorTokenName, string>> = {
+    ...theme.colors,
+    [token]: value.toLowerCase(),
+  }
+  const edited =
+    isKeyToken(token) || theme.edited.includes(token) ? theme.edited : [...theme.edited, token]
+  const changed = new Set<ColorTokenName>([token])
+  for (const { target, sources, make } of tokenDerivations) {
+    if (edited.includes(target) || !sources.some(source => changed.has(source))) continue
+    const derived = make(colors)
+    if (derived === undefined) continue
+    colors[target] = derived
+    changed.add(target)
+  }
+  return { ...theme, colors, edited }
+}
+
+export interface ContrastRequirement {
+  readonly fg: ColorTokenName
+  readonly bg: ColorTokenName
+  readonly min: number
+}
+
+export const contrastRequirements: readonly ContrastRequirement[] = [
+  { fg: "foreground", bg: "background", min: 4.5 },
+  { fg: "muted-foreground", bg: "background", min: 4.5 },
+  { fg: "foreground", bg: "sidebar", min: 4.5 },
+  { fg: "primary", bg: "background", min: 3 },
+]
+
+export interface ContrastIssue extends ContrastRequirement {
+  readonly ratio: number
+}
+
+export const themeContrastIssues = ({ colors }: UserTheme): ContrastIssue[] =>
+  contrastRequirements
+    .map(pair => ({ ...pair, ratio: contrastRatio(colors[pair.fg], colors[pair.bg]) }))
+    .filter(({ ratio, min }) => ratio < min)
