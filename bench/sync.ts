@@ -1,29 +1,8 @@
 import { openLocalDatabase, openMemoryDatabase } from "../harness/nodeDatabase.ts"
 import { createAccount, openClient, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
-import { spacesOfUser } from "../server/store/accounts.ts"
-import type { Store } from "../server/store/openStore.ts"
 import { elapsed, type Figure, median } from "./figure.ts"
-
-const seedObjects = (store: Store, { id: userId }: TestAccount, count: number) => {
-  const [spaceId = ""] = spacesOfUser(store, userId)
-  const now = new Date().toISOString()
-  store.transaction(() => {
-    const version = store.nextVersion(spaceId)
-    for (let i = 0; i < count; i++) {
-      store.writeRow("objects", {
-        id: crypto.randomUUID(),
-        space_id: spaceId,
-        title: `A note with an ordinary title, number ${i}`,
-        class_id: "RootNote",
-        properties: JSON.stringify({ tags: [crypto.randomUUID()], status: "open", rating: i % 5 }),
-        version,
-        created_at: now,
-        updated_at: now,
-      })
-    }
-  })
-}
+import { seedObjects } from "./seedObjects.ts"
 
 /** From a new device to the whole space on it. */
 const firstSync = async (server: TestServer, account: TestAccount) => {

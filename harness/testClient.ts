@@ -37,6 +37,13 @@ interface Device {
   pages: number
 }
 
+export interface PageOptions {
+  /** Someone else signs in on the device. */
+  readonly account?: TestAccount
+  /** Runs before the page asks for its account and opens its database. */
+  readonly beforeOpen?: (data: ClientModules) => void
+}
+
 /** One page of the real application's data layer on a device of its own. */
 export interface TestClient {
   readonly data: ClientModules
@@ -48,7 +55,7 @@ export interface TestClient {
   /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
   closeTab(): void
   /** Opens the next page on the same device, after `kill`. */
-  reopen(): Promise<TestClient>
+  reopen(options?: PageOptions): Promise<TestClient>
   /** Ends the page and throws the device away. */
   close(): Promise<void>
 }
@@ -56,7 +63,11 @@ export interface TestClient {
 /** Tests break connections all the time, which the sync client tells at length. */
 const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { log: () => {} }
 
-const openPage = async (account: TestAccount, device: Device): Promise<TestClient> => {
+const openPage = async (
+  account: TestAccount,
+  device: Device,
+  { beforeOpen }: PageOptions = {},
+): Promise<TestClient> => {
   const { network } = device
   const page = createPageGlobals({
     url: network.url,
@@ -74,6 +85,7 @@ const openPage = async (account: TestAccount, device: Device): Promise<TestClien
     killConnections = opened.kill
     return opened.database
   })
+  beforeOpen?.(data)
   await data.fetchAccount().catch(() => data.cachedAccount())
   await data.openSyncDatabase(account.id)
   await data.readSpaceAndUser()
@@ -103,9 +115,9 @@ const openPage = async (account: TestAccount, device: Device): Promise<TestClien
       dispatchEvent(new Event("pagehide"))
       kill()
     },
-    reopen: () => {
+    reopen: (options = {}) => {
       network.restore()
-      return openPage(account, device)
+      return openPage(options.account ?? account, device, options)
     },
     close: async () => {
       kill()

@@ -67,7 +67,7 @@ import { Toaster } from "#shared/controls/Toaster.tsx"
 import { ToggleGroup, ToggleGroupItem } from "#shared/controls/ToggleGroup.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { type ColorMode, type ContrastChoice, builtInThemes } from "#shared/lib/theme/themes.ts"
+import { builtInThemes, type ColorMode, type ContrastChoice } from "#shared/lib/theme/themes.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -402,14 +402,28 @@ const Reorder = () => {
 
 const States = () => (
   <Section title="状态 States">
-    <InlineAlert kind="info" action={<Button look="outline" size="sm">重新载入</Button>}>
+    <InlineAlert
+      kind="info"
+      action={
+        <Button look="outline" size="sm">
+          重新载入
+        </Button>
+      }
+    >
       新版本已经就绪。
     </InlineAlert>
     <InlineAlert kind="success">全部修改已经同步。</InlineAlert>
     <InlineAlert kind="warning" title="离线">
       修改保存在这台设备上，联网后会自动同步。
     </InlineAlert>
-    <InlineAlert kind="error" action={<Button look="outline" size="sm">重试</Button>}>
+    <InlineAlert
+      kind="error"
+      action={
+        <Button look="outline" size="sm">
+          重试
+        </Button>
+      }
+    >
       这篇笔记没有载入。
     </InlineAlert>
     <div className="grid items-center gap-5 sm:grid-cols-2">
@@ -456,7 +470,8 @@ const Writing = () => (
         </span>
       ))}
     </Row>
-    <pre className="overflow-x-auto rounded-lg bg-muted px-4 py-2.5 text-compact">
+    {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
+    <pre tabIndex={0} className="overflow-x-auto rounded-lg bg-muted px-4 py-2.5 text-compact">
       <code>
         <span className="text-hl-keyword">const</span> <span className="text-hl-title">next</span> =
         (last: <span className="text-hl-attr">number</span>) =&gt; last *{" "}

@@ -1,5 +1,5 @@
 /** Which of the application's dialogs are open, and on what. The dialogs themselves load later. */
-import type { AppError } from "#model/errors/appError.ts"
+import type { Issue } from "#model/errors/appError.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 
 export interface DialogTarget<Field extends string> {
@@ -105,6 +105,6 @@ export const closeObjectMerge = (): void =>
   objectMergeStore.setState({ sourceId: null, targetId: null })
 
 /** Undoing or redoing a merge failed; the merge dialog says so. */
-export const mergeFailureStore = createStateStore<{ readonly error: AppError | null }>({
+export const mergeFailureStore = createStateStore<{ readonly error: Issue | string | null }>({
   error: null,
 })

@@ -1,6 +1,7 @@
 /** What the application's addresses, a path with its query, say about the place that they lead to. */
 import { parseJsonText } from "#data/prefs/localValues.ts"
 import type { EventPayloads } from "#model/events/eventsBus.ts"
+import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 
 const splitHref = (href: string): { path: string; query: string | null } => {
   const at = href.indexOf("?")
@@ -87,6 +88,47 @@ export const isRestorableRoute = (href: string): boolean => {
   if (queryRoutes.has(path)) return true
   if (query !== null) return false
   return plainRoutes.has(path) || journalDayRoute.test(path) || objectRoute.test(path)
+}
+
+// Search parameters, as the router has read them: texts that look like numbers may be numbers
+
+export type RouteSearch = Readonly<Record<string, unknown>>
+
+/** What was typed into a search field or is the title of a path. */
+export const searchText = (value: unknown): string => {
+  if (value === undefined || value === null) return ""
+  return typeof value === "object" ? JSON.stringify(value) : String(value)
+}
+
+/** The notes page shows the notes of a tag or of a class, never both. */
+export interface NotesSearch {
+  readonly tag?: string
+  readonly type?: string
+  /** The id of a view. */
+  readonly v?: string
+  readonly q?: string
+  /** The tags are being tidied up. */
+  readonly tidy?: true
+}
+
+export const readNotesSearch = (search: RouteSearch): NotesSearch => {
+  const kept: { -readonly [Name in keyof NotesSearch]: NotesSearch[Name] } = {}
+  for (const name of ["tag", "type", "v", "q"] as const) {
+    const value = search[name]
+    if (typeof value === "string" && value) kept[name] = value
+  }
+  if (kept.tag) delete kept.type
+  if (search.tidy === true || search.tidy === "true") kept.tidy = true
+  return kept
+}
+
+const legacyPeriodClasses: readonly string[] = Object.values(legacyPeriodClassIds)
+
+/** For links of earlier versions, which had other parameters and a class for each kind of period. */
+export const readLegacyNotesSearch = (search: RouteSearch): NotesSearch => {
+  const { type, q } = readNotesSearch({ type: search.type, q: search.q })
+  const isPeriod = type !== undefined && legacyPeriodClasses.includes(type)
+  return { ...(type && { type: isPeriod ? classIds.period : type }), ...(q && { q }) }
 }
 
 // The journal

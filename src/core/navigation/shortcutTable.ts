@@ -397,6 +397,6 @@ export const shortcutTable = {
     ["Mod+Shift+KeyW"],
     "desktopApp.windowContext",
   ),
-} as const satisfies Readonly<Record<string, ShortcutRow>>
+} satisfies Readonly<Record<string, ShortcutRow>>
 
 export type ShortcutId = keyof typeof shortcutTable

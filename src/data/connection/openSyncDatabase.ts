@@ -20,6 +20,7 @@ import {
   reconnectFirstSync,
   updateFirstSync,
 } from "../sync/firstSync.ts"
+import { removeNotices } from "../sync/notices.ts"
 import { enterOpenStage, finishOpenStages } from "../sync/openStages.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
@@ -68,14 +69,16 @@ const uploadBeforeUpgrade = async () => {
   stopShowing()
 }
 
-const emptyTables = async (...tables: string[]) => {
-  for (const table of tables) await syncDatabase.execute(`DELETE FROM ${table}`)
-}
+const runStatements = (statements: readonly string[]) =>
+  syncDatabase.writeTransaction(async tx => {
+    for (const statement of statements) await tx.execute(statement)
+  })
 
 /** Clearing fires triggers; what they queued must not reach the server. */
-const clearSyncedData = async () => {
+const clearSyncedData = async (...ownTables: string[]) => {
   await syncDatabase.disconnectAndClear()
-  await emptyTables(uploadQueueTable, "local_atomic_tx", "local_quiet_tx")
+  const tables = [uploadQueueTable, "local_atomic_tx", "local_quiet_tx", ...ownTables]
+  await runStatements(tables.map(table => `DELETE FROM ${table}`))
 }
 
 /** A new or cleared file holds nothing to show until the first sync is complete. */
@@ -96,7 +99,7 @@ const open = async (userId: string) => {
   enterOpenStage("init")
   await syncDatabase.waitForReady()
   enterOpenStage("tables")
-  for (const statement of metaStatements) await syncDatabase.execute(statement)
+  await runStatements(metaStatements)
   enterOpenStage("meta")
   const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
   const meta = new Map(rows.map(({ key, value }) => [key, value]))
@@ -110,14 +113,15 @@ const open = async (userId: string) => {
   else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
 
   if (upgrade || otherOwner) {
-    // The clear runs statements on our tables, so they must be there.
-    for (const statement of schemaStatements) await syncDatabase.execute(statement)
-    await clearSyncedData()
-    await emptyTables("local_collapse_queue").catch(() => {})
+    // The clear runs statements on our tables, so they must be there, and of today's shape: an index
+    // cannot be made on a table that lacks its columns.
+    const drops = upgrade ? dropTableStatements : []
+    await runStatements([...drops, ...schemaStatements])
+    await clearSyncedData("local_collapse_queue")
+    if (otherOwner) removeNotices(() => true)
   }
   await syncDatabase.writeTransaction(async tx => {
-    const drops = upgrade ? dropTableStatements : []
-    for (const statement of [...drops, ...schemaStatements]) await tx.execute(statement)
+    for (const statement of schemaStatements) await tx.execute(statement)
     await moveUntypedGuideRows(tx)
     await tx.execute(
       "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
@@ -148,4 +152,6 @@ export const resetSyncDatabase = async (): Promise<void> => {
   await clearSyncedData()
   await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
   forgetDbOwner()
+  // They name notes.
+  removeNotices(() => true)
 }

@@ -1,15 +1,20 @@
 /** The user's favourites: object ids in an order of their own, shared by all devices. */
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import { parseJsonText } from "../prefs/localValues.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
 const setting = { key: "favorites", scope: "space" } as const
 
+/** What is changed here meanwhile is newer and stays. */
 export const loadFavorites = async (): Promise<void> => {
+  const before = outlineStore.getState().favorites
   const { value } = await dataStore.getSetting(setting)
   const ids = value === null ? [] : parseJsonText(value)
-  if (Array.isArray(ids)) setFavorites(ids.filter(id => typeof id === "string"))
+  if (!Array.isArray(ids) || outlineStore.getState().favorites !== before) return
+  const stored = ids.filter(id => typeof id === "string")
+  if (!sameValue(stored, before)) setFavorites(stored)
 }
 
 /** Shows the list and writes it; one that could not be written is taken back. */

@@ -92,11 +92,7 @@ export const stressOutline = (count: number): BlockSpec[] => {
 
     const step = random()
     const depth =
-      step < 0.3
-        ? path.length
-        : step < 0.75
-          ? path.length - 1
-          : Math.floor(random() * path.length)
+      step < 0.3 ? path.length : step < 0.75 ? path.length - 1 : Math.floor(random() * path.length)
     path = path.slice(0, Math.min(Math.max(depth, 0), 4))
     const children: BlockSpec[] = []
     const siblings = path.at(-1) ?? outline

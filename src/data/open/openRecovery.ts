@@ -19,13 +19,7 @@ export interface StorageCapabilities {
 }
 
 export type OpenFailureKind =
-  | "unsupported"
-  | "storageFull"
-  | "storageBlocked"
-  | "busy"
-  | "background"
-  | "timeout"
-  | "other"
+  "unsupported" | "storageFull" | "storageBlocked" | "busy" | "background" | "timeout" | "other"
 
 export interface OpenFailure extends StorageCapabilities {
   /** The name of the error. */

@@ -47,8 +47,7 @@ export interface OpenOptions {
 }
 
 export type OpenOutcome =
-  | { readonly ok: true }
-  | { readonly ok: false; readonly failure: OpenFailure }
+  { readonly ok: true } | { readonly ok: false; readonly failure: OpenFailure }
 
 let layoutHooks: LayoutHooks = { beforeLayouts: [], afterLayouts: [] }
 

@@ -29,8 +29,7 @@ export const protectLocal = ({ unsaved, folds, caret }: LocalEdits): ProtectedBl
 
 type RowsById = ReadonlyMap<string, BlockRow>
 
-const byId = (rows: Iterable<BlockRow>): RowsById =>
-  new Map(Array.from(rows, row => [row.id, row]))
+const byId = (rows: Iterable<BlockRow>): RowsById => new Map(Array.from(rows, row => [row.id, row]))
 
 /** Whether both hold the same blocks, whenever those were written and whatever their order. */
 export const sameRows = (a: readonly BlockRow[], b: readonly BlockRow[]): boolean => {

@@ -1,87 +1,202 @@
 import { expect, test } from "vitest"
-import type { BlockSpec } from "#model/blocks/block.ts"
-import { walkBlocks } from "#model/blocks/treeReading.ts"
-import { contentPlainText, textToContent } from "#model/content/contentText.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  shows,
+  stateOf,
+  topBlocks,
+  write,
+} from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice, openDevices } = testDevices()
+const { openDevice, openDevices, reopen } = testDevices()
 
-const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
-  content: textToContent(text),
-  children,
-})
+const openPair = async () => (await openDevices()) as [TestClient, TestClient]
 
-const follow = ({ data }: TestClient) => {
-  data.startRemoteRefresh()
-  data.watchHeldRefresh()
-}
-
-const stateOf = ({ data }: TestClient) => data.outlineStore.getState()
-const treeOf = (client: TestClient, id: string) => stateOf(client).trees.get(id)
-
-/** The shown outline, one dash for each level; folded lines end in dots. */
-const linesOf = (client: TestClient, objectId: string): string[] => {
-  const tree = treeOf(client, objectId)
-  const lines: string[] = []
-  if (!tree) return lines
-  walkBlocks(tree, tree.children.get("__root__") ?? [], (id, depth) => {
-    const { content, collapsed } = tree.blocks.get(id)!
-    lines.push(`${"-".repeat(depth)}${contentPlainText(content)}${collapsed ? "…" : ""}`)
-    return "into"
-  })
-  return lines
-}
-
-const shows = (client: TestClient, objectId: string, ...lines: string[]) =>
-  waitUntil(
-    () => linesOf(client, objectId).join("\n") === lines.join("\n"),
-    `${lines.join(" | ")} instead of ${linesOf(client, objectId).join(" | ")}`,
-  )
-
-const write = ({ data }: TestClient, objectId: string, id: string, text: string) =>
-  data.dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, { objectId })
-
-/** A note that is open on all these devices; answers its id and those of its blocks. */
-const openTogether = async (clients: readonly TestClient[], ...specs: BlockSpec[]) => {
-  const [first] = clients
-  const note = first!.data.newObjectRecord("Plan", classIds.concept)
-  const tree = await first!.data.persistNewObject(note, specs)
-  for (const client of clients) {
-    follow(client)
-    await waitUntil(() => stateOf(client).objects.has(note.id), "the object on every device")
-    await client.data.openNote(note.id)
-    await waitUntil(() => client.data.bodyStreamHasSynced(note.id), "the body")
-  }
-  return { id: note.id, blocks: [...tree.children.get("__root__")!] }
-}
-
-const settled = async (client: TestClient) => {
-  await client.data.flushSaves()
-  await waitUntil(async () => (await client.data.pendingChangeCount()) === 0, "the upload")
-  await new Promise(resolve => setTimeout(resolve, 800))
+const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
+  data.setPane("main", { objectId, scope: null })
+  data.setEditing({ pane: "main", id, caret: "end" })
 }
 
 test("two devices write in one note, and each sees the other's lines", async () => {
-  const [a, b] = await openDevices()
-  const { id, blocks } = await openTogether([a!, b!], line("one"), line("two"), line("three"))
-  const untouched = treeOf(b!, id)!.blocks.get(blocks[2]!)
-  write(a!, id, blocks[0]!, "one, by A")
-  write(b!, id, blocks[1]!, "two, by B")
-  await shows(a!, id, "one, by A", "two, by B", "three")
-  await shows(b!, id, "one, by A", "two, by B", "three")
-  expect(treeOf(b!, id)!.blocks.get(blocks[2]!)).toBe(untouched)
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one"), line("two"), line("three"))
+  await openOn([a, b], note)
+  const [one, two, three] = topBlocks(a, note)
+  const untouched = stateOf(b).trees.get(note)!.blocks.get(three!)
+  write(a, note, one!, "one, by A")
+  write(b, note, two!, "two, by B")
+  await shows(a, note, "one, by A", "two, by B", "three")
+  await shows(b, note, "one, by A", "two, by B", "three")
+  expect(stateOf(b).trees.get(note)!.blocks.get(three!)).toBe(untouched)
+
+  a.data.dispatch({ type: "delete", ids: [one!, two!, three!] }, undefined, { objectId: note })
+  await shows(b, note, ...linesOf(a, note))
 })
 
-test("the echo of one's own edit changes nothing, and undo still works", async () => {
+test("the echo of one's own edit redraws nothing, and undo still works", async () => {
   const client = await openDevice()
-  const { id, blocks } = await openTogether([client], line("one"), line("two"))
-  write(client, id, blocks[0]!, "changed")
-  const tree = treeOf(client, id)
-  await settled(client)
-  expect(treeOf(client, id)).toBe(tree)
+  const note = await createNote(client, "Plan", line("one"), line("two"))
+  await openOn([client], note)
+  write(client, note, topBlocks(client, note)[0]!, "changed")
+  const tree = stateOf(client).trees.get(note)
+  await settle(client)
+  expect(stateOf(client).trees.get(note)).toBe(tree)
   expect(client.data.undo()).toBe(true)
-  expect(linesOf(client, id)).toEqual(["one", "two"])
+  expect(linesOf(client, note)).toEqual(["one", "two"])
+})
+
+test("a line changes under nobody's caret, and what both wrote there is told as a conflict", async () => {
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a, b], note)
+  const [one, two] = topBlocks(a, note)
+  putCaret(a, note, one!)
+  write(b, note, one!, "one, by B")
+  write(b, note, two!, "two, by B")
+  await shows(a, note, "one", "two, by B")
+
+  a.data.setEditing(null)
+  await shows(a, note, "one, by B", "two, by B")
+
+  putCaret(a, note, one!)
+  write(b, note, one!, "again, by B")
+  await settle(b)
+  write(a, note, one!, "by A, who sees the old line")
+  await settle(a)
+  const codes = () => a.data.noticesStore.getState().items.map(({ code }) => code)
+  await waitUntil(() => codes().includes("notices.conflict"), "the notice")
+  a.data.setEditing(null)
+  await shows(a, note, "again, by B", "two, by B")
+  expect(linesOf(b, note)).toEqual(["again, by B", "two, by B"])
+})
+
+test("what is edited in a line keeps what was changed beside it elsewhere", async () => {
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a, b], note)
+  const [one, two] = topBlocks(a, note)
+  putCaret(a, note, two!)
+  write(b, note, two!, "two, by B")
+  await settle(b)
+  a.data.dispatch({ type: "indent", ids: [two!] })
+  a.data.setEditing(null)
+  await shows(a, note, "one", "-two, by B")
+  await shows(b, note, "one", "-two, by B")
+  expect(topBlocks(b, note)).toEqual([one])
+})
+
+test("folding elsewhere arrives, but not above the caret", async () => {
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one", line("child")), line("two"))
+  a.data.startCollapseSync()
+  b.data.startCollapseSync()
+  await openOn([a, b], note)
+  const [one, two] = topBlocks(a, note)
+  const [child] = stateOf(a).trees.get(note)!.children.get(one!)!
+  putCaret(b, note, child!)
+  a.data.dispatch({ type: "toggleCollapse", id: one! }, undefined, { objectId: note })
+  write(a, note, two!, "later")
+  await shows(b, note, "one", "-child", "later")
+  await settle(b)
+  expect(linesOf(b, note)).toEqual(["one", "-child", "later"])
+  b.data.setEditing(null)
+  await shows(b, note, "one…", "-child", "later")
+})
+
+test("without a connection, also after a reload, another tab's edits show", async () => {
+  const first = await openDevice()
+  const note = await createNote(first, "Plan", line("one"))
+  await openOn([first], note)
+  await settle(first)
+  first.kill()
+  const client = await reopen(first)
+  client.goOffline()
+  await openOn([client], note)
+  const { dataStore } = client.data
+  const { rows } = await dataStore.readBlocks({ objectId: note })
+  const content = JSON.stringify([{ type: "text", text: "from the other tab" }])
+  const upserts = rows.map(row => ({ ...row, content }))
+  await dataStore.apply({ objectId: note, upserts, deletes: [] })
+  await shows(client, note, "from the other tab")
+})
+
+test("what was written offline in several notes survives a reload and reaches the others", async () => {
+  const [a, b] = await openPair()
+  const notes = [await createNote(a, "X", line("x")), await createNote(a, "Y", line("y"))]
+  for (const note of notes) await openOn([a, b], note)
+  a.goOffline()
+  for (const note of notes) write(a, note, topBlocks(a, note)[0]!, `offline in ${note}`)
+  await a.data.flushSaves()
+  a.kill()
+  const next = await reopen(a)
+  for (const note of notes) {
+    await next.data.openNote(note)
+    expect(linesOf(next, note)).toEqual([`offline in ${note}`])
+    await shows(b, note, `offline in ${note}`)
+  }
+})
+
+test("writing in a note that was put into the trash elsewhere brings it back", async () => {
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one"))
+  await openOn([a, b], note)
+  a.goOffline()
+  await b.data.trashObject(note)
+  await settle(b)
+  write(a, note, topBlocks(a, note)[0]!, "still needed")
+  await a.data.flushSaves()
+  await a.goOnline()
+  await waitUntil(() => stateOf(b).objects.get(note)!.deletedAt === undefined, "the note")
+  await shows(b, note, "still needed")
+  const codes = () => a.data.noticesStore.getState().items.map(({ code }) => code)
+  await waitUntil(() => codes().includes("notices.restored"), "the notice")
+  expect(stateOf(a).objects.get(note)!.deletedAt).toBeUndefined()
+})
+
+test("a note whose rows have left the device stays whole, and what was deleted stays deleted", async () => {
+  const [a, b] = await openPair()
+  const note = await createNote(a, "Plan", line("one"), line("two"), line("three"))
+  await openOn([a, b], note)
+  await settle(a)
+  const { data } = a
+  const { handle } = data.subscribeBody(note)!
+  ;(await handle).unsubscribe()
+  await data.unfollowBodies([note])
+  data.subscribeBody("another")
+  const storedRows = async () => (await data.dataStore.readBlocks({ objectId: note })).rows
+  await waitUntil(async () => (await storedRows()).length === 0, "the eviction")
+
+  const [one, two] = topBlocks(a, note)
+  write(a, note, one!, "changed")
+  data.dispatch({ type: "delete", ids: [two!] }, undefined, { objectId: note })
+  await settle(a)
+  expect(linesOf(a, note)).toEqual(["changed", "three"])
+  await shows(b, note, "changed", "three")
+
+  write(b, note, one!, "changed by B")
+  await data.followBody(note, { ttl: 1000 })
+  await shows(a, note, "changed by B", "three")
+})
+
+test("records that this page changes while others are read stay as they are", async () => {
+  const [a, b] = await openPair()
+  const [x, y] = [await createNote(a, "X"), await createNote(a, "Y")]
+  await openOn([a, b], x)
+  await waitUntil(() => stateOf(b).objects.has(y), "both notes")
+  const before = stateOf(b).objects
+  await a.data.updateObjectFields(x, { title: "X by A" })
+  const refreshed = b.data.refreshTables(new Set(["objects"]))
+  const created = b.data.newObjectRecord("New", before.get(x)!.objectClassId)
+  void b.data.persistNewObject(created, [])
+  b.data.upsertObject({ ...before.get(y)!, title: "Y by B" })
+  await refreshed
+  expect(stateOf(b).objects.get(y)!.title).toBe("Y by B")
+  expect(stateOf(b).objects.get(created.id)).toBe(created)
+  await waitUntil(() => stateOf(b).objects.get(x)!.title === "X by A", "the new title")
 })

@@ -2,10 +2,11 @@
  * Rows change without the page's doing: other devices and other tabs write, and the server renames
  * and redirects. This follows the tables and brings the store up to date.
  */
-import { outlineStore, bumpDataVersion } from "#model/store/outlineStore.ts"
+import { bumpDataVersion, outlineStore } from "#model/store/outlineStore.ts"
 import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
+import { onCaretFree } from "./busyCaret.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
 import { refreshObjects } from "./refreshObjects.ts"
 
@@ -83,13 +84,11 @@ export const startRemoteRefresh = (): void => {
   requestRefresh(watchedTables)
 }
 
-/** What the caret was in the way of follows as soon as it has gone. */
-export const watchHeldRefresh = (): void => {
-  outlineStore.subscribe((state, previous) => {
-    if (state.editing?.id === previous.editing?.id) return
+/** What the caret was in the way of follows as soon as it no longer is. */
+export const watchHeldRefresh = (): void =>
+  onCaretFree(() => {
     if (releaseHeldObjects()) requestRefresh(["blocks"])
   })
-}
 
 let isWatchingTemplates = false
 

@@ -3,6 +3,7 @@ import { blankSpecs } from "#model/blocks/blockSpecs.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { installCustomClasses } from "#model/objects/classRegistry.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 
 // Classes
 
@@ -11,7 +12,9 @@ export const storedClassesStore = createStateStore<{
   readonly stored: ReadonlyMap<string, ClassDefinition>
 }>({ stored: new Map() })
 
+/** Equal ones change nothing: nearly every view depends on them. */
 export const setStoredClasses = (stored: ReadonlyMap<string, ClassDefinition>): void => {
+  if (sameValue([...stored], [...storedClassesStore.getState().stored])) return
   installCustomClasses(stored)
   storedClassesStore.setState({ stored })
 }

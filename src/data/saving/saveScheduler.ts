@@ -169,9 +169,9 @@ const writeDirtyBlocks = async (): Promise<void> => {
 }
 
 const writeObject = async (write: ObjectWrite, lastFold: number): Promise<void> => {
-  const { objectId, keys, upserts, deletes } = write
+  const { objectId, keys, upserts, deletes, seen } = write
   try {
-    await dataStore.apply({ objectId, upserts, deletes })
+    await dataStore.apply({ objectId, upserts, deletes, seen })
   } catch (error) {
     // Next time the others come first, so that one outline can't keep them all from being saved.
     for (const key of keys) {
@@ -193,6 +193,8 @@ interface ObjectWrite {
   readonly keys: string[]
   readonly upserts: BlockRow[]
   readonly deletes: string[]
+  /** The same blocks before they were edited. */
+  readonly seen: BlockRow[]
 }
 
 /** Empties the marks into one write for each object, as its outlines are now. */
@@ -203,17 +205,21 @@ const takeWrites = (): ObjectWrite[] => {
     // The object is gone, and its rows with it.
     if (!trees.has(key)) continue
     inWriting.set(key, marks)
-    const { objectId } = parseTreeKey(key)
+    const { objectId, part } = parseTreeKey(key)
     const write = writes.get(objectId) ?? {
       objectId,
       keys: [],
       ids: new Set(),
       upserts: [],
       deletes: [],
+      seen: [],
     }
     writes.set(objectId, write)
     write.keys.push(key)
-    for (const id of marks.keys()) write.ids.add(id)
+    for (const [id, stored] of marks) {
+      write.ids.add(id)
+      if (stored) write.seen.push(blockToRow(stored, objectId, part))
+    }
   }
   dirtyBlocks.clear()
   for (const { objectId, ids, upserts, deletes } of writes.values()) {
@@ -287,7 +293,7 @@ export const localEditMarks = (
 }
 
 /**
- * Rises whenever a write of blocks has ended. Rows that were read before it rose may be older than
+ * Rises whenever a write of blocks has ended or stored ones were shown. Rows that were read before it rose may be older than
  * the outline, though nothing is marked any more: read them again.
  */
 export const endedWriteCount = (): number => endedWrites
@@ -309,6 +315,7 @@ export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void
     trees: next,
     ...(selection && selectionState({ panes, trees: next }, selection)),
   })
+  endedWrites++
   if (replaced.size) dropHistory(replaced)
   bumpDataVersion()
 }

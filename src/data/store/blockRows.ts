@@ -12,6 +12,7 @@ import { currentSpaceId } from "../sync/currentSpace.ts"
 import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
+import { findUnseenChanges, keepUnseenChange, uploadWhatWasSeen } from "./unseenChanges.ts"
 
 // Reading
 
@@ -170,21 +171,28 @@ export const upsertBlocks = async (
   )
 }
 
-/** `quiet` writes are no edit of the user: the object doesn't count as changed. */
+/**
+ * `quiet` writes are no edit of the user: the object doesn't count as changed. `seen` are the blocks
+ * as they were before the edit, for those that the user saw.
+ */
 export const apply = ({
   objectId,
   upserts,
   deletes,
   quiet = false,
+  seen = [],
 }: {
   objectId: string
   upserts: readonly BlockRow[]
   deletes: readonly string[]
   quiet?: boolean
+  seen?: readonly BlockRow[]
 }): Promise<{ written: number }> =>
   syncDatabase.writeTransaction(async tx => {
-    const maxIdBefore = quiet ? await uploadQueueMaxId(tx) : 0
-    if (upserts.length > 0) await upsertBlocks(tx, upserts)
+    const unseen = await findUnseenChanges(tx, seen)
+    const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
+    const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
+    if (rows.length > 0) await upsertBlocks(tx, rows)
     if (deletes.length > 0) {
       // A block may have moved to another object since it went from this one.
       await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
@@ -192,6 +200,7 @@ export const apply = ({
         objectId,
       ])
     }
+    await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
     if (quiet) await markQuietTransaction(tx, maxIdBefore)
     else await tx.execute("UPDATE objects SET updated_at = ? WHERE id = ?", [nowIso(), objectId])
     return { written: upserts.length + deletes.length }

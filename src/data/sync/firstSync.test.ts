@@ -35,6 +35,8 @@ test("a failed connection stays failed until there is one", () => {
     updateFirstSync({ connected, connecting, downloadError, downloadProgress: null })
   const failed = () => firstSyncStore.getState().failed
   beginFirstSync("newDevice")
+  status(false, false)
+  expect(failed(), "before the first attempt").toBe(false)
   status(false, true)
   expect(failed()).toBe(false)
   status(false, false)

@@ -34,6 +34,8 @@ const initialState: FirstSyncState = {
 export const firstSyncStore = createStateStore<FirstSyncState>(initialState)
 
 let timer: ReportTimer | null = null
+/** The sync client first tells that it is not connecting yet, which is no failure. */
+let attempted = false
 
 /** Why a database without a space has to be filled. */
 export const firstSyncReason = (
@@ -53,6 +55,7 @@ export const beginFirstSync = (
   extra: Partial<Pick<FirstSyncState, "done" | "total">> = {},
 ): void => {
   firstSyncStore.setState({ ...initialState, reason, startedAt: now, connectSince: now, ...extra })
+  attempted = false
   timer?.end()
   timer = reporter.startTimer(`first sync (${reason})`, "sync.first")
 }
@@ -64,6 +67,8 @@ type ConnectionStatus = Pick<
 
 export const updateFirstSync = (status: ConnectionStatus): void => {
   const { connected, connecting, downloadError, downloadProgress } = status
+  attempted ||= connected || connecting || Boolean(downloadError)
+  if (!attempted) return
   firstSyncStore.setState(before => ({
     connected,
     connecting,
@@ -76,8 +81,10 @@ export const updateFirstSync = (status: ConnectionStatus): void => {
   }))
 }
 
-export const reconnectFirstSync = (now = Date.now()): void =>
+export const reconnectFirstSync = (now = Date.now()): void => {
+  attempted = false
   firstSyncStore.setState({ failed: false, connecting: true, connectSince: now })
+}
 
 export const endFirstSync = (now = Date.now()): void => {
   firstSyncStore.setState({ endedAt: now })

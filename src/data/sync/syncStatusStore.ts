@@ -37,7 +37,9 @@ export const syncStatusStore = createStateStore<SyncStatusState>({
 export const largeDownload = 5000
 
 /** Null while nothing large is on its way. */
-export const largeDownloadProgress = ({ downloadProgress }: Pick<SyncStatus, "downloadProgress">) => {
+export const largeDownloadProgress = ({
+  downloadProgress,
+}: Pick<SyncStatus, "downloadProgress">) => {
   if (!downloadProgress || downloadProgress.totalOperations < largeDownload) return null
   const { downloadedOperations: done, totalOperations: total } = downloadProgress
   return { done: Math.min(done, total), total }

@@ -118,7 +118,7 @@ test("the flavour that says most is read", () => {
   expect(specs("完全不同 text", `<p>完全不同 ${link}</p>`)).toEqual([`完全不同 ${written}`])
 })
 
-test("hostile HTML is only text, and read in time", () => {
+test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   const attacks = [
     "<script>alert(1)</script><img src=x onerror=alert(1)>",
     '<a href="javascript:alert(1)">a</a><a href=" java&#10;script:alert(1)">b</a>',

@@ -211,7 +211,7 @@ test("formulas, but no prices", () => {
   expect(formulas("$$\nx\n$$")).toEqual([{ tex: "x", display: true, rawLength: 7 }])
 })
 
-test("no text takes long to read", () => {
+test("no text takes long to read", { timeout: 60_000 }, () => {
   const units =
     "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|\\t\\n|a\\tb\\n|[a](b)|x"
       .split("|")

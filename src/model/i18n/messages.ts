@@ -29,6 +29,7 @@ import { exportTexts } from "./texts/export.ts"
 import { exportsTexts } from "./texts/exports.ts"
 import { fileLinksTexts } from "./texts/fileLinks.ts"
 import { firstSyncTexts } from "./texts/firstSync.ts"
+import { followLinkTexts } from "./texts/followLink.ts"
 import { formatToolbarTexts } from "./texts/formatToolbar.ts"
 import { graphFlyTexts } from "./texts/graphFly.ts"
 import { graphViewTexts } from "./texts/graphView.ts"
@@ -70,6 +71,7 @@ import { queryTexts } from "./texts/query.ts"
 import { ratingTexts } from "./texts/rating.ts"
 import { readingFontTexts } from "./texts/readingFont.ts"
 import { recentTexts } from "./texts/recent.ts"
+import { refsTexts } from "./texts/refs.ts"
 import { registryTexts } from "./texts/registry.ts"
 import { relatedTexts } from "./texts/related.ts"
 import { rightPanelTexts } from "./texts/rightPanel.ts"
@@ -145,6 +147,7 @@ export const messages = {
   ...exportsTexts,
   ...fileLinksTexts,
   ...firstSyncTexts,
+  ...followLinkTexts,
   ...formatToolbarTexts,
   ...graphFlyTexts,
   ...graphViewTexts,
@@ -186,6 +189,7 @@ export const messages = {
   ...ratingTexts,
   ...readingFontTexts,
   ...recentTexts,
+  ...refsTexts,
   ...registryTexts,
   ...relatedTexts,
   ...rightPanelTexts,

@@ -42,7 +42,7 @@ export const classDefinition = (classId: string): ClassDefinition | undefined =>
 export const classProperties = (classId: string): readonly PropertyDefinition[] =>
   classDefinition(classId)?.properties ?? []
 
-/** The stored name; people are shown `classDisplayName`. */
+/** The stored name; people are shown `classLabel`. */
 export const className = (classId: string): string => classDefinition(classId)?.name ?? classId
 
 export const labelProperties = (classId: string): LabelProperty[] =>

@@ -5,6 +5,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { IconButton } from "./IconButton.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Dialog = Radix.Root
 export const DialogTrigger = Radix.Trigger
@@ -45,59 +46,67 @@ export const DialogContent = ({
   width = "md",
   actions,
   className,
+  onCloseAutoFocus,
   children,
   ...props
-}: DialogContentProps) => (
-  <Radix.Portal>
-    <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
-    <Radix.Content
-      data-slot="dialog-content"
-      className={classNames(
-        "fade-in overflow-hidden",
-        dialogSurface,
-        places[place],
-        widths[width],
-        className,
-      )}
-      {...(!description && { "aria-describedby": undefined })}
-      {...keepPopupEvents(props)}
-    >
-      {plain ? (
-        <>
-          <Radix.Title className="sr-only">{title}</Radix.Title>
-          {description && <Radix.Description className="sr-only">{description}</Radix.Description>}
-          {children}
-        </>
-      ) : (
-        <>
-          {title && (
-            <header className="py-4.5 pr-14 pb-3 pl-5">
-              <Radix.Title className="text-base/6 font-semibold">{title}</Radix.Title>
-              {description && (
-                <Radix.Description className="mt-1 text-muted-foreground">
-                  {description}
-                </Radix.Description>
-              )}
-            </header>
-          )}
-          <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
-          {actions && <footer className={dialogActions}>{actions}</footer>}
-          {/* Last, so that the first field gets the focus and not the way out. */}
-          {title && (
-            <Radix.Close asChild>
-              <IconButton
-                label={translate("common.close")}
-                className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
-              >
-                <X aria-hidden />
-              </IconButton>
-            </Radix.Close>
-          )}
-        </>
-      )}
-    </Radix.Content>
-  </Radix.Portal>
-)
+}: DialogContentProps) => {
+  const focus = useFocusReturn(onCloseAutoFocus)
+  return (
+    <Radix.Portal>
+      <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
+      <Radix.Content
+        data-slot="dialog-content"
+        className={classNames(
+          "fade-in overflow-hidden",
+          dialogSurface,
+          places[place],
+          widths[width],
+          className,
+        )}
+        {...(!description && { "aria-describedby": undefined })}
+        onCloseAutoFocus={focus.onCloseAutoFocus}
+        {...keepPopupEvents(props)}
+      >
+        {focus.memory}
+        {plain ? (
+          <>
+            <Radix.Title className="sr-only">{title}</Radix.Title>
+            {description && (
+              <Radix.Description className="sr-only">{description}</Radix.Description>
+            )}
+            {children}
+          </>
+        ) : (
+          <>
+            {title && (
+              <header className="py-4.5 pr-14 pb-3 pl-5">
+                <Radix.Title className="text-base/6 font-semibold">{title}</Radix.Title>
+                {description && (
+                  <Radix.Description className="mt-1 text-muted-foreground">
+                    {description}
+                  </Radix.Description>
+                )}
+              </header>
+            )}
+            <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
+            {actions && <footer className={dialogActions}>{actions}</footer>}
+            {/* Last, so that the first field gets the focus and not the way out. */}
+            {title && (
+              <Radix.Close asChild>
+                <IconButton
+                  label={translate("common.close")}
+                  className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
+                >
+                  <X aria-hidden />
+                </IconButton>
+              </Radix.Close>
+            )}
+          </>
+        )}
+      </Radix.Content>
+    </Radix.Portal>
+  )
+}
 
 /** On a phone the buttons share the width. */
 export const dialogActions = "flex justify-end gap-2 px-5 pb-5 max-md:[&>*]:flex-1 empty:hidden"

@@ -37,7 +37,7 @@ export const InlineAlert = ({
       data-slot="alert"
       data-kind={kind}
       className={classNames(
-        "flex flex-wrap items-center gap-x-2.5 gap-y-2 rounded-lg px-3.5 py-2.5 shadow-selected",
+        "flex flex-wrap items-center gap-x-2.5 gap-y-2 rounded-lg text-accent-foreground px-3.5 py-2.5 shadow-selected",
         look,
         className,
       )}

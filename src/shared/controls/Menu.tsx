@@ -1,10 +1,17 @@
 import { Check } from "lucide-react"
 import { DropdownMenu } from "radix-ui"
-import type { ComponentProps, ReactNode } from "react"
+import type { ComponentProps, MouseEvent, ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
-export const Menu = DropdownMenu.Root
+/**
+ * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll
+ * bar; the backdrop below the content keeps presses away from the page instead.
+ */
+export const Menu = (props: ComponentProps<typeof DropdownMenu.Root>) => (
+  <DropdownMenu.Root modal={false} {...props} />
+)
 export const MenuTrigger = DropdownMenu.Trigger
 export const MenuGroup = DropdownMenu.Group
 export const MenuRadioGroup = DropdownMenu.RadioGroup
@@ -15,24 +22,41 @@ export const MenuContent = ({
   className,
   align = "start",
   sideOffset = 6,
+  onCloseAutoFocus,
+  children,
   ...props
-}: ComponentProps<typeof DropdownMenu.Content>) => (
-  <DropdownMenu.Portal>
-    <DropdownMenu.Content
-      data-slot="dropdown-menu-content"
-      align={align}
-      sideOffset={sideOffset}
-      collisionPadding={8}
-      loop
-      className={classNames(
-        menuSurface,
-        "max-h-(--radix-dropdown-menu-content-available-height)",
-        className,
-      )}
-      {...keepPopupEvents(props)}
-    />
-  </DropdownMenu.Portal>
-)
+}: ComponentProps<typeof DropdownMenu.Content>) => {
+  const focus = useFocusReturn(onCloseAutoFocus)
+  return (
+    <>
+      <DropdownMenu.Portal>
+        <div
+          className="fixed inset-0 z-50"
+          {...keepPopupEvents({ onContextMenu: (event: MouseEvent) => event.preventDefault() })}
+        />
+      </DropdownMenu.Portal>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          data-slot="dropdown-menu-content"
+          align={align}
+          sideOffset={sideOffset}
+          collisionPadding={8}
+          loop
+          className={classNames(
+            menuSurface,
+            "max-h-(--radix-dropdown-menu-content-available-height)",
+            className,
+          )}
+          onCloseAutoFocus={focus.onCloseAutoFocus}
+          {...keepPopupEvents(props)}
+        >
+          {focus.memory}
+          {children}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </>
+  )
+}
 
 interface RowProps {
   /** A key, or whatever else is worth knowing, at the end of the row. */

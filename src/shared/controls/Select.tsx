@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from "lucide-react"
 import { Select as Radix } from "radix-ui"
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
 
@@ -26,6 +26,28 @@ export interface SelectProps<Value extends string> {
 // Radix keeps the empty text for "nothing chosen", but an option may well have it.
 const toRadix = (value: string) => `=${value}`
 const fromRadix = (value: string) => value.slice(1)
+
+/**
+ * Radix hides the page behind an open list from screen readers, yet leaves it within reach of the
+ * Tab key. Inert, it is neither.
+ */
+const InertPage = () => {
+  useEffect(() => {
+    const made: HTMLElement[] = []
+    const frame = requestAnimationFrame(() => {
+      for (const element of document.querySelectorAll<HTMLElement>("[data-aria-hidden=true]")) {
+        if (element.inert) continue
+        element.inert = true
+        made.push(element)
+      }
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      for (const element of made) element.inert = false
+    }
+  }, [])
+  return null
+}
 
 export const Select = <Value extends string>({
   label,
@@ -68,6 +90,7 @@ export const Select = <Value extends string>({
         className="floating float-in max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden"
         {...keepPopupEvents({})}
       >
+        <InertPage />
         <Radix.Viewport className="p-[5px]">
           {options.map(option => (
             <Radix.Item

@@ -3,6 +3,7 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { overlayClass } from "./Dialog.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
 const sides = {
   left: "inset-y-0 left-0 w-72 rounded-r-xl [--from-x:-24px]",
@@ -21,24 +22,30 @@ export const SheetContent = ({
   side = "right",
   label,
   className,
+  onCloseAutoFocus,
   children,
   ...props
-}: SheetContentProps) => (
-  <Radix.Portal>
-    <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
-    <Radix.Content
-      data-slot="dialog-content"
-      aria-describedby={undefined}
-      className={classNames(
-        "sheet-in fixed z-50 flex max-w-[calc(100vw-44px)] flex-col overflow-y-auto bg-popover text-popover-foreground shadow-dialog outline-none data-[side=bottom]:max-w-none",
-        sides[side],
-        className,
-      )}
-      data-side={side}
-      {...keepPopupEvents(props)}
-    >
-      <Radix.Title className="sr-only">{label}</Radix.Title>
-      {children}
-    </Radix.Content>
-  </Radix.Portal>
-)
+}: SheetContentProps) => {
+  const focus = useFocusReturn(onCloseAutoFocus)
+  return (
+    <Radix.Portal>
+      <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
+      <Radix.Content
+        data-slot="dialog-content"
+        aria-describedby={undefined}
+        className={classNames(
+          "sheet-in fixed z-50 flex max-w-[calc(100vw-44px)] flex-col overflow-y-auto bg-popover text-popover-foreground shadow-dialog outline-none data-[side=bottom]:max-w-none",
+          sides[side],
+          className,
+        )}
+        data-side={side}
+        onCloseAutoFocus={focus.onCloseAutoFocus}
+        {...keepPopupEvents(props)}
+      >
+        {focus.memory}
+        <Radix.Title className="sr-only">{label}</Radix.Title>
+        {children}
+      </Radix.Content>
+    </Radix.Portal>
+  )
+}

@@ -1,0 +1,67 @@
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { type Browser, chromium } from "playwright-core"
+import { build } from "vite"
+import { createAccount, type TestAccount } from "../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../harness/testServer.ts"
+import { findChromium } from "../scripts/findChromium.mjs"
+import type { Figure } from "./figure.ts"
+import { seedObjects } from "./seedObjects.ts"
+
+const buildPage = (outDir: string) =>
+  build({
+    root: fileURLToPath(new URL("page", import.meta.url)),
+    base: "/app/",
+    configFile: false,
+    logLevel: "error",
+    build: { outDir, target: "es2023" },
+    worker: { format: "es" },
+  })
+
+/** Each time in a browser profile of its own, whose database is new. */
+const firstSync = async (
+  browser: Browser,
+  server: TestServer,
+  { cookie }: TestAccount,
+  search = "",
+) => {
+  const context = await browser.newContext()
+  const [name = "", value = ""] = cookie.split("=")
+  await context.addCookies([{ name, value, url: server.url }])
+  const page = await context.newPage()
+  await page.goto(`${server.url}/app/${search}`)
+  const { ms, rows } = await page.evaluate(
+    () => (globalThis as unknown as { firstSync: Promise<{ ms: number; rows: number }> }).firstSync,
+  )
+  await context.close()
+  if (rows < 20_000) throw new Error(`only ${rows} rows arrived`)
+  return ms
+}
+
+export const run = async (): Promise<Figure[]> => {
+  const appDir = await mkdtemp(join(tmpdir(), "morvi-bench-"))
+  await buildPage(appDir)
+  const server = await startTestServer({ appDir })
+  const executablePath = findChromium()
+  if (!executablePath) throw new Error("this needs Chromium")
+  const browser = await chromium.launch({ executablePath })
+  try {
+    const account = await createAccount(server, "Bench")
+    seedObjects(server.store!, account, 20_000)
+    await server.restart("own process")
+    await firstSync(browser, server, account)
+    const inMemory = await firstSync(browser, server, account, "?memory")
+    const inFile = await firstSync(browser, server, account)
+    return [
+      { name: "first sync of 20,000 rows in the browser, in memory", value: inMemory, unit: "ms" },
+      { name: "the same in its file system", value: inFile, unit: "ms" },
+      { name: "file system against memory", value: inFile / inMemory, unit: "×", limit: 2.5 },
+    ]
+  } finally {
+    await browser.close()
+    await server.close()
+    await rm(appDir, { recursive: true, force: true })
+  }
+}

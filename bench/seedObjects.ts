@@ -1,0 +1,24 @@
+import type { TestAccount } from "../harness/testClient.ts"
+import { spacesOfUser } from "../server/store/accounts.ts"
+import type { Store } from "../server/store/openStore.ts"
+
+/** Ordinary notes for an account, written straight into the server's store. */
+export const seedObjects = (store: Store, { id: userId }: TestAccount, count: number) => {
+  const [spaceId = ""] = spacesOfUser(store, userId)
+  const now = new Date().toISOString()
+  store.transaction(() => {
+    const version = store.nextVersion(spaceId)
+    for (let i = 0; i < count; i++) {
+      store.writeRow("objects", {
+        id: crypto.randomUUID(),
+        space_id: spaceId,
+        title: `A note with an ordinary title, number ${i}`,
+        class_id: "RootNote",
+        properties: JSON.stringify({ tags: [crypto.randomUUID()], status: "open", rating: i % 5 }),
+        version,
+        created_at: now,
+        updated_at: now,
+      })
+    }
+  })
+}

@@ -1,0 +1,105 @@
+import { useParams } from "@tanstack/react-router"
+import { useEffect, useLayoutEffect, useState } from "react"
+import { objectPath, zoomPath } from "#core/navigation/linkForms.ts"
+import { navigateToHref } from "#core/navigation/router.ts"
+import { openNote } from "#data/notes/bodyLoading.ts"
+import { partOfBlock, resolveRedirect } from "#model/store/outlineState.ts"
+import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { blockOwner } from "./blockOwner.ts"
+import { ObjectPage, revealBlockInPane, usePaneFocusTracking } from "./plainNote.tsx"
+
+interface ObjectRouteParams {
+  readonly objectId: string
+  /** To be shown … */
+  readonly blockId?: string
+  /** … or to be zoomed into. */
+  readonly zoomId?: string
+}
+
+const replaceObject = (objectId: string, { blockId, zoomId }: ObjectRouteParams): void =>
+  navigateToHref(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId, blockId), true)
+
+const leaveForJournal = (): void => navigateToHref("/journal", true)
+
+/** Opens the note of the address, by way of the one that it was merged into or the block moved to. */
+const openRoute = async (route: ObjectRouteParams, isWanted: () => boolean): Promise<void> => {
+  const { objectId, blockId, zoomId } = route
+  const owner = await blockOwner(objectId, blockId ?? zoomId)
+  if (!isWanted()) return
+  if (owner !== objectId) replaceObject(owner, route)
+  else if (!outlineStore.getState().objects.has(objectId)) leaveForJournal()
+  else await openNote(objectId, isWanted)
+}
+
+/**
+ * The note of the address in the main pane. The note before it stays, frozen, until this one is
+ * loaded: taking it away first would lose the caret and flash.
+ */
+export const ObjectScreen = () => {
+  const { objectId, blockId, zoomId } = useParams({ strict: false }) as ObjectRouteParams
+  const key = [objectId, blockId, zoomId].join(":")
+  const [prepared, setPrepared] = useState("")
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const target = useOutlineStore(({ redirects }) => resolveRedirect(objectId, redirects))
+  const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
+  const current = useOutlineStore(state => state.objectId)
+  const paneObject = useOutlineStore(({ panes }) => panes.get("main")?.objectId)
+  const paneScope = useOutlineStore(({ panes }) => panes.get("main")?.scope ?? null)
+  const zoomPart = useOutlineStore(({ trees }) => partOfBlock(trees, objectId, zoomId))
+
+  useEffect(() => {
+    if (isLoading) return
+    const route = {
+      objectId,
+      ...(blockId !== undefined && { blockId }),
+      ...(zoomId !== undefined && { zoomId }),
+    }
+    if (target !== objectId) {
+      replaceObject(target, route)
+      return
+    }
+    if (!isThere && !blockId && !zoomId) {
+      leaveForJournal()
+      return
+    }
+    let isWanted = true
+    openRoute(route, () => isWanted).then(
+      () => {
+        if (isWanted) setPrepared([objectId, blockId, zoomId].join(":"))
+      },
+      error => console.error(error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [isLoading, target, isThere, objectId, blockId, zoomId])
+
+  const isReady = current === objectId && paneObject === objectId && prepared === key
+
+  // Before the browser paints: later the note would show whole for a moment, and scroll positions
+  // would be saved for the wrong part of it.
+  useLayoutEffect(() => {
+    if (!isReady) return
+    setPane("main", {
+      objectId,
+      scope: zoomPart && zoomId ? zoomId : null,
+      ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),
+    })
+    if (zoomId && !zoomPart) navigateToHref(objectPath(objectId), true)
+  }, [isReady, objectId, zoomId, zoomPart])
+
+  useLayoutEffect(() => {
+    if (isReady && blockId) revealBlockInPane(blockId, "main")
+  }, [isReady, blockId])
+
+  const tracking = usePaneFocusTracking(objectId, isReady, "main")
+  if (isLoading || !current) return null
+  const isStale = current !== objectId
+  const shownZoom = isStale ? paneScope : zoomPart && zoomId ? zoomId : null
+  return (
+    <div {...tracking} inert={isStale} data-stale={isStale ? "" : undefined}>
+      <ObjectPage pane="main" objectId={current} zoom={shownZoom} />
+    </div>
+  )
+}

@@ -1,0 +1,37 @@
+import type { ComponentType } from "react"
+import type { Side } from "#core/navigation/focusSide.ts"
+import type { PanelTool } from "#core/navigation/panel.ts"
+
+/** A view beside the main area; `objectId` is the object that it shows. */
+export type PanelToolView = ComponentType<{
+  readonly objectId: string
+  /** The note in the main area, which the graph may have walked away from. */
+  readonly mainId: string | null
+}>
+
+interface FrameParts {
+  readonly openSearch?: () => void
+  readonly openQuickAdd?: () => void
+  readonly NewNoteForm?: ComponentType<{ readonly onLeave: () => void }>
+  readonly FindBar?: ComponentType<{ readonly side: Side }>
+  readonly SettingsDialog?: ComponentType
+  /** Stands in the sidebar above everything that leads elsewhere. */
+  readonly ReviewCard?: ComponentType<{ readonly onPick: () => void }>
+  /** Stands in the sidebar above the account. */
+  readonly WhatsNew?: ComponentType
+  readonly panelTools: { readonly [Tool in PanelTool]?: PanelToolView }
+  /** Dialogs and popups that show themselves. These wait while a merge runs … */
+  readonly overlays: readonly ComponentType[]
+  /** … and these don't. */
+  readonly overlaysAbove: readonly ComponentType[]
+}
+
+/**
+ * What the rest of the application brings into the frame. Of whatever has no line here there is no
+ * button, no menu entry and no key; places without a screen are left out by `hasScreen`.
+ */
+export const frameParts: FrameParts = {
+  panelTools: {},
+  overlays: [],
+  overlaysAbove: [],
+}

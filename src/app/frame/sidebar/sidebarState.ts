@@ -1,0 +1,52 @@
+/** Whether the sidebar is open, and which of its sections are. */
+import { devicePref, livePref, type PrefDefinition, textCodec } from "#data/prefs/preference.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { isPhoneWidth } from "#shared/lib/platform.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+
+const openPref = (key: string, whenUnset: boolean): PrefDefinition<boolean> =>
+  devicePref(
+    key,
+    textCodec({
+      parse: raw => (whenUnset ? raw !== "closed" : raw === "open"),
+      serialize: open => (open ? "open" : "closed"),
+    }),
+  )
+
+export const sidebarSectionPrefs = {
+  types: openPref("plenk-os:sidebar-section:types", true),
+  favorites: openPref("plenk-os:sidebar-section:favorites", true),
+  recent: openPref("plenk-os:sidebar-section:recent", true),
+} as const
+
+export type SidebarSectionId = keyof typeof sidebarSectionPrefs
+
+export const moreTypesPref = openPref("plenk-os:sidebar-types-more", false)
+
+const sidebarPref = openPref("plenk-os:sidebar", true)
+
+/** On a phone the sidebar is a sheet over the page, which is never open at first. */
+export const sidebarSheetStore = createStateStore({ open: false })
+
+export const openSidebarSheet = (): void => sidebarSheetStore.setState({ open: true })
+export const closeSidebarSheet = (): void => sidebarSheetStore.setState({ open: false })
+
+const setOpen = (open: boolean): void => {
+  sidebarPref.write(open)
+  livePref(sidebarPref).setState({ value: open })
+}
+
+export const toggleSidebar = (): void => {
+  if (isPhoneWidth()) sidebarSheetStore.setState(({ open }) => ({ open: !open }))
+  else setOpen(!livePref(sidebarPref).getState().value)
+}
+
+/** The sidebar shows icons only. */
+export const useIconMode = (): boolean => {
+  const isOpen = useStateStore(livePref(sidebarPref), ({ value }) => value)
+  return !useIsPhoneWidth() && !isOpen
+}
+
+/** Other parts of the page, the keyboard among them, ask with this event of the window. */
+export const toggleSidebarEvent = "plenk-os:toggle-sidebar"

@@ -1,0 +1,56 @@
+/** Which classes the sidebar lists, and in which order. */
+import { classesOrderedBy } from "#model/objects/builtinClasses.ts"
+import { customClassIds } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+
+/** As many are shown before the user asks for more. */
+const shownAtFirst = 4
+
+export const sidebarTypes = (): readonly string[] => [
+  ...classesOrderedBy("sidebar"),
+  ...customClassIds(),
+]
+
+export const countByClass = (objects: Iterable<ObjectRecord>): ReadonlyMap<string, number> => {
+  const counts = new Map<string, number>()
+  for (const object of objects) {
+    const { objectClassId } = object
+    if (isLive(object)) counts.set(objectClassId, (counts.get(objectClassId) ?? 0) + 1)
+  }
+  return counts
+}
+
+/** The pinned classes, then the fullest. */
+export const sidebarTypeOrder = (
+  classIds: readonly string[],
+  counts: ReadonlyMap<string, number>,
+  pinned: readonly string[],
+): string[] => {
+  const countOf = (id: string) => counts.get(id) ?? 0
+  return [
+    ...pinned.filter(id => classIds.includes(id)),
+    ...classIds.filter(id => !pinned.includes(id)).toSorted((a, b) => countOf(b) - countOf(a)),
+  ]
+}
+
+/** The class that the notes page is showing is always there. */
+export const sidebarTypesShown = (
+  ordered: readonly string[],
+  showsAll: boolean,
+  current: string | null,
+): { readonly shown: readonly string[]; readonly hidden: number } => {
+  const shown = ordered.filter((id, index) => showsAll || index < shownAtFirst || id === current)
+  return { shown, hidden: ordered.length - shown.length }
+}
+
+/** Unchanged when there is nothing to move, or nowhere to move it. */
+export const reorderIds = (
+  ids: readonly string[],
+  movedId: string,
+  targetId: string,
+  after: boolean,
+): readonly string[] => {
+  if (movedId === targetId || !ids.includes(movedId) || !ids.includes(targetId)) return ids
+  const rest = ids.filter(id => id !== movedId)
+  return rest.toSpliced(rest.indexOf(targetId) + (after ? 1 : 0), 0, movedId)
+}

@@ -1,0 +1,230 @@
+/**
+ * What classes, properties and options are called. The built-in ones are stored with names of their
+ * own; as long as a name is that one, people see it in their language.
+ */
+import { relativeDayLabel } from "#model/dates/dayLabels.ts"
+import type { Language } from "#model/i18n/languages.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { currentLanguage, translatorFor } from "#model/i18n/translate.ts"
+import { type BuiltinClassId, classIds } from "#model/objects/builtinClasses.ts"
+import * as builtin from "#model/objects/builtinProperties.ts"
+import { builtinClasses } from "#model/objects/classDefinitions.ts"
+import { className } from "#model/objects/classRegistry.ts"
+import {
+  isSystemProperty,
+  type LabelProperty,
+  type PropertyDefinition,
+  type PropertyKind,
+  type PropertyOption,
+  type PropertyVisibility,
+} from "#model/objects/propertyKinds.ts"
+import {
+  classOfTemplateKey,
+  granularityOfTemplateKey,
+  periodTemplateKey,
+} from "#model/objects/templateKeys.ts"
+
+const classKeys: Readonly<Record<BuiltinClassId, MessageKey>> = {
+  [classIds.concept]: "objects.concept",
+  [classIds.idea]: "objects.idea",
+  [classIds.page]: "objects.page",
+  [classIds.book]: "objects.book",
+  [classIds.movie]: "objects.movie",
+  [classIds.person]: "objects.person",
+  [classIds.article]: "objects.zevrin",
+  [classIds.dailyNote]: "objects.journal",
+  [classIds.period]: "objects.time",
+  [classIds.okr]: "objects.okr",
+  [classIds.task]: "objects.task",
+  [classIds.database]: "objects.database",
+  [classIds.tag]: "objects.tag",
+  [classIds.template]: "objects.template",
+}
+
+type Named = { readonly id: string; readonly name: string }
+
+/** The text of a built-in thing by its id, and the name that it must still have for that. */
+type BuiltinTexts = ReadonlyMap<string, { readonly name: string; readonly key: MessageKey }>
+
+const textsOf = (entries: readonly (readonly [Named, MessageKey])[]): BuiltinTexts =>
+  new Map(entries.map(([{ id, name }, key]) => [id, { name, key }]))
+
+const propertyTexts = textsOf([
+  [builtin.maturityProperty, "objects.maturity"],
+  [builtin.importanceProperty, "objects.importance"],
+  [builtin.authorProperty, "objects.author"],
+  [builtin.publishYearProperty, "objects.publishYear"],
+  [builtin.readingLogProperty, "objects.reads"],
+  [builtin.myRatingProperty, "objects.rating"],
+  [builtin.directorProperty, "objects.director"],
+  [builtin.releaseYearProperty, "objects.releaseYear"],
+  [builtin.watchDateProperty, "objects.watchDate"],
+  [builtin.familyMovieProperty, "objects.familyMovie"],
+  [builtin.articleQualityProperty, "objects.zevrinQuality"],
+  [builtin.articleSourceTitleProperty, "objects.zevrinSourceTitle"],
+  [builtin.articleIssueProperty, "objects.zevrinIssue"],
+  [builtin.articleCategoryProperty, "objects.zevrinCategory"],
+  [builtin.articleIntroProperty, "objects.zevrinIntro"],
+  [builtin.articleLinkProperty, "objects.zevrinLink"],
+  [builtin.articleSourceLinkProperty, "objects.zevrinSourceLink"],
+  [builtin.dayScoreProperty, "objects.dayScore"],
+  [builtin.periodGranularityProperty, "objects.timeUnit"],
+  [builtin.okrPeriodProperty, "objects.okrPeriod"],
+  [builtin.okrParentProperty, "objects.okrParent"],
+  [builtin.okrAreaProperty, "objects.okrArea"],
+  [builtin.taskStatusProperty, "objects.taskStatus"],
+  [builtin.taskQuadrantProperty, "objects.taskQuadrant"],
+  [builtin.taskDateProperty, "objects.taskDate"],
+  [builtin.taskDeadlineProperty, "objects.taskDeadline"],
+  [builtin.taskRepeatProperty, "objects.taskRepeat"],
+  [builtin.taskRelatedProperty, "objects.taskContext"],
+  [builtin.taskCompletedProperty, "objects.taskCompleted"],
+])
+
+/** The keys stand in the order of the options. */
+const inOrder = (property: LabelProperty, keys: readonly MessageKey[]) =>
+  property.options.map((option, index) => [option, keys[index]!] as const)
+
+const optionTexts = textsOf([
+  ...inOrder(builtin.maturityProperty, [
+    "objects.p1",
+    "objects.p2",
+    "objects.p3",
+    "objects.p4",
+    "objects.p5",
+  ]),
+  ...inOrder(builtin.importanceProperty, [
+    "objects.s1",
+    "objects.s2",
+    "objects.s3",
+    "objects.s4",
+    "objects.s5",
+  ]),
+  ...inOrder(builtin.okrAreaProperty, [
+    "objects.areaWork",
+    "objects.areaStudy",
+    "objects.areaLife",
+    "objects.areaMoney",
+  ]),
+  ...inOrder(builtin.periodGranularityProperty, [
+    "objects.week",
+    "objects.month",
+    "objects.quarter",
+    "objects.year",
+  ]),
+  ...inOrder(builtin.taskStatusProperty, [
+    "objects.status_next",
+    "objects.status_doing",
+    "objects.status_waiting",
+    "objects.status_someday",
+    "objects.status_done",
+    "objects.status_dropped",
+  ]),
+  ...inOrder(builtin.taskQuadrantProperty, [
+    "objects.q1",
+    "objects.q2",
+    "objects.q3",
+    "objects.q4",
+  ]),
+  ...inOrder(builtin.articleCategoryProperty, [
+    "objects.zevrinCatArticle",
+    "objects.zevrinCatVideo",
+    "objects.zevrinCatPodcast",
+    "objects.zevrinCatTweet",
+    "objects.zevrinCatRepo",
+    "objects.zevrinCatPdf",
+    "objects.zevrinCatBook",
+    "objects.zevrinCatDaily",
+  ]),
+])
+
+const nameIn = (texts: BuiltinTexts, { id, name }: Named, language: Language): string => {
+  const text = texts.get(id)
+  return text?.name === name ? translatorFor(language)(text.key) : name
+}
+
+export const classLabel = (classId: string, language = currentLanguage()): string => {
+  const name = className(classId)
+  const isUnchanged = name === builtinClasses.get(classId)?.name
+  return isUnchanged ? translatorFor(language)(classKeys[classId as BuiltinClassId]) : name
+}
+
+/** Also for the classes of one kind of period each, as templates and lists have them. */
+export const classLabelWithUnit = (classId: string, language = currentLanguage()): string => {
+  const unit = granularityOfTemplateKey(classId)
+  const label = classLabel(unit ? classOfTemplateKey(classId) : classId, language)
+  return unit ? `${label} · ${translatorFor(language)(`objects.${unit}`)}` : label
+}
+
+/** Where the kinds of period are told apart, the class by itself stands for years. */
+export const periodAwareClassLabel = (classId: string, language = currentLanguage()): string =>
+  classLabelWithUnit(classId === classIds.period ? periodTemplateKey("year") : classId, language)
+
+const systemKindKeys: Readonly<Partial<Record<PropertyKind, MessageKey>>> = {
+  description: "objectHeader.description",
+  aliases: "objectHeader.aliases",
+  tags: "objectHeader.tags",
+  createdAt: "objects.createdAt",
+  lastUpdated: "objects.lastUpdated",
+  iteration: "objects.iteration",
+}
+
+export const propertyLabel = (
+  property: PropertyDefinition,
+  language = currentLanguage(),
+): string => {
+  const systemKey = systemKindKeys[property.kind]
+  return systemKey ? translatorFor(language)(systemKey) : nameIn(propertyTexts, property, language)
+}
+
+export const optionLabel = (option: PropertyOption, language = currentLanguage()): string =>
+  nameIn(optionTexts, option, language)
+
+const kindKeys: Readonly<Partial<Record<PropertyKind, MessageKey>>> = {
+  text: "objectTypes.kindText",
+  url: "objectTypes.kindUrl",
+  checkbox: "objectTypes.kindCheckbox",
+  date: "objectTypes.kindDate",
+  number: "objectTypes.kindNumber",
+}
+
+const kindKeyOf = (property: PropertyDefinition): MessageKey => {
+  if (isSystemProperty(property)) return "objectTypes.kindBuiltin"
+  const { kind, multiple } = property
+  if (kind === "label") return multiple ? "objectTypes.kindMulti" : "objectTypes.kindSingle"
+  if (kind === "object") return multiple ? "objectTypes.kindObjects" : "objectTypes.kindObject"
+  return kindKeys[kind] ?? "objectTypes.kindBuiltin"
+}
+
+export const propertyKindLabel = (
+  property: PropertyDefinition,
+  language = currentLanguage(),
+): string => translatorFor(language)(kindKeyOf(property))
+
+export const visibilityLabel = (
+  visibility: PropertyVisibility,
+  language = currentLanguage(),
+): string => translatorFor(language)(`objectTypes.${visibility}`)
+
+/** How the headings of grouped lists are written. */
+export interface GroupLabels {
+  readonly locale: Language
+  readonly day: (day: string, today: string) => string
+  readonly type: (classId: string) => string
+  readonly option: (option: PropertyOption) => string
+  /** For objects without a value. */
+  readonly unset: (property: PropertyDefinition) => string
+  readonly noTag: () => string
+}
+
+export const labelSet = (language = currentLanguage()): GroupLabels => {
+  const translate = translatorFor(language)
+  return {
+    locale: language,
+    day: (day, today) => relativeDayLabel(day, today, language),
+    type: classId => classLabel(classId, language),
+    option: option => optionLabel(option, language),
+    unset: property => translate("objects.unset", { name: propertyLabel(property, language) }),
+    noTag: () => translate("objects.noTag"),
+  }
+}

@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { act, type ReactNode } from "react"
+import { createRoot } from "react-dom/client"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import {
+  lazyComponent,
+  lazyComponentKeepLoaded,
+  lazyRoute,
+  lazyWhenOpened,
+  startPreloading,
+} from "./lazyComponents.tsx"
+
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+
+let container: HTMLElement
+let draw: (view: ReactNode) => Promise<void>
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  container = document.createElement("div")
+  const root = createRoot(container)
+  draw = view => act(async () => root.render(view))
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+const Screen = () => <p>screen</p>
+const Greeting = ({ name }: { name: string }) => <p>hello {name}</p>
+
+test("all views of a module load it once; after a failure the next drawing tries again", async () => {
+  const gone = new Error("Failed to fetch dynamically imported module: /app/assets/x.js")
+  const loader = vi.fn(async () => Greeting).mockRejectedValueOnce(gone)
+  const Lazy = lazyComponent(loader, "loading")
+  const both = () => [<Lazy key="a" name="a" />, <Lazy key="b" name="b" />]
+  await draw(both())
+  expect(container.querySelectorAll("[data-module-load-error]")).toHaveLength(2)
+  expect(loader).toHaveBeenCalledTimes(1)
+  await draw(both())
+  expect(container.textContent).toBe("hello ahello b")
+  expect(loader).toHaveBeenCalledTimes(2)
+})
+
+test("a loaded module is drawn at once, without the fallback", async () => {
+  const Lazy = lazyComponentKeepLoaded(async () => Greeting)
+  await draw(<Lazy key="first" name="a" />)
+  await draw(<Lazy key="first" name="b" />)
+  expect(container.textContent).toBe("hello b")
+  await draw(<Lazy key="second" name="c" />)
+  expect(container.textContent).toBe("hello c")
+})
+
+test("a dialog loads when it opens and stays after it closed", async () => {
+  let isOpen = false
+  const loader = vi.fn(async () => Greeting)
+  const Dialog = lazyWhenOpened(loader, () => isOpen)
+  await draw(<Dialog name="a" />)
+  expect(loader).not.toHaveBeenCalled()
+  for (isOpen of [true, false]) {
+    await draw(<Dialog name={String(isOpen)} />)
+    expect(container.textContent).toBe(`hello ${isOpen}`)
+  }
+})
+
+test("idle time loads every registered module once, and failures there are no errors", async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal("requestIdleCallback", undefined)
+  const loader = vi.fn(async () => ({ Screen }))
+  const Route = lazyRoute(loader, "Screen")
+  lazyComponent(() => Promise.reject(new Error("offline")))
+  startPreloading()
+  startPreloading()
+  expect(loader).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  await Route.preload()
+  expect(loader).toHaveBeenCalledTimes(1)
+  vi.useRealTimers()
+  await draw(<Route />)
+  expect(container.textContent).toBe("screen")
+})

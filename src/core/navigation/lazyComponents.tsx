@@ -1,0 +1,134 @@
+/** Screens and dialogs that load when they are first needed, or while the browser is idle. */
+import { type ComponentType, type ReactNode, use, useEffect, useState } from "react"
+import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
+
+// Preloading
+
+type Loader = () => Promise<unknown>
+
+const preloads: Loader[] = []
+let isPreloading = false
+
+export const registerPreload = (load: Loader): void => {
+  preloads.push(load)
+}
+
+const runPreloads = () => {
+  for (const load of preloads) {
+    // A screen that could not be loaded is loaded again when it is opened, and reports then.
+    void Promise.resolve()
+      .then(load)
+      .catch(() => {})
+  }
+}
+
+/** Once the first note is on the screen. */
+export const startPreloading = (): void => {
+  if (isPreloading) return
+  isPreloading = true
+  if (typeof requestIdleCallback === "function") requestIdleCallback(runPreloads, { timeout: 5000 })
+  else setTimeout(runPreloads, 2000)
+}
+
+// Lazy components
+
+interface LazyModule<Props> {
+  /** Everyone gets the same promise. */
+  readonly load: () => Promise<ComponentType<Props>>
+  /** Once a promise has failed, the next call of `load` tries again. */
+  readonly forgetFailure: (promise: Promise<ComponentType<Props>>) => Promise<void>
+  readonly preload: () => Promise<void>
+  readonly loaded: () => ComponentType<Props> | null
+}
+
+const lazyModule = <Props,>(loader: () => Promise<ComponentType<Props>>): LazyModule<Props> => {
+  let pending: Promise<ComponentType<Props>> | null = null
+  let component: ComponentType<Props> | null = null
+  const load = () => {
+    pending ??= loader()
+    return pending
+  }
+  const forgetFailure = async (promise: Promise<ComponentType<Props>>) => {
+    try {
+      component = await promise
+    } catch {
+      if (pending === promise) pending = null
+    }
+  }
+  const preload = () => forgetFailure(load())
+  registerPreload(preload)
+  return { load, forgetFailure, preload, loaded: () => component }
+}
+
+interface AwaitedProps<Props> {
+  readonly component: Promise<ComponentType<Props>>
+  readonly props: Props
+}
+
+const Awaited = <Props,>({ component, props }: AwaitedProps<Props>) => {
+  const Component = use(component)
+  // A component's props may be anything, which the types of JSX cannot say.
+  return <Component {...(props as Props & object)} />
+}
+
+/**
+ * React may draw several times before anything is on the screen, and must meet the same failure each
+ * time, or it would load without end. So a failure is forgotten only by a view that is there.
+ */
+const lazyView =
+  <Props,>({ load, forgetFailure }: LazyModule<Props>, fallback?: ReactNode) =>
+  (props: Props) => {
+    const component = load()
+    useEffect(() => void forgetFailure(component), [component])
+    return (
+      <LazyBoundary fallback={fallback}>
+        <Awaited component={component} props={props} />
+      </LazyBoundary>
+    )
+  }
+
+export const lazyComponent = <Props,>(
+  loader: () => Promise<ComponentType<Props>>,
+  fallback?: ReactNode,
+): ComponentType<Props> => lazyView(lazyModule(loader), fallback)
+
+/** What is opened after the module has loaded is there at once, without a flash of the fallback. */
+export const lazyComponentKeepLoaded = <Props,>(
+  loader: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> => {
+  const module = lazyModule(loader)
+  const View = lazyView(module)
+  return props => {
+    // Not changed later on, since that would draw the component anew and lose its state.
+    const [Loaded] = useState(module.loaded)
+    const Shown: ComponentType<Props> = Loaded ?? View
+    return <Shown {...(props as Props & object)} />
+  }
+}
+
+/** Loads when it is first opened and stays from then on, so that a dialog can close gracefully. */
+export const lazyWhenOpened = <Props,>(
+  loader: () => Promise<ComponentType<Props>>,
+  useIsOpen: () => boolean,
+): ComponentType<Props> => {
+  const View = lazyComponent(loader)
+  return props => {
+    const isOpen = useIsOpen()
+    const [wasOpened, setWasOpened] = useState(isOpen)
+    if (isOpen && !wasOpened) setWasOpened(true)
+    return isOpen || wasOpened ? <View {...(props as Props & object)} /> : null
+  }
+}
+
+/**
+ * The screen of a route. The router waits for `preload` before it leaves the previous screen. Its own
+ * lazy component would reload the page when a module is gone, with whatever is not saved yet.
+ */
+export const lazyRoute = <Name extends string>(
+  loader: () => Promise<{ readonly [Export in Name]: ComponentType }>,
+  exportName: Name,
+): (() => ReactNode) & { readonly preload: () => Promise<void> } => {
+  const module = lazyModule(async () => (await loader())[exportName])
+  const View = lazyView(module)
+  return Object.assign(() => <View />, { preload: module.preload })
+}

@@ -1,0 +1,149 @@
+/** How the user last looked at structure trees and graphs. */
+
+import { parseJsonText } from "#data/prefs/localValues.ts"
+import {
+  accountPref,
+  type PrefCodec,
+  prefDerivedStore,
+  setPref,
+  textCodec,
+} from "#data/prefs/preference.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { openPanelTool } from "./panel.ts"
+
+/** One of a few words; any other text reads as the first. */
+const choiceCodec = <Choice extends string>(
+  choices: readonly [Choice, ...Choice[]],
+): PrefCodec<Choice> =>
+  textCodec<Choice>({
+    parse: raw => choices.find(choice => choice === raw) ?? choices[0],
+    serialize: choice => choice,
+  })
+
+// Graphs
+
+export type GraphShape = "classic" | "brain" | "3d"
+
+export const graphShapePref = accountPref<GraphShape>(
+  "plenk-os:graph-shape",
+  { item: "graphShape", followRemote: true },
+  choiceCodec(["classic", "brain", "3d"]),
+)
+
+export const graphSoundPref = accountPref<boolean>(
+  "plenk-os:graph-sound",
+  { item: "graphSound", followRemote: true },
+  textCodec({ parse: raw => raw !== "off", serialize: on => (on ? "on" : "off") }),
+)
+
+/** How many times faster the graph replays its growth. */
+export const graphPaceSpeeds = { normal: 3, fast: 10, ultrafast: 30 } as const
+
+export type GraphPace = keyof typeof graphPaceSpeeds
+
+export const graphPacePref = accountPref<GraphPace>(
+  "plenk-os:graph-pace",
+  { item: "graphPace", followRemote: false },
+  choiceCodec(["normal", "fast", "ultrafast"]),
+)
+
+export interface GraphFilter {
+  readonly tags: boolean
+  readonly blockRefs: boolean
+  /** The notes of days and periods. */
+  readonly time: boolean
+}
+
+export interface GraphFilters {
+  readonly global: GraphFilter
+  readonly local: GraphFilter
+}
+
+const filterFrom = (stored: unknown, fallback: GraphFilter): GraphFilter => {
+  const values = isRecord(stored) ? stored : {}
+  const read = (name: keyof GraphFilter) => {
+    const value = values[name]
+    return typeof value === "boolean" ? value : fallback[name]
+  }
+  return { tags: read("tags"), blockRefs: read("blockRefs"), time: read("time") }
+}
+
+export const parseGraphFilters = (text: string | null): GraphFilters => {
+  const parsed = parseJsonText(text)
+  const stored = isRecord(parsed) ? parsed : {}
+  return {
+    global: filterFrom(stored.global, { tags: true, blockRefs: true, time: false }),
+    local: filterFrom(stored.local, { tags: true, blockRefs: true, time: true }),
+  }
+}
+
+export const graphFiltersPref = accountPref<GraphFilters>(
+  "plenk-os:graph-filters",
+  { item: "graphFilters", followRemote: true },
+  textCodec({ parse: parseGraphFilters, serialize: filters => JSON.stringify(filters) }),
+)
+
+export const graphPrefs = [graphShapePref, graphSoundPref, graphPacePref, graphFiltersPref]
+
+// The structure tree
+
+export type TreeForm = "outline" | "mindmap"
+
+export const treeFormPref = accountPref<TreeForm>(
+  "plenk-os:tree-form",
+  { item: "treeForm", followRemote: true },
+  choiceCodec(["outline", "mindmap"]),
+)
+
+/** How many levels are unfolded, 0 for all of them; null as long as the user hasn't chosen. */
+export type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
+
+const treeLevels = [0, 1, 2, 3, 4] as const
+
+export const treeLevelPref = accountPref<TreeLevel>(
+  "plenk-os:tree-level",
+  { item: "treeLevel", followRemote: false },
+  textCodec<TreeLevel>({
+    parse: raw => treeLevels.find(level => String(level) === raw) ?? null,
+    serialize: level => (level === null ? null : String(level)),
+  }),
+)
+
+export const treePrefs = [treeFormPref, treeLevelPref]
+
+export const treeFormStore = prefDerivedStore(() => ({ form: treeFormPref.read() }), {
+  prefs: [treeFormPref],
+  refresh: store => store.setState({ form: treeFormPref.read() }),
+})
+
+export const setTreeForm = (form: TreeForm): void => {
+  treeFormStore.setState({ form })
+  setPref(treeFormPref, form)
+}
+
+// Opening the tree
+
+export type KnowledgeTreeMode = "focus" | "fullscreen"
+
+const treeEvent = "plenk-os:tree"
+
+let requested: KnowledgeTreeMode | null = null
+
+/** The tree may have to load first; it asks for the mode when it is there. */
+export const openKnowledgeTree = (fullscreen = false): void => {
+  requested = fullscreen ? "fullscreen" : "focus"
+  setTreeForm("mindmap")
+  openPanelTool("tree")
+  window.dispatchEvent(new Event(treeEvent))
+}
+
+export const takeKnowledgeTreeMode = (): KnowledgeTreeMode | null => {
+  const mode = requested
+  requested = null
+  return mode
+}
+
+export const onKnowledgeTreeRequest = (listener: () => void): (() => void) => {
+  window.addEventListener(treeEvent, listener)
+  return () => window.removeEventListener(treeEvent, listener)
+}

@@ -1,0 +1,91 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import {
+  createAccount,
+  openClient,
+  type PageOptions,
+  type TestAccount,
+  type TestClient,
+} from "../../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+
+let server: TestServer
+let ada: TestAccount
+let ben: TestAccount
+let page: TestClient
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ada = await createAccount(server, "Ada")
+  ben = await createAccount(server, "Ben")
+})
+afterEach(() => page.close())
+afterAll(() => server.close())
+
+const insertNote = (title: string) =>
+  page.data.syncDatabase.execute(
+    `INSERT INTO objects (id, space_id, title, class_id, properties, version)
+    VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
+    [crypto.randomUUID(), page.data.currentSpaceId(), title],
+  )
+
+const titles = async () => {
+  const rows = await page.data.syncDatabase.getAll<{ title: string }>("SELECT title FROM objects")
+  return rows.map(({ title }) => title)
+}
+
+const nextPage = async (options?: PageOptions) => {
+  page.kill()
+  page = await page.reopen(options)
+}
+
+const reason = () => page.data.firstSyncStore.getState().reason
+
+test("another user's unsent changes hold the open until they are given up", async () => {
+  page = await openClient(server, ada)
+  page.goOffline()
+  await insertNote("Only here")
+  const held: unknown[] = []
+  await nextPage({
+    account: ben,
+    beforeOpen: data =>
+      data.accountSwitchStore.subscribe(state => {
+        held.push(state.held)
+        if (state.held) void data.releaseAccountSwitch(() => {})
+      }),
+  })
+  expect(held).toMatchObject([{ owner: { id: ada.id }, pending: 1 }, null])
+  expect(reason()).toBe("otherUser")
+  expect(await titles()).not.toContain("Only here")
+  expect(await page.data.pendingChangeCount()).toBe(0)
+})
+
+test("after a sign-out the next user finds a new device", async () => {
+  page = await openClient(server, ada)
+  await page.data.resetSyncDatabase()
+  await nextPage({ account: ben })
+  expect(reason()).toBe("newDevice")
+  expect(page.data.currentUserId()).toBe(ben.id)
+})
+
+test("the next page opens without a network and keeps what was written", async () => {
+  page = await openClient(server, ada)
+  page.goOffline()
+  await insertNote("Written offline")
+  await nextPage({ beforeOpen: () => page.network.cut() })
+  expect(reason()).toBeNull()
+  expect(await titles()).toContain("Written offline")
+})
+
+test("an upgrade uploads first and then rebuilds tables of another shape", async () => {
+  page = await openClient(server, ada)
+  page.goOffline()
+  await insertNote("Written before the upgrade")
+  const { syncDatabase } = page.data
+  await syncDatabase.execute("UPDATE local_meta SET value = '0' WHERE key = 'schema_version'")
+  await syncDatabase.execute("DROP TABLE blocks")
+  await syncDatabase.execute("CREATE TABLE blocks (id TEXT PRIMARY KEY)")
+  await nextPage()
+  expect(reason()).toBe("upgrade")
+  expect(await titles()).toContain("Written before the upgrade")
+  expect(await page.data.syncDatabase.getAll("SELECT part FROM blocks")).toEqual([])
+})

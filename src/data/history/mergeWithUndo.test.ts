@@ -1,0 +1,163 @@
+import { expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  shows,
+  stateOf,
+  topBlocks,
+  write,
+} from "../../../harness/openNotes.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, openDevices } = testDevices()
+
+/** Stands for the screens: the workspace is the list of open notes. */
+const installHooks = ({ data }: TestClient, ...tabs: string[]) => {
+  const screens = { tabs, left: [] as readonly string[], failures: [] as unknown[] }
+  data.setMergeHooks<readonly string[]>({
+    errors: { invalid: "merge.invalid", busy: "merge.busy", writing: "merge.saveFirst" },
+    copy: {
+      applying: (source, target) => `${source} → ${target}`,
+      saving: () => "saving",
+      branch: title => `From ${title}`,
+    },
+    captureWorkspace: () => screens.tabs,
+    remapWorkspace: (source, target) => {
+      screens.tabs = screens.tabs.map(id => (id === source ? target : id))
+    },
+    restoreWorkspace: shown => {
+      screens.tabs = [...shown]
+    },
+    tagChildrenLeft: titles => {
+      screens.left = titles
+    },
+    historyFailed: error => screens.failures.push(error),
+  })
+  return screens
+}
+
+const merged = (client: TestClient, source: string, target: string) => async () => {
+  const { data } = client
+  const before = await data.loadMergeSnapshot(source, target)
+  await data.mergeWithUndo(before, source, target, defaultMergeChoices)
+}
+
+const step = async (client: TestClient, direction: "undo" | "redo") => {
+  expect(client.data[direction]()).toBe(true)
+  await waitUntil(() => !stateOf(client).mergeBusy, "the swap")
+}
+
+test("a merge takes in what was just typed, and is undone and done again as one step", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const source = await createNote(client, "Draft", line("one"))
+  const target = await createNote(client, "Plan", line("two"))
+  await openOn([client], target)
+  await openOn([client], source)
+  await settle(client)
+  await data.setFavoritesList([source])
+  const screens = installHooks(client, source)
+
+  write(client, source, topBlocks(client, source)[0]!, "typed")
+  await merged(client, source, target)()
+  const result = linesOf(client, target)
+  expect(result.join()).toContain("typed")
+  expect(stateOf(client).objects.has(source)).toBe(false)
+  expect(stateOf(client).redirects.get(source)).toBe(target)
+  expect(stateOf(client).favorites).toEqual([target])
+  expect(screens.tabs).toEqual([target])
+  await settle(client)
+
+  await step(client, "undo")
+  expect(linesOf(client, source)).toEqual(["typed"])
+  expect(linesOf(client, target)).toEqual(["two"])
+  expect(stateOf(client).redirects.size).toBe(0)
+  expect(stateOf(client).favorites).toEqual([source])
+  expect(screens.tabs).toEqual([source])
+  await settle(client)
+
+  await step(client, "redo")
+  expect(linesOf(client, target)).toEqual(result)
+  expect(screens).toEqual({ tabs: [target], left: [], failures: [] })
+})
+
+test("a merge is refused when a note has changed since, and neither side loses anything", async () => {
+  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const source = await createNote(a, "Draft", line("one"))
+  const target = await createNote(a, "Plan", line("two"))
+  await openOn([a, b], source)
+  await openOn([a, b], target)
+  installHooks(a)
+  const before = await a.data.loadMergeSnapshot(source, target)
+  write(b, source, topBlocks(b, source)[0]!, "changed by B")
+  await shows(a, source, "changed by B")
+  const merge = () => a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
+  await expect(merge()).rejects.toMatchObject({ issue: { code: "merge.changed" } })
+  expect(stateOf(a).mergeBusy).toBe(false)
+  expect(await a.data.pendingChangeCount()).toBe(0)
+  expect(linesOf(a, source)).toEqual(["changed by B"])
+
+  await merged(a, source, target)()
+  await waitUntil(
+    () => stateOf(b).redirects.get(source) === target,
+    "the merge on the other device",
+  )
+  await shows(b, target, ...linesOf(a, target))
+
+  write(b, target, topBlocks(b, target)[0]!, "two, by B")
+  await waitUntil(() => linesOf(a, target)[0] === "two, by B", "the other's line")
+  await step(a, "undo")
+  expect(stateOf(a).objects.has(source)).toBe(true)
+  expect(linesOf(a, target)).toEqual(["two, by B"])
+})
+
+test("nothing is merged while something else runs or is not saved", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const source = await createNote(client, "Draft", line("one"))
+  const target = await createNote(client, "Plan", line("two"))
+  await openOn([client], source)
+  await openOn([client], target)
+  await settle(client)
+  installHooks(client)
+  const options = { notice: "", busy: "merge.busy", writing: "merge.saveFirst" } as const
+  const refuse = (work: Promise<unknown>, code: string) =>
+    expect(work).rejects.toMatchObject({ issue: { code } })
+
+  const running = data.runGuardedMerge(options, () => new Promise(done => setTimeout(done, 50)))
+  await refuse(
+    data.runGuardedMerge(options, async () => {}),
+    "merge.busy",
+  )
+  const typed = write(client, source, topBlocks(client, source)[0]!, "ignored")
+  expect(typed.changed).toBe(false)
+  await running
+
+  const { apply } = data.dataStore
+  data.dataStore.apply = () => Promise.reject(new Error("disk full"))
+  write(client, source, topBlocks(client, source)[0]!, "not saved")
+  await refuse(merged(client, source, target)(), "merge.saveFirst")
+  data.dataStore.apply = apply
+  await merged(client, source, target)()
+  expect(linesOf(client, target).join()).toContain("not saved")
+})
+
+test("a tag below the merged one that has to keep its title is named", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const tags = ["work", "work/home", "life", "life/home"].map(title =>
+    data.newObjectRecord(title, classIds.tag),
+  )
+  for (const tag of tags) await data.persistNewObject(tag, [])
+  await settle(client)
+  const screens = installHooks(client)
+  await merged(client, tags[0]!.id, tags[2]!.id)()
+  expect(screens.left).toEqual(["work/home"])
+})

@@ -1,0 +1,113 @@
+import { expect, test } from "vitest"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  shows,
+  stateOf,
+  topBlocks,
+} from "../../../harness/openNotes.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, openDevices } = testDevices()
+
+/** Two devices, of which the second knows the note by its title only. */
+const openPair = async () => {
+  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  a.data.startRemoteRefresh()
+  b.data.startRemoteRefresh()
+  await settle(a)
+  await waitUntil(() => stateOf(b).objects.has(note), "the note's title")
+  return { a, b, note }
+}
+
+const toastsOf = ({ data }: TestClient): string[] => {
+  const texts: string[] = []
+  data.setToaster({ show: ({ text }) => texts.push(text), dismiss: () => {} })
+  return texts
+}
+
+test("a note that was open before is there at once, without a read", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = await createNote(client, "Plan", line("one"))
+  await data.openNote(note)
+  await data.openNote(data.homeObjectId())
+  data.dataStore.readBlocks = () => {
+    throw new Error("read")
+  }
+  const opening = data.openNote(note)
+  await opening
+  expect(stateOf(client).objectId).toBe(note)
+})
+
+test("a body that isn't here yet shows an empty line, and then itself", async () => {
+  const { b, note } = await openPair()
+  const { data } = b
+  const toasts = toastsOf(b)
+  b.goOffline()
+  const opening = data.openNote(note)
+  await waitUntil(() => data.loadingMarks.getState().ids.has(note), "the loading text")
+  expect(stateOf(b).objectId).toBe(note)
+  await opening
+  expect(data.loadingMarks.getState().ids.size).toBe(0)
+  expect(linesOf(b, note)).toEqual([""])
+  expect(toasts).toEqual([expect.stringContaining("还没有同步到这台设备")])
+  expect(data.rereadMarks.getState().ids.has(note)).toBe(true)
+
+  data.setEditing({ id: topBlocks(b, note)[0]!, caret: "end" })
+  await b.goOnline()
+  await shows(b, note, "one", "two")
+  expect(stateOf(b).editing?.id).toBe(topBlocks(b, note)[0])
+  await waitUntil(() => !data.rereadMarks.getState().ids.has(note), "the mark to go")
+})
+
+test("what was written in place of a missing body stays beside it", async () => {
+  const { a, b, note } = await openPair()
+  b.goOffline()
+  await b.data.openNote(note)
+  const [first] = topBlocks(b, note)
+  b.data.dispatch({ type: "insertAfter", afterId: first!, blocks: [line("typed")] }, undefined, {
+    objectId: note,
+  })
+  await b.data.flushSaves()
+  expect((await b.data.dataStore.readBlocks({ objectId: note })).rows).toHaveLength(2)
+  await b.goOnline()
+  await waitUntil(() => linesOf(b, note).length === 4, "all lines")
+  expect(linesOf(b, note).sort()).toEqual(["", "one", "two", "typed"])
+  await openOn([a], note)
+  await shows(a, note, ...linesOf(b, note))
+})
+
+test("a part begins with the same blocks on every device, and is written once", async () => {
+  const { a, b, note } = await openPair()
+  const key = `${note}#agency`
+  const blocksOf = (client: TestClient) => [...stateOf(client).trees.get(key)!.blocks.keys()]
+  const storedIn = async ({ data }: TestClient) => {
+    const { rows } = await data.dataStore.readBlocks({ objectId: note })
+    return rows.filter(({ part }) => part === "agency").map(({ id }) => id)
+  }
+  b.goOffline()
+  await Promise.all([a.data.loadPart(note, "agency"), b.data.loadPart(note, "agency")])
+  expect(blocksOf(a)).toEqual(blocksOf(b))
+  await waitUntil(async () => (await storedIn(a)).length === 1, "the part to be written")
+  expect(await storedIn(b)).toEqual([])
+
+  const [id] = blocksOf(a)
+  a.data.dispatch(
+    { type: "setContent", id: id!, content: [{ type: "text", text: "by A" }] },
+    undefined,
+    { objectId: note, part: "agency" },
+  )
+  await settle(a)
+  await b.goOnline()
+  await waitUntil(() => stateOf(b).trees.get(key)!.blocks.get(id!)?.content.length, "A's line")
+  await settle(b)
+  expect(await storedIn(b)).toEqual([id])
+  expect(stateOf(a).trees.get(key)!.blocks.get(id!)?.content).toHaveLength(1)
+})

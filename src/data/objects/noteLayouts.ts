@@ -1,0 +1,161 @@
+/**
+ * Whether a note is shown as an outline or as a document: chosen for the note itself, else for its
+ * class, else for the whole space.
+ */
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "../prefs/localValues.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { updateObjectsBatch } from "./updateObject.ts"
+
+export type NoteLayout = "outline" | "document"
+
+export interface NoteLayoutDefaults {
+  readonly system?: NoteLayout
+  /** By class id. */
+  readonly types?: Readonly<Record<string, NoteLayout>>
+}
+
+const isLayout = (value: unknown): value is NoteLayout =>
+  value === "outline" || value === "document"
+
+// Reading
+
+export const ownLayout = (object: Pick<ObjectRecord, "properties">): NoteLayout | null =>
+  isLayout(object.properties.layout) ? object.properties.layout : null
+
+export const systemLayout = ({ system }: NoteLayoutDefaults): NoteLayout => system ?? "outline"
+
+export const typeLayout = (defaults: NoteLayoutDefaults, classId: string): NoteLayout =>
+  defaults.types?.[classId] ?? systemLayout(defaults)
+
+export const effectiveLayout = (
+  object: Pick<ObjectRecord, "properties" | "objectClassId"> | null | undefined,
+  defaults: NoteLayoutDefaults,
+): NoteLayout => {
+  if (!object) return systemLayout(defaults)
+  return ownLayout(object) ?? typeLayout(defaults, object.objectClassId)
+}
+
+export const noteLayoutLabel = (layout: NoteLayout): MessageKey =>
+  layout === "document" ? "noteLayout.document" : "noteLayout.outline"
+
+export const noteLayoutDefaultsStore = createStateStore<{ readonly defaults: NoteLayoutDefaults }>({
+  defaults: {},
+})
+
+export const noteLayoutOf = (objectId: string): NoteLayout =>
+  effectiveLayout(
+    outlineStore.getState().objects.get(objectId),
+    noteLayoutDefaultsStore.getState().defaults,
+  )
+
+export const paneNoteLayout = (pane: string): NoteLayout =>
+  noteLayoutOf(outlineStore.getState().panes.get(pane)?.objectId ?? "")
+
+export const useNoteLayout = (objectId: string): NoteLayout => {
+  const object = useOutlineStore(state => state.objects.get(objectId))
+  const defaults = useStateStore(noteLayoutDefaultsStore, state => state.defaults)
+  return effectiveLayout(object, defaults)
+}
+
+// The defaults
+
+const setting = { key: "noteLayouts", scope: "space" } as const
+
+const layoutDefaults = (
+  system: NoteLayout | undefined,
+  types: Readonly<Record<string, NoteLayout>>,
+): NoteLayoutDefaults => ({
+  ...(system && { system }),
+  ...(Object.keys(types).length > 0 && { types }),
+})
+
+/** Leaves out whatever isn't a layout. */
+export const parseNoteLayouts = (text: string | null): NoteLayoutDefaults => {
+  const stored = parseJsonText(text)
+  if (!isRecord(stored)) return {}
+  const types = Object.entries(isRecord(stored.types) ? stored.types : {}).filter(
+    (entry): entry is [string, NoteLayout] => isLayout(entry[1]),
+  )
+  return layoutDefaults(
+    isLayout(stored.system) ? stored.system : undefined,
+    Object.fromEntries(types),
+  )
+}
+
+export const loadNoteLayoutDefaults = async (): Promise<void> => {
+  const { value } = await dataStore.getSetting(setting)
+  noteLayoutDefaultsStore.setState({ defaults: parseNoteLayouts(value) })
+}
+
+export const saveNoteLayoutDefaults = async (defaults: NoteLayoutDefaults): Promise<void> => {
+  noteLayoutDefaultsStore.setState({ defaults })
+  await dataStore.setSetting({ ...setting, value: JSON.stringify(defaults) })
+}
+
+export const withSystemLayout = (
+  defaults: NoteLayoutDefaults,
+  system: NoteLayout,
+): NoteLayoutDefaults => ({ ...defaults, system })
+
+/** Without a layout the class follows the system's again. */
+export const withTypeLayout = (
+  { system, types = {} }: NoteLayoutDefaults,
+  classId: string,
+  layout: NoteLayout | null,
+): NoteLayoutDefaults => {
+  const { [classId]: _, ...others } = types
+  return layoutDefaults(system, layout ? { ...others, [classId]: layout } : others)
+}
+
+/** How many notes would look different. */
+export const countLayoutChanges = (
+  objects: Iterable<ObjectRecord>,
+  before: NoteLayoutDefaults,
+  after: NoteLayoutDefaults,
+): number => {
+  let count = 0
+  for (const object of objects) {
+    if (!isLive(object) || ownLayout(object)) continue
+    if (effectiveLayout(object, before) !== effectiveLayout(object, after)) count++
+  }
+  return count
+}
+
+// The notes' own layouts
+
+export interface LayoutOverride {
+  readonly id: string
+  /** The own layout that the note had. */
+  readonly before: NoteLayout | null
+}
+
+/** The notes that don't have this own layout yet. */
+export const layoutOverrides = (
+  objects: Iterable<ObjectRecord>,
+  layout: NoteLayout | null,
+): LayoutOverride[] =>
+  [...objects]
+    .filter(object => isLive(object) && ownLayout(object) !== layout)
+    .map(object => ({ id: object.id, before: ownLayout(object) }))
+
+/**
+ * True when any note was written. Their times stay: choosing a layout is no work on a note, and would
+ * put it on top of every list of recent ones.
+ */
+export const writeNoteLayouts = async (
+  entries: readonly { readonly id: string; readonly layout: NoteLayout | null }[],
+): Promise<boolean> => {
+  const layouts = new Map(entries.map(({ id, layout }) => [id, layout]))
+  const written = await updateObjectsBatch(layouts.keys(), record => {
+    const { layout: _, ...properties } = record.properties
+    const layout = layouts.get(record.id)
+    return { ...record, properties: layout ? { ...properties, layout } : properties }
+  })
+  return written.length > 0
+}

@@ -1,0 +1,87 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { createNote, line, linesOf, stateOf, topBlocks, write } from "../../../harness/openNotes.ts"
+import {
+  createAccount,
+  openClient,
+  type TestAccount,
+  type TestClient,
+} from "../../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+let server: TestServer
+let account: TestAccount
+const clients: TestClient[] = []
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterEach(() => Promise.all(clients.splice(0).map(client => client.close())))
+afterAll(() => server.close())
+
+const openDevice = async () => {
+  const client = await openClient(server, account)
+  clients.push(client)
+  return client
+}
+
+test("the workspace opens with the wanted note, and keeps what is written from the first moment", async () => {
+  account = await createAccount(server, "Ada")
+  const first = await openDevice()
+  const calls: string[] = []
+  const hook = (name: string) => async () => calls.push(name)
+  const options = {
+    afterTemplates: hook("templates"),
+    featureSettings: {
+      beforeLayouts: [hook("views")],
+      loadNoteLayouts: hook("layouts"),
+      afterLayouts: [hook("health")],
+    },
+  }
+  expect(await first.data.openWorkspace("unknown", options)).toEqual({ ok: true })
+  expect(calls).toEqual(["templates", "views", "layouts", "health"])
+  expect(stateOf(first)).toMatchObject({ objectId: first.data.homeObjectId(), saveState: "saved" })
+  const note = await createNote(first, "Plan", line("one"))
+  const other = await createNote(first, "Other", line("two"))
+  await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
+
+  const { data, ...second } = await openDevice()
+  const client = { data, ...second }
+  await data.waitForBody(other)
+  // The wanted note is long in coming, and the user goes on to another one.
+  const { waitBody } = data.dataStore
+  data.dataStore.waitBody = async args => {
+    if (args.objectId === note) await new Promise(resolve => setTimeout(resolve, 600))
+    return waitBody(args)
+  }
+  const opening = data.openWorkspace(note)
+  await waitUntil(() => stateOf(client).objectId === note, "the first note")
+  await data.openNote(other)
+  write(client, other, topBlocks(client, other)[0]!, "written early")
+  await opening
+  expect(stateOf(client).objectId).toBe(other)
+  await data.flushSaves()
+  const { rows } = await data.dataStore.readBlocks({ objectId: other })
+  expect(rows[0]!.content).toContain("written early")
+  expect(stateOf(client).saveState).toBe("saved")
+})
+
+test("when the data can't be read there is one note, of which nothing is written", async () => {
+  account = await createAccount(server, "Bob")
+  const client = await openDevice()
+  const { data } = client
+  const storedBlocks = () => data.syncDatabase.getAll("SELECT id, content FROM blocks ORDER BY id")
+  const before = await storedBlocks()
+  data.dataStore.listObjects = () => Promise.reject(new Error("malformed"))
+  expect(await data.openWorkspace("")).toEqual({ ok: true })
+  const { objects, saveState, saveError, objectId } = stateOf(client)
+  expect([...objects.values()].map(({ title }) => title)).toEqual(["morvi-os"])
+  expect([saveState, saveError]).toEqual(["memory", "malformed"])
+  expect(objectId).toBe(data.homeObjectId())
+
+  data.startRemoteRefresh()
+  write(client, objectId!, topBlocks(client, objectId!)[0]!, "only here")
+  await new Promise(resolve => setTimeout(resolve, 700))
+  expect(linesOf(client, objectId!)[0]).toBe("only here")
+  expect(await storedBlocks()).toEqual(before)
+})

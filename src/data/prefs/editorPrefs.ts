@@ -1,0 +1,111 @@
+/** How notes are shown: four choices that share one preference of the account. */
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "./localValues.ts"
+import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
+
+export type LinkStyle = "chip" | "link"
+
+export interface EditorPrefs {
+  /** The property tables of all objects start collapsed. */
+  readonly propertiesCollapsed: boolean
+  /** Notes use the full width. */
+  readonly wide: boolean
+  /** Links to notes look like chips with an icon, or like underlined text. */
+  readonly linkStyle: LinkStyle
+  /** The agency parts of notes start collapsed. */
+  readonly agencyCollapsed: boolean
+}
+
+export const defaultEditorPrefs: EditorPrefs = {
+  propertiesCollapsed: false,
+  wide: false,
+  linkStyle: "chip",
+  agencyCollapsed: false,
+}
+
+export const parseEditorPrefs = (text: string | null): EditorPrefs => {
+  const parsed = parseJsonText(text)
+  const stored = isRecord(parsed) ? parsed : {}
+  return {
+    propertiesCollapsed: stored.propertiesCollapsed === true,
+    wide: stored.wide === true,
+    linkStyle: stored.linkStyle === "link" ? "link" : "chip",
+    agencyCollapsed: stored.agencyCollapsed === true,
+  }
+}
+
+export const editorPref = accountPref<EditorPrefs>(
+  "plenk-os:editor",
+  { item: "editor", followRemote: true },
+  textCodec({ parse: parseEditorPrefs, serialize: prefs => JSON.stringify(prefs) }),
+)
+
+export interface EditorPrefsState extends EditorPrefs {
+  /** The objects whose property tables the user opened or closed, until the page is left. */
+  readonly toggled: ReadonlyMap<string, boolean>
+}
+
+export const editorPrefsStore = createStateStore<EditorPrefsState>({
+  ...editorPref.read(),
+  toggled: new Map(),
+})
+
+const { getState, setState } = editorPrefsStore
+
+onPrefsFollowRemote([editorPref], () => setState(editorPref.read()))
+
+const saveEditorPrefs = (): void => {
+  const { propertiesCollapsed, wide, linkStyle, agencyCollapsed } = getState()
+  setPref(editorPref, { propertiesCollapsed, wide, linkStyle, agencyCollapsed })
+}
+
+const change = (prefs: Partial<EditorPrefsState>): void => {
+  setState(prefs)
+  saveEditorPrefs()
+}
+
+export const setLinkStyle = (linkStyle: LinkStyle): void => change({ linkStyle })
+
+export const setPropertiesCollapsedDefault = (propertiesCollapsed: boolean): void =>
+  change({ propertiesCollapsed, toggled: new Map() })
+
+export const setAgencyCollapsed = (agencyCollapsed: boolean): void => {
+  if (agencyCollapsed !== getState().agencyCollapsed) change({ agencyCollapsed })
+}
+
+export const toggleWideLayout = (): void => change({ wide: !getState().wide })
+
+/** The places that a full width is of use to. */
+export const wideLayoutRoute = (path: string): boolean =>
+  path.startsWith("/o/") ||
+  path === "/health-check" ||
+  path === "/journal" ||
+  path.startsWith("/journal/")
+
+// The property table of one object
+
+export const arePropertiesCollapsed = (
+  { propertiesCollapsed, toggled }: EditorPrefsState,
+  objectId: string,
+): boolean => toggled.get(objectId) ?? propertiesCollapsed
+
+export const setPropertiesToggled = (objectId: string, collapsed: boolean): void =>
+  setState(({ toggled }) => ({ toggled: new Map(toggled).set(objectId, collapsed) }))
+
+export const usePropertiesCollapsed = (objectId: string): boolean =>
+  useStateStore(editorPrefsStore, state => arePropertiesCollapsed(state, objectId))
+
+// The look of links
+
+export const applyLinkStyle = (style: LinkStyle): void =>
+  document.documentElement.setAttribute("data-link-style", style)
+
+/** For start-up, once. */
+export const followLinkStyle = (): void => {
+  applyLinkStyle(getState().linkStyle)
+  editorPrefsStore.subscribe(({ linkStyle }, previous) => {
+    if (linkStyle !== previous.linkStyle) applyLinkStyle(linkStyle)
+  })
+}

@@ -1,0 +1,116 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { Schema } from "@powersync/common"
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
+import { setToaster, type Toast } from "#shared/lib/toasts.ts"
+import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
+import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
+import { rawTableStatements } from "../schema/syncedTables.ts"
+import {
+  markAtomicTransaction,
+  markQuietTransaction,
+  uploadQueueMaxId,
+} from "../schema/transactionMarks.ts"
+import { SyncConnector } from "./connector.ts"
+import { flushUploadResults, noticesStore } from "./notices.ts"
+import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
+
+const folder = mkdtempSync(join(tmpdir(), "morvi-connector-"))
+const schema = new Schema([])
+schema.withRawTables(rawTableStatements)
+const { database } = openLocalDatabase({ schema, folder, name: "connector.sqlite" })
+const toasts: Toast[] = []
+setToaster({ show: toast => toasts.push(toast), dismiss: () => {} })
+
+const server = vi.fn<(address: string, init: RequestInit) => Response>()
+const bodies = () => server.mock.calls.map(([, { body }]) => JSON.parse(String(body)))
+const answer = (results: object[]) => Response.json({ results })
+
+beforeAll(async () => {
+  for (const statement of [...metaStatements, ...schemaStatements]) {
+    await database.execute(statement)
+  }
+})
+beforeEach(async () => {
+  await database.execute("DELETE FROM blocks")
+  await database.execute("DELETE FROM ps_crud")
+  recordUploadSuccess()
+  server.mockReset().mockImplementation(() => answer([]))
+  vi.stubGlobal("fetch", async (address: string, init: RequestInit) => server(address, init))
+})
+afterAll(async () => {
+  await database.close()
+  rmSync(folder, { recursive: true })
+})
+
+const queued = async () => (await database.getAll("SELECT * FROM ps_crud")).length
+const insertBlock = (id: string) =>
+  database.execute("INSERT INTO blocks (id, object_id) VALUES (?, 'note')", [id])
+
+test("each transaction goes up by itself, with its marks", async () => {
+  const marks = [markAtomicTransaction, markQuietTransaction]
+  for (const [index, mark] of marks.entries()) {
+    await database.writeTransaction(async tx => {
+      const before = await uploadQueueMaxId(tx)
+      await tx.execute("INSERT INTO blocks (id) VALUES (?), (?)", [`${index}a`, `${index}b`])
+      await mark(tx, before)
+    })
+  }
+  await insertBlock("c")
+  await new SyncConnector().uploadData(database)
+
+  const [first, second, third] = bodies()
+  expect(first).toMatchObject({ atomic: true, ops: [{ id: "0a" }, { id: "0b" }] })
+  expect(second).toMatchObject({ quiet: true, ops: [{ op: "PUT", table: "blocks", id: "1a" }, {}] })
+  expect(Object.keys(third)).toEqual(["operationId", "ops"])
+  const clientId = await database.getClientId()
+  const ids = [first, second, third].map(body => body.operationId.split(":"))
+  expect(ids.map(([client]) => client)).toEqual([clientId, clientId, clientId])
+  expect(new Set(ids.map(([, transaction]) => transaction)).size).toBe(3)
+  expect(await queued()).toBe(0)
+  expect(await database.getAll("SELECT * FROM local_atomic_tx")).toEqual([])
+  expect(await database.getAll("SELECT * FROM local_quiet_tx")).toEqual([])
+})
+
+test("an atomic transaction that was refused tells one thing", async () => {
+  await database.writeTransaction(async tx => {
+    const before = await uploadQueueMaxId(tx)
+    await tx.execute("INSERT INTO blocks (id) VALUES ('a')")
+    await markAtomicTransaction(tx, before)
+  })
+  const refused = { id: "a", table: "blocks", status: "rejected", reason: "edited_elsewhere" }
+  server.mockReturnValue(answer([refused, { ...refused, status: "conflict" }]))
+  await new SyncConnector().uploadData(database)
+  flushUploadResults()
+  expect(toasts.map(({ kind }) => kind)).toEqual(["error"])
+  expect(noticesStore.getState().items).toEqual([])
+})
+
+test("a clash leads to the note of its block, if that is still there", async () => {
+  await insertBlock("here")
+  const conflict = (id: string) => ({ id, table: "blocks", status: "conflict" })
+  server.mockReturnValue(answer([conflict("here")]))
+  await new SyncConnector().uploadData(database)
+  flushUploadResults()
+  await insertBlock("other")
+  server.mockReturnValue(answer([conflict("gone")]))
+  await new SyncConnector().uploadData(database)
+  flushUploadResults()
+  expect(noticesStore.getState().items.map(({ objectId }) => objectId)).toEqual([undefined, "note"])
+})
+
+test.each([
+  ["the page of a network that wants a sign-in", () => new Response("<html>", { status: 200 })],
+  ["a failed server", () => new Response("", { status: 500 })],
+  ["a busy server", () => new Response("", { status: 429 })],
+])("the queue survives %s", async (_, reply) => {
+  await insertBlock("a")
+  server.mockImplementation(reply)
+  const connector = new SyncConnector()
+  await expect(connector.uploadData(database)).rejects.toThrow(/^upload \d+$/)
+  expect(await queued()).toBe(1)
+  expect(uploadHeld()).toBe(true)
+  await expect(connector.uploadData(database)).rejects.toThrow("upload backing off")
+  expect(server).toHaveBeenCalledOnce()
+})

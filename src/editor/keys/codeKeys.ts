@@ -1,0 +1,87 @@
+/** Keys inside a block of code, whose lines are parted by newline characters. */
+import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { type KeyPress, type KeyRule, nothing } from "./keyPress.ts"
+
+const indent = "  "
+
+/** The block of code that shows how to leave it by keyboard, since Tab doesn't: after each Tab. */
+export const codeTabHint = createStateStore<{ readonly id: string | null }>({ id: null })
+
+const hintTime = 5000
+let hintTimer: ReturnType<typeof setTimeout> | undefined
+
+const showTabHint = (id: string): void => {
+  clearTimeout(hintTimer)
+  codeTabHint.setState({ id })
+  hintTimer = setTimeout(() => codeTabHint.setState({ id: null }), hintTime)
+}
+
+/** Offsets into the text are one less than positions in the document. */
+const codeOf = ({ state }: KeyPress): { text: string; from: number; to: number } => ({
+  text: state.doc.textContent,
+  from: state.selection.from - 1,
+  to: state.selection.to - 1,
+})
+
+const lineStart = (text: string, offset: number): number => text.lastIndexOf("\n", offset - 1) + 1
+
+const endsWithBlankLine = (press: KeyPress): boolean => /\n[ \t]*$/.test(codeOf(press).text)
+
+/** The new line begins as deep as the one that it comes from. */
+const breakLine = (press: KeyPress): void => {
+  const { text, from } = codeOf(press)
+  const [blank] = /^[ \t]*/.exec(text.slice(lineStart(text, from), from))!
+  press.view.dispatch(press.state.tr.insertText(`\n${blank}`).scrollIntoView())
+}
+
+const insertIndent = ({ id, view, state }: KeyPress): void => {
+  view.dispatch(state.tr.insertText(indent).scrollIntoView())
+  showTabHint(id)
+}
+
+const selectedLineStarts = (press: KeyPress): number[] => {
+  const { text, from, to } = codeOf(press)
+  const starts: number[] = []
+  for (let start = lineStart(text, from); ; ) {
+    starts.push(start)
+    const end = text.indexOf("\n", start)
+    if (end < 0 || end + 1 > to) return starts
+    start = end + 1
+  }
+}
+
+const indentLines = (press: KeyPress): void => {
+  const { id, view, state, shift } = press
+  const { text } = codeOf(press)
+  const change = state.tr
+  // From the last to the first, so that the offsets of those to come stay right.
+  for (const start of selectedLineStarts(press).reverse()) {
+    const surplus = /^ {0,2}/.exec(text.slice(start, start + indent.length))![0].length
+    if (!shift) change.insert(start + 1, state.schema.text(indent))
+    else if (surplus) change.delete(start + 1, start + 1 + surplus)
+  }
+  if (change.docChanged) view.dispatch(change)
+  showTabHint(id)
+}
+
+const isEnter = ({ key }: KeyPress) => key === "Enter"
+const isTab = ({ key }: KeyPress) => key === "Tab"
+const isBackspace = ({ key }: KeyPress) => key === "Backspace"
+
+export const codeKeyRules: readonly KeyRule[] = [
+  { when: press => (isEnter(press) || isTab(press)) && (press.mod || press.alt), do: null },
+  {
+    when: press => isEnter(press) && !press.shift && press.atEnd && endsWithBlankLine(press),
+    do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
+  },
+  { when: isEnter, do: breakLine },
+  { when: press => isTab(press) && !press.shift && press.isCaret, do: insertIndent },
+  { when: isTab, do: indentLines },
+  { when: press => isBackspace(press) && (press.mod || press.alt || !press.atStart), do: null },
+  {
+    when: press => isBackspace(press) && press.atEnd,
+    do: ({ id }) => dispatch({ type: "setKind", ids: [id], kind: null }),
+  },
+  { when: isBackspace, do: nothing },
+]

@@ -1,0 +1,41 @@
+/** The text under the caret, between the editor's document and the content that blocks store. */
+import { Fragment, type Mark, type Node } from "prosemirror-model"
+import type { EditorState, Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { objectCharacter, sliceContent } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { breakHistoryGroup } from "#model/store/outlineStore.ts"
+import { contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+
+/** The position behind the last character; the first one stands at 1. */
+export const textEnd = (doc: Node): number => doc.content.size - 1
+
+export const holdsCode = ({ doc }: EditorState): boolean =>
+  doc.firstChild?.type.name === "codeBlock"
+
+/** The content between two positions. */
+export const contentBetween = ({ doc }: EditorState, from: number, to: number): InlineContent =>
+  sliceContent(editorDocToContent(doc.toJSON()), from - 1, to - 1)
+
+/** As many characters as positions: a link or a line break counts as one. */
+export const textBefore = ({ doc, selection }: EditorState): string =>
+  doc.textBetween(1, selection.from, null, objectCharacter)
+
+export const contentFragment = ({ schema }: EditorState, content: InlineContent): Fragment =>
+  Fragment.from(
+    (contentToEditorDoc(content).content[0].content ?? []).map(node => schema.nodeFromJSON(node)),
+  )
+
+/** What the next typed character would look like. */
+export const marksAtCaret = ({ storedMarks, selection }: EditorState): readonly Mark[] =>
+  storedMarks ?? selection.$from.marks()
+
+export const isInInlineCode = (state: EditorState): boolean =>
+  marksAtCaret(state).some(mark => mark.type.name === "code")
+
+/** The change becomes a step of undo of its own. */
+export const dispatchAsStep = (view: EditorView, transaction: Transaction): void => {
+  breakHistoryGroup()
+  view.dispatch(transaction)
+  breakHistoryGroup()
+}

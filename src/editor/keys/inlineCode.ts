@@ -1,0 +1,37 @@
+import { type EditorState, TextSelection } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { joinContent } from "#model/content/contentText.ts"
+import type { InlineContent, TextNode } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { dismissToast, showToast } from "#shared/lib/toasts.ts"
+import { contentBetween, contentFragment, dispatchAsStep } from "./editorText.ts"
+
+const hintId = "inline-code"
+
+export const showInlineCodeHint = (): void => {
+  showToast(translate("inlineCode.selectText"), { id: hintId, duration: 5000 })
+}
+
+const isUnlinkedText = (content: InlineContent): content is readonly TextNode[] =>
+  content.every(node => node.type === "text" && !node.marks?.some(({ type }) => type === "link"))
+
+const isCode = ({ marks }: TextNode): boolean => marks?.some(({ type }) => type === "code") ?? false
+
+/** Makes the selected text code, without any other look; or plain text when all of it is code. */
+export const toggleInlineCode = (view: EditorView, state: EditorState): void => {
+  const { from, to, anchor, head } = state.selection
+  const content = contentBetween(state, from, to)
+  if (!content.length || !isUnlinkedText(content)) {
+    showInlineCodeHint()
+    return
+  }
+  const marks = content.every(isCode) ? [] : [{ type: "code" } as const]
+  const runs = joinContent(
+    content.map(({ text }) =>
+      marks.length ? { type: "text", text, marks } : { type: "text", text },
+    ),
+  )
+  dismissToast(hintId)
+  const change = state.tr.replaceWith(from, to, contentFragment(state, runs))
+  dispatchAsStep(view, change.setSelection(TextSelection.create(change.doc, anchor, head)))
+}

@@ -1,0 +1,120 @@
+import type { EditorState } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { handledShortcutId, matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+import type { Block } from "#model/blocks/block.ts"
+import {
+  currentPane,
+  type EditingState,
+  type ResolvedPane,
+  resolvePane,
+} from "#model/store/outlineState.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { readDomSelection } from "../surface/caret.ts"
+import { textEnd } from "./editorText.ts"
+
+/** A key that was pressed in a block, with everything that decides what it does there. */
+export interface KeyPress {
+  readonly key: string
+  readonly event: KeyboardEvent
+  /** The command or the control key, on any computer. */
+  readonly mod: boolean
+  readonly alt: boolean
+  readonly shift: boolean
+  /** None of the three is held. */
+  readonly plain: boolean
+
+  readonly view: EditorView
+  /** With the selection that the page shows, which the view may not have taken in yet. */
+  readonly state: EditorState
+  /** Nothing is selected. */
+  readonly isCaret: boolean
+  /** The caret stands before the first or behind the last character. */
+  readonly atStart: boolean
+  readonly atEnd: boolean
+
+  readonly id: string
+  readonly pane: ResolvedPane
+  readonly kind: Block["kind"]
+  readonly cell: EditingState["cell"]
+}
+
+export interface KeyRule {
+  readonly when: (press: KeyPress) => boolean
+  /** Null leaves the key to the editor and the browser. */
+  readonly do: ((press: KeyPress) => void) | null
+}
+
+/** Rules that apply only under a further condition. */
+export const rulesWhen = (
+  condition: KeyRule["when"],
+  rules: readonly KeyRule[],
+): readonly KeyRule[] =>
+  rules.map(rule => ({ ...rule, when: press => condition(press) && rule.when(press) }))
+
+/** The keys that the editor makes up for phones are events without any modifiers. */
+const hasAltGraph = (event: KeyboardEvent): boolean => event.getModifierState?.("AltGraph") ?? false
+
+/** AltGr types characters such as "}" and "@", and some browsers report it as Ctrl. */
+export const isModHeld = (event: KeyboardEvent): boolean =>
+  event.metaKey || (event.ctrlKey && !hasAltGraph(event)) || false
+
+/** Null when the pane that is being edited is gone. */
+export const readKeyPress = (
+  id: string,
+  view: EditorView,
+  event: KeyboardEvent,
+): KeyPress | null => {
+  const outline = outlineStore.getState()
+  const pane = resolvePane(outline, currentPane(outline))
+  if (!pane) return null
+  const { editing } = outline
+  const state = event.isTrusted ? readDomSelection(view) : view.state
+  const { empty: isCaret, from } = state.selection
+  const mod = isModHeld(event)
+  const alt = event.altKey || false
+  const shift = event.shiftKey || false
+  return {
+    key: event.key,
+    event,
+    mod,
+    alt,
+    shift,
+    plain: !mod && !alt && !shift,
+    view,
+    state,
+    isCaret,
+    atStart: isCaret && from === 1,
+    atEnd: isCaret && from === textEnd(state.doc),
+    id,
+    pane,
+    kind: pane.tree.blocks.get(id)?.kind,
+    cell: editing?.id === id ? editing.cell : undefined,
+  }
+}
+
+/** A character that is typed with AltGr is no shortcut, whatever keys it takes. */
+const typesCharacter = (event: KeyboardEvent): boolean =>
+  hasAltGraph(event) && !event.metaKey && [...event.key].length === 1
+
+export const isShortcut = ({ event }: KeyPress, id: ShortcutId): boolean =>
+  !typesCharacter(event) && matchesShortcut(id, event)
+
+/** The command of the outline that the key stands for. */
+export const commandOf = ({ event, mod, alt }: KeyPress): ShortcutId | null =>
+  (mod || alt) && !typesCharacter(event) ? handledShortcutId(event) : null
+
+const headingShortcuts = [
+  ["heading0", null],
+  ["heading2", "h2"],
+  ["heading3", "h3"],
+  ["heading4", "h4"],
+] as const
+
+/** Null is plain text; undefined means that the key is no such shortcut. */
+export const headingShortcutKind = (press: KeyPress): string | null | undefined =>
+  headingShortcuts.find(([id]) => isShortcut(press, id))?.[1]
+
+export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id, head: id })
+
+export const nothing = (): void => {}

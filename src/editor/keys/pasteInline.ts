@@ -1,0 +1,116 @@
+/** Pastes that stay within the text of one block or table cell. */
+import { Fragment, type Mark } from "prosemirror-model"
+import type { EditorState, Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { isFileLink, linkDisplayText, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
+import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { tagFinder } from "#data/objects/tags.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { parseClipboardHtml } from "../content/htmlReader.ts"
+import { htmlFragmentToContent } from "../content/htmlTables.ts"
+import { resolveLinkTitles } from "../content/linkTitles.ts"
+import { markdownToInline } from "../content/markdownInlineReader.ts"
+import { objectTitleOrMissing } from "../content/referenceText.ts"
+import { findLinks } from "../content/textScanners.ts"
+import { contentFragment, dispatchAsStep, isInInlineCode, marksAtCaret } from "./editorText.ts"
+
+export const plainTextOf = (clipboard: DataTransfer | null): string =>
+  clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
+
+/** Links that were pasted by their titles lead to their objects, which are made if need be. */
+export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] =>
+  resolveLinkTitles(specs, resolveOrCreateId, objectTitleOrMissing, tagFinder)
+
+/** Pasted text looks like the text around it, though it doesn't continue a link. */
+const surroundingMarks = (state: EditorState): readonly Mark[] =>
+  marksAtCaret(state).filter(mark => mark.type.name !== "link")
+
+export const pastedFragment = (state: EditorState, content: InlineContent): Fragment => {
+  const marks = surroundingMarks(state)
+  return Fragment.from(
+    contentFragment(state, content).content.map(node =>
+      node.isText && !node.marks.length ? node.mark(marks) : node,
+    ),
+  )
+}
+
+/** Pasted addresses are links already, and pasted signs open no menus. */
+export const dispatchPaste = (view: EditorView, change: Transaction): void =>
+  dispatchAsStep(
+    view,
+    change.setMeta("preventAutolink", true).setMeta("plenk-os:pasted", true).scrollIntoView(),
+  )
+
+/** The address, when the text is nothing but one address or one path. */
+const onlyAddress = (text: string, isMarkup: boolean): string | null => {
+  const trimmed = text.trim()
+  const { href, error, fromPath } = normalizeLinkInput(trimmed, isMarkup ? "markup" : "local")
+  if (error) return null
+  if (fromPath || isFileLink(href)) return href
+  const [link] = findLinks(trimmed)
+  return link?.start === 0 && link.end === trimmed.length ? link.href : null
+}
+
+/** Links the selected text; null when there is none, since other nodes lead elsewhere already. */
+const linkSelection = ({ doc, schema, selection, tr }: EditorState, href: string) => {
+  const { from, to } = selection
+  const link = schema.marks.link!.create({ href })
+  doc.nodesBetween(from, to, (node, at) => {
+    if (node.isText) tr.addMark(Math.max(at, from), Math.min(at + node.nodeSize, to), link)
+  })
+  return tr.docChanged ? tr.removeStoredMark(link.type) : null
+}
+
+const fileLinkText = (state: EditorState, href: string): Transaction => {
+  const link = state.schema.marks.link!.create({ href })
+  const text = state.schema.text(linkDisplayText(href), [...surroundingMarks(state), link])
+  return state.tr.replaceSelectionWith(text, false).removeStoredMark(link.type)
+}
+
+const htmlToInline = (html: string, text: string, { schema }: EditorState): InlineContent => {
+  const element = parseClipboardHtml(html, text)
+  return element ? htmlFragmentToContent(element, schema) : []
+}
+
+const markdownLines = (text: string): InlineContent => {
+  const content = text.split("\n").flatMap((line, index): InlineContent => {
+    const nodes = markdownToInline(line, [], { tags: true })
+    const lineBreak: InlineNode = { type: "hardBreak" }
+    return index ? [lineBreak, ...nodes] : nodes
+  })
+  return resolvePastedLinks([{ content }])[0]!.content
+}
+
+const pasteChange = (state: EditorState, text: string, html: string): Transaction | null => {
+  const { from, to, empty } = state.selection
+  if (!text.includes("\n")) {
+    const href = onlyAddress(text, html !== "")
+    const linked = href !== null && !empty ? linkSelection(state, href) : null
+    if (linked) return linked
+    const path = normalizeLinkInput(text, html ? "markup" : "local")
+    if (empty && path.fromPath && !path.error) return fileLinkText(state, path.href)
+  }
+  const rich = htmlToInline(html, text, state)
+  if (rich.length) return state.tr.replaceWith(from, to, contentFragment(state, rich))
+  if (!text) return null
+  return state.tr.replaceWith(from, to, pastedFragment(state, markdownLines(text)))
+}
+
+/** False when the clipboard has no text. */
+export const pasteInline = (
+  view: EditorView,
+  state: EditorState,
+  clipboard: DataTransfer,
+): boolean => {
+  const whole = plainTextOf(clipboard)
+  if (isInInlineCode(state)) {
+    if (whole) dispatchPaste(view, state.tr.insertText(whole))
+    return whole !== ""
+  }
+  // A line that was copied with its end is still one line.
+  const text = whole.replace(/(?<=[^\n])\n$/, "")
+  const change = pasteChange(state, text, clipboard.getData("text/html"))
+  if (change) dispatchPaste(view, change)
+  return change !== null
+}

@@ -1,0 +1,164 @@
+/** What becomes of a paste while a block is being edited: text in it, media, a link or blocks. */
+import type { EditorState } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { flushSync } from "react-dom"
+import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import type { Block, BlockSpec } from "#model/blocks/block.ts"
+import { isContentEmpty } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { imageUrl, isHttpUrl } from "#model/links/httpUrl.ts"
+import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import {
+  breakHistoryGroup,
+  dispatch,
+  dispatchAndFocus,
+  outlineStore,
+  setSelection,
+} from "#model/store/outlineStore.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
+import {
+  blocksFlavor,
+  clipboardHasFiles,
+  htmlClipboardSpecs,
+  isMultiBlockSpecs,
+  readClipboardBlocks,
+  specsHaveTable,
+} from "../content/blockClipboard.ts"
+import { contentSchema } from "../content/schema.ts"
+import { readDomSelection } from "../surface/caret.ts"
+import { contentBetween, holdsCode, isInInlineCode, textEnd } from "./editorText.ts"
+import { keyHooks } from "./keyHooks.ts"
+import {
+  dispatchPaste,
+  pastedFragment,
+  pasteInline,
+  plainTextOf,
+  resolvePastedLinks,
+} from "./pasteInline.ts"
+
+const pasteCode = (view: EditorView, state: EditorState, text: string): void => {
+  if (text) dispatchPaste(view, state.tr.insertText(text))
+}
+
+/** The address becomes the picture that it leads to. */
+const pasteImage = (id: string, src: string): void =>
+  flushSync(() => {
+    const content: InlineContent = [
+      { type: "text", text: src, marks: [{ type: "link", attrs: { href: src } }] },
+    ]
+    breakHistoryGroup()
+    dispatch({ type: "setContent", id, content })
+    dispatch({ type: "imageFromLink", id, src })
+    setSelection({ anchor: id, head: id })
+  })
+
+/** The blocks on the clipboard, from the flavour that says the most. */
+const readSpecs = (
+  clipboard: DataTransfer,
+): { specs: readonly BlockSpec[]; native: boolean } | null => {
+  const pane = currentPane(outlineStore.getState())
+  const options = { bullets: paneNoteLayout(pane) === "document" }
+  const read = readClipboardBlocks(clipboard, options)
+  const html = htmlClipboardSpecs(clipboard, read, contentSchema, options)
+  const saysMore =
+    html &&
+    (isMultiBlockSpecs(html) ||
+      specsHaveTable(html) ||
+      clipboard.getData("text/html").includes(domAttributes.wikiLink))
+  return saysMore ? { specs: html, native: false } : read
+}
+
+const joiningKinds: readonly Block["kind"][] = ["quote", "callout"]
+
+/** Lines that can stand in one quote. */
+const areLines = (specs: readonly BlockSpec[]): boolean =>
+  specs.every(
+    ({ kind, children }) =>
+      !children?.length && (!kind || kind === "bullet" || joiningKinds.includes(kind)),
+  )
+
+const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockSpec[]): void => {
+  const content = resolvePastedLinks(specs).flatMap(
+    (spec, index): InlineContent =>
+      index ? [{ type: "hardBreak" }, ...spec.content] : spec.content,
+  )
+  const { from, to } = state.selection
+  dispatchPaste(view, state.tr.replaceWith(from, to, pastedFragment(state, content)))
+}
+
+/** These stand as blocks of their own. In code, markup is no markup. */
+const blockKinds: readonly Block["kind"][] = ["image", "embed", "table", "code"]
+
+/** Whether the text goes into the block as it is written. Links must be resolved, as blocks are. */
+const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
+  spec !== undefined &&
+  !others.length &&
+  !spec.children?.length &&
+  !blockKinds.includes(spec.kind) &&
+  spec.content.every(node => node.type === "text")
+
+/** False leaves the paste to the editor. */
+export const pasteIntoBlock = (
+  id: string,
+  view: EditorView,
+  clipboard: DataTransfer | null,
+): boolean => {
+  const state = readDomSelection(view)
+  const outline = outlineStore.getState()
+  const pane = resolvePane(outline, currentPane(outline))
+  const block = pane?.tree.blocks.get(id)
+
+  if (holdsCode(state)) {
+    pasteCode(view, state, plainTextOf(clipboard))
+    return true
+  }
+  if (!clipboard) return false
+  if (isInInlineCode(state) || outline.editing?.cell) return pasteInline(view, state, clipboard)
+
+  if (clipboardHasFiles(clipboard)) {
+    const target = mediaTarget(id)
+    if (target) void importFiles(clipboard.files, target)
+    return true
+  }
+
+  const text = clipboard.getData("text/plain").trim()
+  const isBlank = block && !block.kind && isContentEmpty(block.content)
+  const image = isBlank ? imageUrl(text) : null
+  if (image) {
+    pasteImage(id, image)
+    return true
+  }
+  if (isBlank && textEnd(state.doc) === 1 && isHttpUrl(text) && !clipboard.getData(blocksFlavor)) {
+    if (!pasteInline(view, state, clipboard)) return false
+    keyHooks.openLinkMenu(view, id, text)
+    return true
+  }
+
+  const read = readSpecs(clipboard)
+  if (read && joiningKinds.includes(block?.kind) && read.specs.length > 1 && areLines(read.specs)) {
+    pasteLines(view, state, read.specs)
+    return true
+  }
+  if (!read || (!read.native && isOneLine(read.specs))) return pasteInline(view, state, clipboard)
+  const { from, to } = state.selection
+  const before = contentBetween(state, 1, from)
+  const after = contentBetween(state, to, textEnd(state.doc))
+  const blocks = resolvePastedLinks(read.specs)
+  flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
+  return true
+}
+
+/**
+ * Dictation, password managers and keyboards of phones write several lines as one text, which goes
+ * in as if it had been pasted.
+ */
+export const handleMultilineInput = (id: string, view: EditorView, event: InputEvent): boolean => {
+  const { data, inputType, isComposing } = event
+  if (inputType !== "insertText" || isComposing || view.composing) return false
+  if (!data?.trim() || !/[\n\r\u2028\u2029]/.test(data)) return false
+  event.preventDefault()
+  const clipboard = new DataTransfer()
+  clipboard.setData("text/plain", holdsCode(view.state) ? data : data.trim())
+  return pasteIntoBlock(id, view, clipboard)
+}

@@ -1,0 +1,123 @@
+// @vitest-environment happy-dom
+import { act, type ReactNode } from "react"
+import { createPortal } from "react-dom"
+import { createRoot, type Root } from "react-dom/client"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { keepPopupEvents } from "./popupEvents.ts"
+import { SegmentedControl } from "./SegmentedControl.tsx"
+import { dropMarkerAt, useDragReorder } from "./useDragReorder.ts"
+
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+
+let root: Root
+const draw = (view: ReactNode) => act(async () => root.render(view))
+
+beforeEach(() => {
+  const container = document.body.appendChild(document.createElement("div"))
+  root = createRoot(container)
+})
+afterEach(async () => {
+  await act(async () => root.unmount())
+  document.body.replaceChildren()
+})
+
+test("a press in a popup reaches the page's listeners, but not the row behind it", async () => {
+  const row = vi.fn()
+  const own = vi.fn()
+  const page = vi.fn()
+  document.addEventListener("mousedown", page)
+  await draw(
+    // biome-ignore lint/a11y/noStaticElementInteractions: stands for a row of the outline.
+    <div onMouseDown={row}>
+      {createPortal(
+        <div {...keepPopupEvents({ onMouseDown: own })}>
+          <button type="button">entry</button>
+        </div>,
+        document.body,
+      )}
+    </div>,
+  )
+  document.querySelector("button")?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }))
+  document.removeEventListener("mousedown", page)
+  expect([own, page, row].map(handler => handler.mock.calls.length)).toEqual([1, 1, 0])
+})
+
+test("a segmented control reports changes only and always has a choice", async () => {
+  const onChange = vi.fn()
+  const options = [
+    { value: "a", label: "A" },
+    { value: "b", label: "B" },
+  ]
+  await draw(<SegmentedControl label="Range" value="a" options={options} onChange={onChange} />)
+  const [first, second] = document.querySelectorAll("button")
+  await act(async () => first?.click())
+  expect(onChange).not.toHaveBeenCalled()
+  expect(first?.getAttribute("aria-checked")).toBe("true")
+  await act(async () => second?.click())
+  expect(onChange.mock.calls).toEqual([["b"]])
+})
+
+const box = (top: number, bottom: number) => ({ left: 0, right: 100, top, bottom })
+
+test("the drop marker is at the item under the pointer, before or behind its middle", () => {
+  const items = [
+    { id: "a", rect: box(0, 20) },
+    { id: "b", rect: box(20, 40) },
+  ]
+  const at = (x: number, y: number) => dropMarkerAt({ x, y }, box(0, 40), items, "y")
+  expect(at(50, 5)).toEqual({ id: "a", after: false })
+  expect(at(50, 15)).toEqual({ id: "a", after: true })
+  expect(at(-40, 25)).toEqual({ id: "b", after: false })
+  expect(at(50, 80)).toEqual({ id: "b", after: true })
+  expect(at(50, 81)).toBeNull()
+  expect(at(141, 25)).toBeNull()
+})
+
+const List = (props: { moves: unknown[]; suppressed: { now: () => boolean } }) => {
+  const drag = useDragReorder<HTMLUListElement>((...move) => props.moves.push(move))
+  props.suppressed.now = drag.suppressed
+  return (
+    <ul ref={drag.list}>
+      {["a", "b"].map(id => (
+        <li key={id} data-drag-id={id} onPointerDown={event => drag.start(event, id)} />
+      ))}
+    </ul>
+  )
+}
+
+test("a drag moves an item, Escape drops the drag, and a mere press is neither", async () => {
+  const moves: unknown[] = []
+  const suppressed = { now: () => false }
+  await draw(<List moves={moves} suppressed={suppressed} />)
+  const place = (selector: string, top: number, bottom: number) => {
+    const element = document.querySelector<HTMLElement>(selector)!
+    element.getBoundingClientRect = () => box(top, bottom) as DOMRect
+    element.setPointerCapture = () => {}
+    element.hasPointerCapture = () => false
+    return element
+  }
+  place("ul", 0, 40)
+  const first = place("[data-drag-id=a]", 0, 20)
+  place("[data-drag-id=b]", 20, 40)
+  const pointer = (target: EventTarget, type: string, clientY: number) =>
+    act(async () => {
+      const init = { pointerId: 1, isPrimary: true, button: 0, clientX: 50, clientY, bubbles: true }
+      target.dispatchEvent(new PointerEvent(type, init))
+    })
+
+  await pointer(first, "pointerdown", 10)
+  await pointer(window, "pointermove", 14)
+  await pointer(window, "pointerup", 14)
+  expect([moves, suppressed.now()]).toEqual([[], false])
+
+  await pointer(first, "pointerdown", 10)
+  await pointer(window, "pointermove", 35)
+  await act(async () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" })))
+  await pointer(window, "pointerup", 35)
+  expect([moves, suppressed.now()]).toEqual([[], true])
+
+  await pointer(first, "pointerdown", 10)
+  await pointer(window, "pointermove", 35)
+  await pointer(window, "pointerup", 35)
+  expect(moves).toEqual([["a", "b", true]])
+})

@@ -1,0 +1,97 @@
+/** Titles that are paths: where they are listed the parent steps back, and ancestors can be links. */
+import { defaultStringifySearch } from "@tanstack/react-router"
+import type { ReactNode } from "react"
+import { ObjectLink } from "#core/navigation/linkClicks.tsx"
+import { RouteLink } from "#core/navigation/RouteLink.tsx"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import {
+  buildTitleTree,
+  type TitleScope,
+  type TitleTree,
+  titleAncestors,
+} from "#model/titles/titleTree.ts"
+
+type Objects = OutlineState["objects"]
+
+const indexes = new Map<TitleScope, { readonly objects: Objects; readonly tree: TitleTree }>()
+
+/** Built at most once for each change of the objects, however many ask. */
+export const titlePathIndexOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree => {
+  const known = indexes.get(scope)
+  if (known?.objects === objects) return known.tree
+  const tree = buildTitleTree(objects.values(), scope)
+  indexes.set(scope, { objects, tree })
+  return tree
+}
+
+export const useTitlePathIndex = (scope: TitleScope = "notes"): TitleTree =>
+  titlePathIndexOf(
+    useOutlineStore(({ objects }) => objects),
+    scope,
+  )
+
+export const PathTitle = ({ title }: { readonly title: string }) => {
+  const { parent, leaf } = splitTitleParent(title)
+  if (!parent) return <>{title}</>
+  return (
+    <>
+      <span data-path-parent="" className="opacity-55">
+        {parent}
+      </span>
+      {leaf}
+    </>
+  )
+}
+
+interface PathLinkProps {
+  readonly path: string
+  /** The object with this path as its title; without one the link leads to the page of the path. */
+  readonly objectId?: string | undefined
+  readonly className?: string
+  readonly children: ReactNode
+}
+
+export const PathLink = ({ path, objectId, className, children }: PathLinkProps) =>
+  objectId ? (
+    <ObjectLink objectId={objectId} className={className}>
+      {children}
+    </ObjectLink>
+  ) : (
+    <RouteLink
+      to={`/path${defaultStringifySearch({ p: path })}`}
+      data-path-gap=""
+      className={className}
+    >
+      {children}
+    </RouteLink>
+  )
+
+interface TitlePathLinksProps {
+  readonly title: string
+  readonly tree?: TitleScope
+}
+
+/** The levels above a title. Those of tags have no page of their own. */
+export const TitlePathLinks = ({ title, tree = "notes" }: TitlePathLinksProps) => {
+  const index = useTitlePathIndex(tree)
+  return titleAncestors(index, title).map(({ step, objectId }) => (
+    <span key={step.key}>
+      {tree === "tags" && !objectId ? (
+        <span data-tag-gap="" className="opacity-45">
+          {step.label}
+        </span>
+      ) : (
+        <PathLink
+          path={step.path}
+          objectId={objectId}
+          className="opacity-45 hover:underline hover:opacity-100 focus-visible:opacity-100"
+        >
+          {step.label}
+        </PathLink>
+      )}
+      <span className="opacity-35">/</span>
+    </span>
+  ))
+}
