@@ -2,10 +2,11 @@ import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { type Browser, chromium } from "playwright-core"
+import { type BrowserContext, chromium } from "playwright-core"
 import { build } from "vite"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
+// @ts-expect-error: a plain script without types
 import { findChromium } from "../scripts/findChromium.mjs"
 import type { Figure } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
@@ -20,14 +21,13 @@ const buildPage = (outDir: string) =>
     worker: { format: "es" },
   })
 
-/** Each time in a browser profile of its own, whose database is new. */
+/** Each time with a new database. */
 const firstSync = async (
-  browser: Browser,
+  context: BrowserContext,
   server: TestServer,
   { cookie }: TestAccount,
   search = "",
 ) => {
-  const context = await browser.newContext()
   const [name = "", value = ""] = cookie.split("=")
   await context.addCookies([{ name, value, url: server.url }])
   const page = await context.newPage()
@@ -41,27 +41,33 @@ const firstSync = async (
 }
 
 export const run = async (): Promise<Figure[]> => {
-  const appDir = await mkdtemp(join(tmpdir(), "morvi-bench-"))
+  const folder = await mkdtemp(join(tmpdir(), "morvi-bench-"))
+  const appDir = join(folder, "app")
   await buildPage(appDir)
   const server = await startTestServer({ appDir })
-  const executablePath = findChromium()
+  const executablePath: string | null = findChromium()
   if (!executablePath) throw new Error("this needs Chromium")
   const browser = await chromium.launch({ executablePath })
+  let profiles = 0
+  const newProfile = () =>
+    chromium.launchPersistentContext(join(folder, `profile-${++profiles}`), { executablePath })
   try {
     const account = await createAccount(server, "Bench")
     seedObjects(server.store!, account, 20_000)
     await server.restart("own process")
-    await firstSync(browser, server, account)
-    const inMemory = await firstSync(browser, server, account, "?memory")
-    const inFile = await firstSync(browser, server, account)
+    await firstSync(await newProfile(), server, account)
+    const inMemory = await firstSync(await newProfile(), server, account, "?memory")
+    const inFile = await firstSync(await newProfile(), server, account)
+    const inPrivate = await firstSync(await browser.newContext(), server, account)
     return [
       { name: "first sync of 20,000 rows in the browser, in memory", value: inMemory, unit: "ms" },
       { name: "the same in its file system", value: inFile, unit: "ms" },
       { name: "file system against memory", value: inFile / inMemory, unit: "×", limit: 2.5 },
+      { name: "private window against memory", value: inPrivate / inMemory, unit: "×", limit: 2.5 },
     ]
   } finally {
     await browser.close()
     await server.close()
-    await rm(appDir, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true })
   }
 }

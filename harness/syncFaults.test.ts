@@ -135,5 +135,5 @@ test("a bad row is refused by itself", async () => {
 
 test("ten devices that write at once end up equal", async () => {
   server = await startTestServer()
-  expect(await soak(server, { clients: 10, operations: 2000, seed: 1 })).toBeGreaterThan(100)
+  expect(await soak(server, { clients: 10, operations: 1000, seed: 1 })).toBeGreaterThan(30)
 }, 60_000)

@@ -1,6 +1,7 @@
 import type { ComponentType } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
 import type { PanelTool } from "#core/navigation/panel.ts"
+import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
 export type PanelToolView = ComponentType<{
@@ -12,6 +13,7 @@ export type PanelToolView = ComponentType<{
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
+  readonly openPrint?: (objectId: string) => void
   readonly NewNoteForm?: ComponentType<{ readonly onLeave: () => void }>
   readonly FindBar?: ComponentType<{ readonly side: Side }>
   readonly SettingsDialog?: ComponentType
@@ -32,6 +34,6 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   panelTools: {},
-  overlays: [],
+  overlays: [AppHandoffOverlay],
   overlaysAbove: [],
 }

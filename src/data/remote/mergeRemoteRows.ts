@@ -58,7 +58,9 @@ export const mergeRemoteRows = (
     const row = localRows.get(id)
     if (row && !remoteRows.has(id)) merged.push(row)
   }
-  return sameRows(local, merged) ? null : merged
+  if (sameRows(local, merged)) return null
+  // As they are read: blocks with equal order keys stand in the order of their ids.
+  return merged.sort((a, b) => (a.id < b.id ? -1 : 1))
 }
 
 /** Nobody folds away the line that is being written in: `held` when that was about to happen. */

@@ -9,6 +9,7 @@ import { waitUntil } from "../../../harness/waitUntil.ts"
 import { conflictsOf } from "../../../server/upload/conflicts.ts"
 
 let server: TestServer
+let lastOp: any
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -35,6 +36,7 @@ const writeOnce = (client: TestClient, note: string, random: Random, word: strin
     return true
   }
   const type = random.pick(["indent", "outdent"] as const)
+  lastOp = [type, id, JSON.stringify([...tree.children]), JSON.stringify([...tree.blocks.values()].map(b => [b.id, b.parentId, b.sortKey]))]
   if (chance < 0.9) data.dispatch({ type, ids: [id] }, undefined, target)
   else data.dispatch({ type: "toggleCollapse", id }, undefined, target)
   return false
@@ -51,7 +53,9 @@ const writeAll = async (client: TestClient, note: string, random: Random, name: 
       else await client.goOnline()
       isOnline = !isOnline
     }
+    for (const [p, ids] of stateOf(client).trees.get(note)!.children) if (new Set(ids).size < ids.length) { console.log("DUP after", name, round, lastOp, p, ids); throw new Error("dup") }
     await new Promise(resolve => setTimeout(resolve, random.below(100)))
+    for (const [p, ids] of stateOf(client).trees.get(note)!.children) if (new Set(ids).size < ids.length) { console.log("DUP between", name, round, lastOp, p, ids); throw new Error("dup") }
   }
   if (!isOnline) await client.goOnline()
   client.data.setEditing(null)
@@ -59,7 +63,7 @@ const writeAll = async (client: TestClient, note: string, random: Random, name: 
   return words
 }
 
-test.each(Array.from({ length: 24 }, (_, i) => i + 10))("of all that three devices write in one note nothing is lost (%i)", async seed => {
+test.concurrent.each(Array.from({ length: 40 }, (_, i) => i + 40))("of all that three devices write in one note nothing is lost (%i)", async seed => {
   const account = await createAccount(server, `writers ${seed}`)
   const open = () => openClient(server, account)
   const clients = await Promise.all([open(), open(), open()])
@@ -77,6 +81,7 @@ test.each(Array.from({ length: 24 }, (_, i) => i + 10))("of all that three devic
       ),
     )
     const isSettled = async () => {
+      for (const c of clients) for (const [p, ids] of stateOf(c).trees.get(note)!.children) if (new Set(ids).size < ids.length) console.log("DUP", p, ids)
       const shown = new Set(clients.map(client => linesOf(client, note).join("\n")))
       if (shown.size > 1) return false
       for (const { data } of clients) {
@@ -84,8 +89,9 @@ test.each(Array.from({ length: 24 }, (_, i) => i + 10))("of all that three devic
       }
       return true
     }
-    await waitUntil(isSettled, "one outline on all devices", 15_000).catch(error => {
-      const all = clients.map(client => linesOf(client, note)); console.log(all.map(l => l.filter((x, i) => all.some(o => o[i] !== x)).join("\n")).join("\n\n"))
+    await waitUntil(isSettled, "one outline on all devices", 15_000).catch(async error => {
+      for (const c of clients) { const t = stateOf(c).trees.get(note)!; const rows = (await c.data.dataStore.readBlocks({objectId: note})).rows
+        console.log([...t.children].map(([p, ids]) => p.slice(0, 4) + ": " + ids.map(i => i.slice(0, 4) + "=" + t.blocks.get(i)!.sortKey + "/" + rows.find(r => r.id === i)?.sort_key).join(" ")).sort().join("\n")) }
       throw error
     })
     const [client] = clients

@@ -65,23 +65,22 @@ const indentLines = (press: KeyPress): void => {
   showTabHint(id)
 }
 
-const isEnter = ({ key }: KeyPress) => key === "Enter"
-const isTab = ({ key }: KeyPress) => key === "Tab"
-const isBackspace = ({ key }: KeyPress) => key === "Backspace"
-
 export const codeKeyRules: readonly KeyRule[] = [
-  { when: press => (isEnter(press) || isTab(press)) && (press.mod || press.alt), do: null },
+  { key: ["Enter", "Tab"], when: ({ mod, alt }) => mod || alt, do: null },
   {
-    when: press => isEnter(press) && !press.shift && press.atEnd && endsWithBlankLine(press),
+    key: "Enter",
+    held: "none",
+    when: press => press.atEnd && endsWithBlankLine(press),
     do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
   },
-  { when: isEnter, do: breakLine },
-  { when: press => isTab(press) && !press.shift && press.isCaret, do: insertIndent },
-  { when: isTab, do: indentLines },
-  { when: press => isBackspace(press) && (press.mod || press.alt || !press.atStart), do: null },
+  { key: "Enter", do: breakLine },
+  { key: "Tab", held: "none", when: ({ isCaret }) => isCaret, do: insertIndent },
+  { key: "Tab", do: indentLines },
+  { key: "Backspace", when: ({ mod, alt, atStart }) => mod || alt || !atStart, do: null },
   {
-    when: press => isBackspace(press) && press.atEnd,
+    key: "Backspace",
+    when: ({ atEnd }) => atEnd,
     do: ({ id }) => dispatch({ type: "setKind", ids: [id], kind: null }),
   },
-  { when: isBackspace, do: nothing },
+  { key: "Backspace", do: nothing },
 ]

@@ -22,20 +22,23 @@ import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCo
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isCaretOnEdgeLine } from "../surface/caret.ts"
+import { editorHooks } from "../surface/editorHooks.ts"
+import { isInCode } from "../surface/markCommands.ts"
 import { flushPendingInput } from "../surface/viewInternals.ts"
 import { codeKeyRules } from "./codeKeys.ts"
-import { contentBetween, isInInlineCode, textBefore, textEnd } from "./editorText.ts"
+import { contentBetween, textBefore, textEnd } from "./editorText.ts"
 import { followLinkAtCaret } from "./followLink.ts"
 import { showInlineCodeHint, toggleInlineCode } from "./inlineCode.ts"
 import { keyHooks } from "./keyHooks.ts"
 import {
   commandOf,
   headingShortcutKind,
+  isHeadingShortcut,
   isModHeld,
-  isShortcut,
   type KeyPress,
   type KeyRule,
   readKeyPress,
+  ruleApplies,
   rulesWhen,
   selectBlock,
 } from "./keyPress.ts"
@@ -47,16 +50,9 @@ import { undoRedoKey } from "./undoRedoKey.ts"
 const isCode = ({ kind }: KeyPress): boolean => kind === "code"
 const isCaptioned = ({ kind }: KeyPress): boolean => hasCaption(kind)
 const isOutline = ({ pane }: KeyPress): boolean => paneNoteLayout(pane.pane) === "outline"
+const isOutlineBullet = (press: KeyPress): boolean => press.kind === "bullet" && isOutline(press)
 
-const isKey =
-  (...keys: readonly string[]) =>
-  ({ key }: KeyPress): boolean =>
-    keys.includes(key)
-
-const isEnter = isKey("Enter")
-const isBackspace = isKey("Backspace")
-const isVertical = isKey("ArrowUp", "ArrowDown")
-const goesUp = isKey("ArrowUp", "ArrowLeft")
+const goesUp = ({ key }: KeyPress): boolean => key === "ArrowUp" || key === "ArrowLeft"
 
 const isTextSelected = ({ state }: KeyPress): boolean =>
   state.selection.from <= 1 && state.selection.to >= textEnd(state.doc)
@@ -69,7 +65,7 @@ const selectsOutside = ({ view }: KeyPress): boolean => {
 }
 
 const isOnEdgeLine = (press: KeyPress): boolean =>
-  isVertical(press) && isCaretOnEdgeLine(press.view, press.state, goesUp(press))
+  isCaretOnEdgeLine(press.view, press.state, goesUp(press))
 
 // Markdown at the start of a block
 
@@ -123,9 +119,28 @@ const caretOf = ({ id, state, cell }: KeyPress) => ({
 
 const openAtSign = (press: KeyPress): void => {
   const { id, view, state, isCaret } = press
-  keyHooks.closeMenus()
+  editorHooks.closeMenus()
   if (isCaret) view.dispatch(state.tr.insertText("@").scrollIntoView())
   keyHooks.openSuperLink?.(view, isCaret ? view.state : state, id, isCaret)
+}
+
+const runCommand = (press: KeyPress): void => {
+  runOutlineCommand(commandOf(press) as OutlineCommand, press.pane.pane, caretOf(press))
+}
+
+const setKind = (id: string, kind: string | null): void => {
+  dispatch({ type: "setKind", ids: [id], kind })
+}
+
+const applyPrefix = (press: KeyPress): void => {
+  const { id, state } = press
+  const content = contentBetween(state, state.selection.from, textEnd(state.doc))
+  dispatchAndFocus({ type: "applyMarkdownKind", id, kind: prefixKind(press)!, content })
+}
+
+const makeCode = (press: KeyPress): void => {
+  const props = { lang: resolveCodeLanguage(fencedLanguage(press)) }
+  dispatchAndFocus({ type: "applyMarkdownKind", id: press.id, kind: "code", content: [], props })
 }
 
 const splitBlock = (press: KeyPress): void => {
@@ -142,8 +157,13 @@ const splitBlock = (press: KeyPress): void => {
 
 const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
   const next = nextVisibleBlock(tree, id)
-  if (next && isInScope(tree, scope, next))
-    dispatchAndFocus({ type: "mergeIntoPrevious", id: next })
+  if (!next || !isInScope(tree, scope, next)) return
+  dispatchAndFocus({ type: "mergeIntoPrevious", id: next })
+}
+
+const enterNeighbourLine = (press: KeyPress): void => {
+  const x = press.view.coordsAtPos(press.state.selection.head).left
+  enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
 }
 
 const leaveInlineCode = ({ view, state }: KeyPress): void =>
@@ -159,176 +179,152 @@ const sharedRules: readonly KeyRule[] = [
   },
   {
     // The first press selects the text, the second one the blocks.
-    when: press => isShortcut(press, "all") && !press.cell && isTextSelected(press),
+    shortcut: "all",
+    when: press => !press.cell && isTextSelected(press),
     do: ({ id, pane }) => setSelection(subtreeSelection(pane.tree, id)),
   },
+  { shortcut: "followLink", do: ({ view, state }) => followLinkAtCaret(view, state, false) },
+  { shortcut: "followLinkRight", do: ({ view, state }) => followLinkAtCaret(view, state, true) },
+  { when: press => commandOf(press) !== null, do: runCommand },
   {
-    when: press => commandOf(press) === "followLink",
-    do: ({ view, state }) => followLinkAtCaret(view, state, false),
-  },
-  {
-    when: press => commandOf(press) === "followLinkRight",
-    do: ({ view, state }) => followLinkAtCaret(view, state, true),
-  },
-  {
-    when: press => commandOf(press) !== null,
-    do: press =>
-      runOutlineCommand(commandOf(press) as OutlineCommand, press.pane.pane, caretOf(press)),
-  },
-  {
-    when: press => press.key === "`" && !press.mod && !isCode(press) && selectsOutside(press),
+    key: "`",
+    when: press => !press.mod && !isCode(press) && selectsOutside(press),
     do: showInlineCodeHint,
   },
   {
-    when: press => press.key === "`" && !press.mod && !isCode(press) && !press.isCaret,
+    key: "`",
+    when: press => !press.mod && !isCode(press) && !press.isCaret,
     do: ({ view, state, event }) => {
       if (!event.repeat) toggleInlineCode(view, state)
     },
   },
   {
-    when: press =>
-      press.key === "@" &&
-      !press.mod &&
-      keyHooks.openSuperLink !== null &&
-      !isCode(press) &&
-      !isInInlineCode(press.state),
+    key: "@",
+    when: ({ mod, state }) => !mod && keyHooks.openSuperLink !== null && !isInCode(state),
     do: openAtSign,
   },
 ]
 
 const captionRules: readonly KeyRule[] = [
-  { when: press => isBackspace(press) && press.atStart, do: selectBlock },
+  { key: "Backspace", when: ({ atStart }) => atStart, do: selectBlock },
   {
-    when: press => isEnter(press) && !press.shift && !press.alt,
+    key: "Enter",
+    when: ({ shift, alt }) => !shift && !alt,
     do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
   },
 ]
 
-const kindRules: readonly KeyRule[] = [
+const shortcutRules: readonly KeyRule[] = [
   {
-    when: press => headingShortcutKind(press) !== undefined,
-    do: press =>
-      dispatch({ type: "setKind", ids: [press.id], kind: headingShortcutKind(press) ?? null }),
+    when: isHeadingShortcut,
+    do: ({ id, event }) => setKind(id, headingShortcutKind(event) ?? null),
   },
   {
-    when: press => isShortcut(press, "todo") && isCode(press),
+    shortcut: "todo",
+    when: isCode,
     do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
   },
-  {
-    when: press => isShortcut(press, "todo"),
-    do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }),
-  },
+  { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
 ]
 
 const linkRules: readonly KeyRule[] = [
+  { shortcut: "link", when: ({ isCaret }) => !isCaret, do: () => keyHooks.editSelectionLink() },
   {
-    when: press => isShortcut(press, "link") && !press.isCaret,
-    do: () => keyHooks.editSelectionLink(),
-  },
-  {
-    when: press =>
-      isShortcut(press, "link") &&
-      !isCode(press) &&
-      keyHooks.linkEditorAtCaret(press.view, press.state) !== null,
+    shortcut: "link",
+    when: press => !isCode(press) && keyHooks.linkEditorAtCaret(press.view, press.state) !== null,
     do: ({ view, state }) => keyHooks.linkEditorAtCaret(view, state)!(),
   },
 ]
 
 const markdownRules: readonly KeyRule[] = [
   {
-    when: press => press.key === " " && press.plain && press.isCaret && prefixKind(press) !== null,
-    do: press => {
-      const { id, state } = press
-      const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-      dispatchAndFocus({ type: "applyMarkdownKind", id, kind: prefixKind(press)!, content })
-    },
+    key: " ",
+    held: "none",
+    when: press => press.isCaret && prefixKind(press) !== null,
+    do: applyPrefix,
   },
   {
-    when: press =>
-      press.key === "-" && press.plain && press.atEnd && textBefore(press.state) === "--",
+    key: "-",
+    held: "none",
+    when: ({ atEnd, state }) => atEnd && textBefore(state) === "--",
     do: ({ id }) => dispatchAndFocus({ type: "makeDivider", id }),
   },
 ]
 
 const outlineRules: readonly KeyRule[] = [
-  // A line break within the block is the editor's own matter.
-  { when: press => isEnter(press) && !press.plain, do: null },
   {
-    when: press => isEnter(press) && press.atEnd && fencedLanguage(press) !== null,
-    do: press => {
-      const props = { lang: resolveCodeLanguage(fencedLanguage(press)) }
-      const { id } = press
-      dispatchAndFocus({ type: "applyMarkdownKind", id, kind: "code", content: [], props })
-    },
+    key: "Enter",
+    held: "none",
+    when: press => press.atEnd && fencedLanguage(press) !== null,
+    do: makeCode,
   },
-  { when: isEnter, do: splitBlock },
-
+  { key: "Enter", held: "none", do: splitBlock },
+  // With a modifier it breaks the line within the block, which is the editor's own matter.
+  { key: "Enter", do: null },
   {
-    when: press =>
-      isBackspace(press) &&
-      press.atStart &&
-      !press.mod &&
-      !press.alt &&
-      press.kind !== undefined &&
-      !(press.kind === "bullet" && isOutline(press)),
-    do: ({ id }) => dispatch({ type: "setKind", ids: [id], kind: null }),
+    key: "Backspace",
+    held: "shift",
+    when: press => press.atStart && Boolean(press.kind) && !isOutlineBullet(press),
+    do: ({ id }) => setKind(id, null),
   },
   {
-    when: press => isBackspace(press) && press.atStart && !press.mod && !press.alt,
+    key: "Backspace",
+    held: "shift",
+    when: ({ atStart }) => atStart,
     do: ({ id }) => dispatchAndFocus({ type: "mergeIntoPrevious", id }),
   },
+  { key: "Delete", held: "shift", when: ({ atEnd }) => atEnd, do: mergeNext },
   {
-    when: press => press.key === "Delete" && press.atEnd && !press.mod && !press.alt,
-    do: mergeNext,
+    key: "Tab",
+    held: "none",
+    do: press => dispatchAndFocus({ type: "indent", ids: [press.id] }, caretOf(press)),
   },
-
   {
-    when: press => press.key === "Tab" && !press.mod && !press.alt,
-    do: press =>
-      dispatchAndFocus(
-        { type: press.shift ? "outdent" : "indent", ids: [press.id] },
-        caretOf(press),
-      ),
+    key: "Tab",
+    held: "shift",
+    do: press => dispatchAndFocus({ type: "outdent", ids: [press.id] }, caretOf(press)),
   },
 ]
 
 const caretRules: readonly KeyRule[] = [
   {
-    when: press => press.shift && !press.mod && !press.alt && isOnEdgeLine(press),
+    key: ["ArrowUp", "ArrowDown"],
+    held: "none",
+    when: press => isOnEdgeLine(press) && hasNeighbour(press),
+    do: enterNeighbourLine,
+  },
+  {
+    key: ["ArrowUp", "ArrowDown"],
+    held: "shift",
+    when: press => press.shift && isOnEdgeLine(press),
     do: selectBlock,
   },
   {
-    when: press => press.plain && isOnEdgeLine(press) && hasNeighbour(press),
-    do: press => {
-      const x = press.view.coordsAtPos(press.state.selection.head).left
-      enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
-    },
-  },
-  {
-    when: press => press.key === "ArrowLeft" && press.plain && press.atStart && hasNeighbour(press),
+    key: "ArrowLeft",
+    held: "none",
+    when: press => press.atStart && hasNeighbour(press),
     do: press => enterNeighbour(press, "end"),
   },
   {
-    when: press =>
-      press.key === "ArrowRight" &&
-      press.plain &&
-      press.atEnd &&
-      !isCode(press) &&
-      isInInlineCode(press.state),
+    key: "ArrowRight",
+    held: "none",
+    when: press => press.atEnd && !isCode(press) && isInCode(press.state),
     do: leaveInlineCode,
   },
   {
-    when: press => press.key === "ArrowRight" && press.plain && press.atEnd && hasNeighbour(press),
+    key: "ArrowRight",
+    held: "none",
+    when: press => press.atEnd && hasNeighbour(press),
     do: press => enterNeighbour(press, "start"),
   },
-  { when: isKey("Escape"), do: selectBlock },
+  { key: "Escape", do: selectBlock },
 ]
 
 const blockRules: readonly KeyRule[] = [
   ...sharedRules,
   ...rulesWhen(press => press.kind === "table" && press.cell !== undefined, tableCellRules),
   ...rulesWhen(isCaptioned, captionRules),
-  ...kindRules,
+  ...shortcutRules,
   ...rulesWhen(isCode, codeKeyRules),
   ...linkRules,
   // The outline refuses to turn a caption into a list or a line: there these are characters.
@@ -352,7 +348,7 @@ export const blockKeyAction = (
     const action = menuKey(view, event)
     if (action) return action
   }
-  const effect = blockRules.find(rule => rule.when(press))?.do
+  const effect = blockRules.find(rule => ruleApplies(rule, press))?.do
   return effect ? () => effect(press) : null
 }
 

@@ -30,9 +30,6 @@ export const contentFragment = ({ schema }: EditorState, content: InlineContent)
 export const marksAtCaret = ({ storedMarks, selection }: EditorState): readonly Mark[] =>
   storedMarks ?? selection.$from.marks()
 
-export const isInInlineCode = (state: EditorState): boolean =>
-  marksAtCaret(state).some(mark => mark.type.name === "code")
-
 /** The change becomes a step of undo of its own. */
 export const dispatchAsStep = (view: EditorView, transaction: Transaction): void => {
   breakHistoryGroup()

@@ -6,17 +6,23 @@
  *       todo: a line⏎and another
  *
  * "|" is the caret, "«" and "»" hold selected text, "■" stands before selected blocks, "⏎" is a line
- * break and [[id]] a link to an object.
+ * break, [[id]] a link to an object and [text](address) one to a page.
  */
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { ancestorsOf, visibleBlockIds } from "#model/blocks/treeReading.ts"
-import { contentLength, contentToText, joinContent } from "#model/content/contentText.ts"
+import {
+  contentLength,
+  contentToText,
+  joinContent,
+  sliceContent,
+} from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { currentPane, initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane, setTree } from "#model/store/outlineStore.ts"
+import { linkHref } from "../content/linkRuns.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { placeCaret } from "../surface/caret.ts"
 
@@ -36,7 +42,13 @@ const drawnNodes = (text: string, kind: string | undefined): InlineContent =>
   )
 
 const drawnText = (content: InlineContent): string =>
-  contentToText(content, ({ id }) => `[[${id}]]`).replaceAll("\n", "⏎")
+  content
+    .map(node => {
+      const href = linkHref(node)
+      const text = contentToText([node], ({ id }) => `[[${id}]]`).replaceAll("\n", "⏎")
+      return href === null ? text : `[${text}](${href})`
+    })
+    .join("")
 
 interface DrawnOutline {
   readonly specs: BlockSpec[]
@@ -76,15 +88,16 @@ const characterWidth = 10
 class FakeView {
   state = EditorState.create({ schema: contentSchema })
   composing = false
+  readonly domObserver = { forceFlush: () => {}, flush: () => {} }
   readonly dom = {
     contains: () => false,
     ownerDocument: { getSelection: () => null },
   }
 
   #linesBefore(pos: number): string[] {
-    return this.state.doc.textBetween(1, pos, null, node =>
-      node.type.name === "hardBreak" ? "\n" : "x",
-    ).split("\n")
+    return this.state.doc
+      .textBetween(1, pos, null, node => (node.type.name === "hardBreak" ? "\n" : "x"))
+      .split("\n")
   }
 
   coordsAtPos(pos: number) {
@@ -141,7 +154,7 @@ export class FakeEditor {
     const { editing } = state
     const block = editing && resolvePane(state, editing.pane)?.tree.blocks.get(editing.id)
     if (!block) return
-    const { cell, id, caret } = editing
+    const { cell, caret } = editing
     const cells = block.props?.cells as InlineContent[][]
     const content = cell ? cells[cell[0]]![cell[1]]! : block.content
     const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content, block.kind, block.props))
@@ -152,7 +165,6 @@ export class FakeEditor {
     }
     if (this.#mounted !== editing) placeCaret(this.view, caret)
     this.#mounted = editing
-    this.view.dom.id = id
   }
 
   draw(): string {
@@ -174,7 +186,8 @@ export class FakeEditor {
     const { content } = resolvePane(state, currentPane(state))!.tree.blocks.get(id)!
     if (state.editing?.id !== id || state.editing.cell) return drawnText(content)
     const { from, to } = this.view.state.selection
-    const text = (start: number, end: number) => drawnText(sliceContent(content, start - 1, end - 1))
+    const text = (start: number, end: number) =>
+      drawnText(sliceContent(content, start - 1, end - 1))
     const end = contentLength(content) + 1
     if (from === to) return `${text(1, from)}|${text(from, end)}`
     return `${text(1, from)}«${text(from, to)}»${text(to, end)}`

@@ -8,7 +8,6 @@ export type MenuKey = (view: EditorView, event: KeyboardEvent) => (() => void) |
 export interface KeyHooks {
   /** Asked one after the other: the choice of how to show a pasted link, the calendar, the lists. */
   readonly menuKeys: readonly MenuKey[]
-  readonly closeMenus: () => void
   /** Offers objects to link to, for the selection or for an "@" that was just typed. */
   readonly openSuperLink:
     | ((view: EditorView, state: EditorState, id: string, atSign: boolean) => void)
@@ -23,13 +22,12 @@ export interface KeyHooks {
 
 export let keyHooks: KeyHooks = {
   menuKeys: [],
-  closeMenus: () => {},
   openSuperLink: null,
   editSelectionLink: () => {},
   linkEditorAtCaret: () => null,
   openLinkMenu: () => {},
 }
 
-export const installKeyHooks = (hooks: Partial<KeyHooks>): void => {
+export const setKeyHooks = (hooks: Partial<KeyHooks>): void => {
   keyHooks = { ...keyHooks, ...hooks }
 }

@@ -21,8 +21,6 @@ export interface KeyPress {
   readonly mod: boolean
   readonly alt: boolean
   readonly shift: boolean
-  /** None of the three is held. */
-  readonly plain: boolean
 
   readonly view: EditorView
   /** With the selection that the page shows, which the view may not have taken in yet. */
@@ -39,18 +37,33 @@ export interface KeyPress {
   readonly cell: EditingState["cell"]
 }
 
+/** A row in a table of keys. It applies when all that it asks for holds. */
 export interface KeyRule {
-  readonly when: (press: KeyPress) => boolean
+  readonly key?: string | readonly string[]
+  readonly shortcut?: ShortcutId
+  /** The modifiers that may be held; any of them when absent. */
+  readonly held?: "none" | "shift"
+  readonly when?: (press: KeyPress) => boolean
   /** Null leaves the key to the editor and the browser. */
   readonly do: ((press: KeyPress) => void) | null
 }
 
 /** Rules that apply only under a further condition. */
 export const rulesWhen = (
-  condition: KeyRule["when"],
+  condition: (press: KeyPress) => boolean,
   rules: readonly KeyRule[],
 ): readonly KeyRule[] =>
-  rules.map(rule => ({ ...rule, when: press => condition(press) && rule.when(press) }))
+  rules.map(rule => ({ ...rule, when: press => condition(press) && (rule.when?.(press) ?? true) }))
+
+export const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
+  const { key, shortcut, held, when } = rule
+  const isKey =
+    key === undefined || (typeof key === "string" ? key === press.key : key.includes(press.key))
+  if (!isKey || (held && (press.mod || press.alt))) return false
+  if (held === "none" && press.shift) return false
+  if (shortcut && !isShortcut(press.event, shortcut)) return false
+  return when?.(press) ?? true
+}
 
 /** The keys that the editor makes up for phones are events without any modifiers. */
 const hasAltGraph = (event: KeyboardEvent): boolean => event.getModifierState?.("AltGraph") ?? false
@@ -71,16 +84,12 @@ export const readKeyPress = (
   const { editing } = outline
   const state = event.isTrusted ? readDomSelection(view) : view.state
   const { empty: isCaret, from } = state.selection
-  const mod = isModHeld(event)
-  const alt = event.altKey || false
-  const shift = event.shiftKey || false
   return {
     key: event.key,
     event,
-    mod,
-    alt,
-    shift,
-    plain: !mod && !alt && !shift,
+    mod: isModHeld(event),
+    alt: event.altKey || false,
+    shift: event.shiftKey || false,
     view,
     state,
     isCaret,
@@ -97,7 +106,7 @@ export const readKeyPress = (
 const typesCharacter = (event: KeyboardEvent): boolean =>
   hasAltGraph(event) && !event.metaKey && [...event.key].length === 1
 
-export const isShortcut = ({ event }: KeyPress, id: ShortcutId): boolean =>
+const isShortcut = (event: KeyboardEvent, id: ShortcutId): boolean =>
   !typesCharacter(event) && matchesShortcut(id, event)
 
 /** The command of the outline that the key stands for. */
@@ -112,8 +121,11 @@ const headingShortcuts = [
 ] as const
 
 /** Null is plain text; undefined means that the key is no such shortcut. */
-export const headingShortcutKind = (press: KeyPress): string | null | undefined =>
-  headingShortcuts.find(([id]) => isShortcut(press, id))?.[1]
+export const headingShortcutKind = (event: KeyboardEvent): string | null | undefined =>
+  headingShortcuts.find(([id]) => isShortcut(event, id))?.[1]
+
+export const isHeadingShortcut = ({ event }: KeyPress): boolean =>
+  headingShortcutKind(event) !== undefined
 
 export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id, head: id })
 

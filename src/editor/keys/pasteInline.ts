@@ -1,8 +1,13 @@
 /** Pastes that stay within the text of one block or table cell. */
 import { Fragment, type Mark } from "prosemirror-model"
-import type { EditorState, Transaction } from "prosemirror-state"
+import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { isFileLink, linkDisplayText, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
+import {
+  isFileLink,
+  type LinkInput,
+  linkDisplayText,
+  normalizeLinkInput,
+} from "#core/navigation/fileLinks.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { tagFinder } from "#data/objects/tags.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -13,7 +18,9 @@ import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import { findLinks } from "../content/textScanners.ts"
-import { contentFragment, dispatchAsStep, isInInlineCode, marksAtCaret } from "./editorText.ts"
+import { isInCode } from "../surface/markCommands.ts"
+import { pastedMeta } from "../surface/triggerTracker.ts"
+import { contentFragment, dispatchAsStep, marksAtCaret } from "./editorText.ts"
 
 export const plainTextOf = (clipboard: DataTransfer | null): string =>
   clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
@@ -35,21 +42,22 @@ export const pastedFragment = (state: EditorState, content: InlineContent): Frag
   )
 }
 
-/** Pasted addresses are links already, and pasted signs open no menus. */
+/** Pasted signs open no menus. */
 export const dispatchPaste = (view: EditorView, change: Transaction): void =>
-  dispatchAsStep(
-    view,
-    change.setMeta("preventAutolink", true).setMeta("plenk-os:pasted", true).scrollIntoView(),
-  )
+  dispatchAsStep(view, change.setMeta(pastedMeta, true).scrollIntoView())
+
+/** The fragment in place of the selection, with the caret behind it. */
+export const replaceSelected = ({ selection, tr }: EditorState, pasted: Fragment): Transaction => {
+  const { from, to } = selection
+  tr.replaceWith(from, to, pasted)
+  return tr.setSelection(TextSelection.create(tr.doc, from + pasted.size))
+}
 
 /** The address, when the text is nothing but one address or one path. */
-const onlyAddress = (text: string, isMarkup: boolean): string | null => {
-  const trimmed = text.trim()
-  const { href, error, fromPath } = normalizeLinkInput(trimmed, isMarkup ? "markup" : "local")
-  if (error) return null
+const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null => {
   if (fromPath || isFileLink(href)) return href
-  const [link] = findLinks(trimmed)
-  return link?.start === 0 && link.end === trimmed.length ? link.href : null
+  const [link] = findLinks(text)
+  return link?.start === 0 && link.end === text.length ? link.href : null
 }
 
 /** Links the selected text; null when there is none, since other nodes lead elsewhere already. */
@@ -82,19 +90,22 @@ const markdownLines = (text: string): InlineContent => {
   return resolvePastedLinks([{ content }])[0]!.content
 }
 
-const pasteChange = (state: EditorState, text: string, html: string): Transaction | null => {
-  const { from, to, empty } = state.selection
-  if (!text.includes("\n")) {
-    const href = onlyAddress(text, html !== "")
-    const linked = href !== null && !empty ? linkSelection(state, href) : null
-    if (linked) return linked
-    const path = normalizeLinkInput(text, html ? "markup" : "local")
-    if (empty && path.fromPath && !path.error) return fileLinkText(state, path.href)
-  }
+/** What one pasted line does as an address; null when it is none. */
+const pasteAddress = (state: EditorState, line: string, isMarkup: boolean): Transaction | null => {
+  const input = normalizeLinkInput(line, isMarkup ? "markup" : "local")
+  if (input.error) return null
+  if (state.selection.empty) return input.fromPath ? fileLinkText(state, input.href) : null
+  const href = onlyAddress(line, input)
+  return href === null ? null : linkSelection(state, href)
+}
+
+const pasteText = (state: EditorState, text: string, html: string): Transaction | null => {
+  const line = text.trim()
+  const linked = line.includes("\n") ? null : pasteAddress(state, line, html !== "")
+  if (linked) return linked
   const rich = htmlToInline(html, text, state)
-  if (rich.length) return state.tr.replaceWith(from, to, contentFragment(state, rich))
-  if (!text) return null
-  return state.tr.replaceWith(from, to, pastedFragment(state, markdownLines(text)))
+  if (rich.length) return replaceSelected(state, contentFragment(state, rich))
+  return text ? replaceSelected(state, pastedFragment(state, markdownLines(text))) : null
 }
 
 /** False when the clipboard has no text. */
@@ -104,13 +115,13 @@ export const pasteInline = (
   clipboard: DataTransfer,
 ): boolean => {
   const whole = plainTextOf(clipboard)
-  if (isInInlineCode(state)) {
+  if (isInCode(state)) {
     if (whole) dispatchPaste(view, state.tr.insertText(whole))
     return whole !== ""
   }
   // A line that was copied with its end is still one line.
   const text = whole.replace(/(?<=[^\n])\n$/, "")
-  const change = pasteChange(state, text, clipboard.getData("text/html"))
+  const change = pasteText(state, text, clipboard.getData("text/html"))
   if (change) dispatchPaste(view, change)
   return change !== null
 }

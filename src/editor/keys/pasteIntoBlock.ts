@@ -27,13 +27,15 @@ import {
 } from "../content/blockClipboard.ts"
 import { contentSchema } from "../content/schema.ts"
 import { readDomSelection } from "../surface/caret.ts"
-import { contentBetween, holdsCode, isInInlineCode, textEnd } from "./editorText.ts"
+import { isInCode } from "../surface/markCommands.ts"
+import { contentBetween, holdsCode, textEnd } from "./editorText.ts"
 import { keyHooks } from "./keyHooks.ts"
 import {
   dispatchPaste,
   pastedFragment,
   pasteInline,
   plainTextOf,
+  replaceSelected,
   resolvePastedLinks,
 } from "./pasteInline.ts"
 
@@ -83,8 +85,7 @@ const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockS
     (spec, index): InlineContent =>
       index ? [{ type: "hardBreak" }, ...spec.content] : spec.content,
   )
-  const { from, to } = state.selection
-  dispatchPaste(view, state.tr.replaceWith(from, to, pastedFragment(state, content)))
+  dispatchPaste(view, replaceSelected(state, pastedFragment(state, content)))
 }
 
 /** These stand as blocks of their own. In code, markup is no markup. */
@@ -114,7 +115,7 @@ export const pasteIntoBlock = (
     return true
   }
   if (!clipboard) return false
-  if (isInInlineCode(state) || outline.editing?.cell) return pasteInline(view, state, clipboard)
+  if (isInCode(state) || outline.editing?.cell) return pasteInline(view, state, clipboard)
 
   if (clipboardHasFiles(clipboard)) {
     const target = mediaTarget(id)

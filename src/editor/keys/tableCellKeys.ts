@@ -1,12 +1,6 @@
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { dispatch, dispatchAndFocus, setEditing } from "#model/store/outlineStore.ts"
-import {
-  headingShortcutKind,
-  type KeyPress,
-  type KeyRule,
-  nothing,
-  selectBlock,
-} from "./keyPress.ts"
+import { isHeadingShortcut, type KeyPress, type KeyRule, nothing, selectBlock } from "./keyPress.ts"
 
 const insertBreak = ({ view, state }: KeyPress): void => {
   const lineBreak = state.schema.nodes.hardBreak!.create()
@@ -36,15 +30,16 @@ const moveToNextCell = ({ id, pane, cell, shift }: KeyPress): void => {
 
 /** Everything that a key can do while the caret is in a table: cells have no blocks. */
 export const tableCellRules: readonly KeyRule[] = [
-  { when: ({ key }) => key === "Escape", do: selectBlock },
+  { key: "Escape", do: selectBlock },
   {
-    when: ({ key, mod }) => key === "Enter" && mod,
+    key: "Enter",
+    when: ({ mod }) => mod,
     do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
   },
-  { when: ({ key }) => key === "Enter", do: insertBreak },
-  { when: ({ key }) => key === "Tab", do: moveToNextCell },
-  { when: ({ key, atStart }) => key === "Backspace" && atStart, do: nothing },
-  { when: ({ key, atEnd }) => key === "Delete" && atEnd, do: nothing },
-  { when: press => headingShortcutKind(press) !== undefined, do: nothing },
-  { when: () => true, do: null },
+  { key: "Enter", do: insertBreak },
+  { key: "Tab", do: moveToNextCell },
+  { key: "Backspace", when: ({ atStart }) => atStart, do: nothing },
+  { key: "Delete", when: ({ atEnd }) => atEnd, do: nothing },
+  { when: isHeadingShortcut, do: nothing },
+  { do: null },
 ]

@@ -8,6 +8,7 @@ import { batchTrashTexts } from "./texts/batchTrash.ts"
 import { blockMenuTexts } from "./texts/blockMenu.ts"
 import { blockRowTexts } from "./texts/blockRow.ts"
 import { blockSelectionTexts } from "./texts/blockSelection.ts"
+import { brandTexts } from "./texts/brand.ts"
 import { bulkEditTexts } from "./texts/bulkEdit.ts"
 import { calloutTexts } from "./texts/callout.ts"
 import { changelogTexts } from "./texts/changelog.ts"
@@ -16,6 +17,7 @@ import { cloudTexts } from "./texts/cloud.ts"
 import { codeBlockTexts } from "./texts/codeBlock.ts"
 import { codeLanguagesTexts } from "./texts/codeLanguages.ts"
 import { commonTexts } from "./texts/common.ts"
+import { componentsTexts } from "./texts/components.ts"
 import { convertTexts } from "./texts/convert.ts"
 import { copyTexts } from "./texts/copy.ts"
 import { crashTexts } from "./texts/crash.ts"
@@ -32,6 +34,7 @@ import { firstSyncTexts } from "./texts/firstSync.ts"
 import { followLinkTexts } from "./texts/followLink.ts"
 import { formatToolbarTexts } from "./texts/formatToolbar.ts"
 import { graphFlyTexts } from "./texts/graphFly.ts"
+import { graphToolsTexts } from "./texts/graphTools.ts"
 import { graphViewTexts } from "./texts/graphView.ts"
 import { guidesTexts } from "./texts/guides.ts"
 import { healthCheckTexts } from "./texts/healthCheck.ts"
@@ -48,6 +51,7 @@ import { mediaDialogsTexts } from "./texts/mediaDialogs.ts"
 import { memoryNoteTexts } from "./texts/memoryNote.ts"
 import { mergeTexts } from "./texts/merge.ts"
 import { mergeCandidateTexts } from "./texts/mergeCandidate.ts"
+import { messagesTexts } from "./texts/messages.ts"
 import { noteFindTexts } from "./texts/noteFind.ts"
 import { noteLayoutTexts } from "./texts/noteLayout.ts"
 import { notesDbTexts } from "./texts/notesDb.ts"
@@ -86,6 +90,7 @@ import { sidebarUserTexts } from "./texts/sidebarUser.ts"
 import { sigmaCanvasTexts } from "./texts/sigmaCanvas.ts"
 import { singleKeysTexts } from "./texts/singleKeys.ts"
 import { slashTexts } from "./texts/slash.ts"
+import { subscriptionTexts } from "./texts/subscription.ts"
 import { syncStatusTexts } from "./texts/syncStatus.ts"
 import { tableBlockTexts } from "./texts/tableBlock.ts"
 import { tableOfContentsTexts } from "./texts/tableOfContents.ts"
@@ -126,6 +131,7 @@ export const messages = {
   ...blockMenuTexts,
   ...blockRowTexts,
   ...blockSelectionTexts,
+  ...brandTexts,
   ...bulkEditTexts,
   ...calloutTexts,
   ...changelogTexts,
@@ -134,6 +140,7 @@ export const messages = {
   ...codeBlockTexts,
   ...codeLanguagesTexts,
   ...commonTexts,
+  ...componentsTexts,
   ...convertTexts,
   ...copyTexts,
   ...crashTexts,
@@ -150,6 +157,7 @@ export const messages = {
   ...followLinkTexts,
   ...formatToolbarTexts,
   ...graphFlyTexts,
+  ...graphToolsTexts,
   ...graphViewTexts,
   ...guidesTexts,
   ...healthCheckTexts,
@@ -166,6 +174,7 @@ export const messages = {
   ...memoryNoteTexts,
   ...mergeTexts,
   ...mergeCandidateTexts,
+  ...messagesTexts,
   ...noteFindTexts,
   ...noteLayoutTexts,
   ...notesDbTexts,
@@ -204,6 +213,7 @@ export const messages = {
   ...sigmaCanvasTexts,
   ...singleKeysTexts,
   ...slashTexts,
+  ...subscriptionTexts,
   ...syncStatusTexts,
   ...tableBlockTexts,
   ...tableOfContentsTexts,

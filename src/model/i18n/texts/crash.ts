@@ -1,3 +1,16 @@
 import type { TextTable } from "../textRow.ts"
 
-export const crashTexts = {} as const satisfies TextTable
+export const crashTexts = {
+  "crash.message": [
+    "页面出了问题。重新加载前会先保存你写的内容。",
+    "頁面出了問題。重新載入前會先儲存你寫的內容。",
+    "Something went wrong on this page. What you wrote is saved before it reloads.",
+  ],
+  "crash.reload": ["保存并重新加载", "儲存並重新載入", "Save and reload"],
+  "crash.saving": ["正在保存…", "正在儲存…", "Saving…"],
+  "crash.saveFailed": [
+    "还没能保存，所以没有重新加载。请再试一次。",
+    "還沒能儲存，所以沒有重新載入。請再試一次。",
+    "Your edits could not be saved yet, so the page was not reloaded. Please try again.",
+  ],
+} as const satisfies TextTable

@@ -7,4 +7,5 @@ export const mediaBlockTexts = {
   "mediaBlock.tweet": ["帖子", "貼文", "Post"],
   "mediaBlock.webembed": ["嵌入网页", "嵌入網頁", "Web embed"],
   "mediaBlock.linkCopiedToast": ["已复制链接", "已複製連結", "Link copied"],
+  "mediaBlock.jumpTo": ["跳转到 {{time}}", "跳轉至 {{time}}", "Jump to {{time}}"],
 } as const satisfies TextTable

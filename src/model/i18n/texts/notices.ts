@@ -25,4 +25,6 @@ export const noticesTexts = {
       other: "{{count}} items were not deleted because another device had just changed them.",
     },
   ],
+  "notices.title": ["通知", "通知", "Notifications"],
+  "notices.empty": ["没有新的通知。", "沒有新的通知。", "You’re all caught up."],
 } as const satisfies TextTable

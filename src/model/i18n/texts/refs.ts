@@ -1,6 +1,7 @@
 import type { TextTable } from "../textRow.ts"
 
 export const refsTexts = {
+  "refs.inTrash": ["已在回收站中", "已在回收桶中", "In the trash"],
   "refs.referencedBlockDeleted": [
     "引用的块已被删除",
     "引用的區塊已被刪除",

@@ -11,4 +11,5 @@ export const searchDialogTexts = {
     "搜尋筆記、區塊和指令",
     "Search notes, blocks and commands",
   ],
+  "searchDialog.collapseSidebar": ["收起侧边栏", "收合側邊欄", "Hide the sidebar"],
 } as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const settingsTexts = {} as const satisfies TextTable
+export const settingsTexts = {
+  "settings.title": ["设置", "設定", "Settings"],
+} as const satisfies TextTable

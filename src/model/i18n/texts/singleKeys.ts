@@ -69,4 +69,10 @@ export const singleKeysTexts = {
   "singleKeys.goGraph": ["全局图谱", "全域圖譜", "Graph"],
   "singleKeys.goTrash": ["回收站", "垃圾桶", "Trash"],
   "singleKeys.goRecent": ["最近的笔记", "最近的筆記", "Recent notes"],
+  "singleKeys.iterationAdded": ["已记录今天的迭代", "已記錄今天的迭代", "Today’s iteration added"],
+  "singleKeys.iterationRemoved": [
+    "已取消今天的迭代",
+    "已取消今天的迭代",
+    "Today’s iteration removed",
+  ],
 } as const satisfies TextTable

@@ -1,0 +1,104 @@
+import { access } from "node:fs/promises"
+import { fileURLToPath } from "node:url"
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Page,
+} from "playwright-core"
+import { createAccount } from "../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../harness/testServer.ts"
+// @ts-expect-error: a plain script without types
+import { findChromium } from "../scripts/findChromium.mjs"
+
+type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
+
+/** The built application on a server of its own, with a browser to open it in. */
+export interface TestApp {
+  readonly server: TestServer
+  /**
+   * A browser profile of its own, signed in when a name is given. Two with the same name are two
+   * devices of one person.
+   */
+  openDevice(name?: string | null, options?: BrowserContextOptions): Promise<BrowserContext>
+  close(): Promise<void>
+}
+
+/** APP_DIR names a build elsewhere, for whoever works beside others. */
+const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
+
+const launch = async (): Promise<Browser> => {
+  await access(`${appDir}/index.html`).catch(() => {
+    throw new Error("the application is not built: npm run build")
+  })
+  const executablePath: string | null = findChromium()
+  if (!executablePath) throw new Error("no Chromium: install it, or name a browser in CHROMIUM")
+  return chromium.launch({ executablePath })
+}
+
+export const openApp = async (options: ServerOptions = {}): Promise<TestApp> => {
+  const browser = await launch()
+  const server = await startTestServer({ appDir, ...options })
+  return {
+    server,
+    openDevice: async (name = "Ann", contextOptions = {}) => {
+      const device = await browser.newContext({
+        baseURL: server.url,
+        locale: "en-US",
+        timezoneId: "Asia/Shanghai",
+        ...contextOptions,
+      })
+      device.setDefaultTimeout(15_000)
+      if (name !== null) await signIn(device, server, name)
+      return device
+    },
+    close: async () => {
+      await browser.close()
+      await server.close()
+    },
+  }
+}
+
+/** The same account for the same name. */
+export const signIn = async (
+  device: BrowserContext,
+  server: TestServer,
+  name: string,
+): Promise<void> => {
+  const { cookie } = await createAccount(server, name)
+  const [key = "", value = ""] = cookie.split("=")
+  await device.addCookies([{ name: key, value, url: server.url }])
+}
+
+/**
+ * `route` is a place in the application, such as "/journal". The query shows the store to the tests;
+ * it may hold more flags.
+ */
+export const openPage = async (
+  device: BrowserContext,
+  route = "/journal",
+  query = "?debug",
+): Promise<Page> => {
+  const page = await device.newPage()
+  await page.goto(`/app/${query}#${route}`)
+  return page
+}
+
+/** Resolves once the notes are there and everything written is on the device. */
+export const waitUntilSaved = async (page: Page): Promise<void> => {
+  await page.waitForFunction(() => {
+    const { __outline } = globalThis as { __outline?: { getState(): { saveState: string } } }
+    return __outline?.getState().saveState === "saved"
+  })
+}
+
+/** What went wrong in the page without anybody saying so. */
+export const collectErrors = (page: Page): string[] => {
+  const errors: string[] = []
+  page.on("pageerror", error => errors.push(String(error.stack ?? error)))
+  page.on("console", message => {
+    if (message.type() === "error") errors.push(message.text())
+  })
+  return errors
+}

@@ -1,0 +1,128 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
+import type { Reply } from "../server/http/exchange.ts"
+import { openApp, openPage, signIn, type TestApp, waitUntilSaved } from "./browser.ts"
+
+let app: TestApp
+/** Answers in the place of the server; null lets a request through. */
+let answer: (path: string) => Reply | null
+
+beforeAll(async () => {
+  app = await openApp({
+    intercept: async ({ url = "" }, next) => answer(url.split("?", 1)[0]!) ?? next(),
+  })
+})
+beforeEach(() => {
+  answer = () => null
+})
+afterAll(() => app.close())
+
+const json = (status: number, body: object): Reply => ({
+  status,
+  headers: { "Content-Type": "application/json" },
+  body: JSON.stringify(body),
+})
+
+const unreachable = json(502, {})
+
+const dayMs = 86_400_000
+
+/** As an earlier visit left it. */
+const knownAccount = (confirmedDaysAgo: number) => ({
+  access: "ok",
+  user: { id: "5f0c", displayName: "Ann", email: null, phone: null },
+  confirmedAt: Date.now() - confirmedDaysAgo * dayMs,
+})
+
+const openWithStorage = async (
+  device: Awaited<ReturnType<TestApp["openDevice"]>>,
+  values: Readonly<Record<string, unknown>>,
+) => {
+  await device.addInitScript(stored => {
+    for (const [key, value] of Object.entries(stored)) localStorage[key] ??= JSON.stringify(value)
+  }, values)
+  return openPage(device)
+}
+
+describe("before the notes open", () => {
+  test("whoever is signed out signs in and comes back to new notes", async () => {
+    const device = await app.openDevice(null)
+    const page = await openWithStorage(device, { "plenk-os:last-me": knownAccount(1) })
+    await page.locator("[data-login]").waitFor()
+    const left = await page.evaluate(async () => {
+      const files: string[] = []
+      const root = await navigator.storage.getDirectory()
+      for await (const name of (root as unknown as { keys(): AsyncIterable<string> }).keys()) {
+        files.push(name)
+      }
+      const { morviBooted } = document.documentElement.dataset
+      return { files, morviBooted, account: localStorage["plenk-os:last-me"] ?? null }
+    })
+    expect(left).toEqual({ files: [], morviBooted: "1", account: null })
+
+    await page.getByRole("button", { name: "Sign in or sign up" }).click()
+    await page.getByLabel("Name").fill("Gate visitor")
+    await page.getByLabel("Password").fill("a password")
+    await page.getByRole("button", { name: "Sign in" }).click()
+    await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
+    expect(new URL(page.url()).pathname).toBe("/app/")
+    await device.close()
+  })
+
+  test.for([
+    ["nobody was here before", {}, "Can’t reach the server"],
+    [
+      "the account was confirmed too long ago",
+      { "plenk-os:last-me": knownAccount(31) },
+      "Connect once to confirm your account",
+    ],
+  ] as const)("without the server, when %s", async ([, stored, title]) => {
+    answer = path => (path.startsWith("/api/") ? unreachable : null)
+    const device = await app.openDevice()
+    const page = await openWithStorage(device, stored)
+    await page.getByRole("heading", { name: title }).waitFor()
+    answer = () => null
+    await page.getByRole("button", { name: "Try again" }).click()
+    await waitUntilSaved(page)
+    await device.close()
+  })
+
+  test("a client that the server refuses can only reload", async () => {
+    answer = path => (path.startsWith("/api/") ? json(426, { minBuild: 900 }) : null)
+    const device = await app.openDevice()
+    const page = await openPage(device)
+    const dialog = page.locator('[data-client-outdated="web"]')
+    await dialog.waitFor()
+    await page.keyboard.press("Escape")
+    expect(await dialog.isVisible()).toBe(true)
+    expect(await page.locator("#root").innerHTML()).toBe("")
+    answer = () => null
+    await page.getByRole("button", { name: "Save and reload" }).click()
+    await waitUntilSaved(page)
+    await device.close()
+  })
+})
+
+describe("when the database does not open", () => {
+  const isDatabase = (path: string) => path.endsWith(".wasm")
+
+  test("once, the page reloads by itself", async () => {
+    let failures = 0
+    answer = path => (isDatabase(path) && failures++ === 0 ? unreachable : null)
+    const device = await app.openDevice("Ann", { serviceWorkers: "block" })
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    expect(failures).toBeGreaterThan(1)
+    await device.close()
+  })
+
+  test("twice, it says so and can try again", async () => {
+    answer = path => (isDatabase(path) ? unreachable : null)
+    const device = await app.openDevice("Ann", { serviceWorkers: "block" })
+    const page = await openPage(device)
+    await page.locator('[data-open-db-failed="web"]').waitFor()
+    answer = () => null
+    await page.getByRole("button", { name: "Try again" }).click()
+    await waitUntilSaved(page)
+    await device.close()
+  })
+})

@@ -1,0 +1,88 @@
+/** What a build tells about itself: the version file, and a service worker that knows its files. */
+import { execFileSync } from "node:child_process"
+import { createHash } from "node:crypto"
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { join, resolve } from "node:path"
+import { fileURLToPath } from "node:url"
+import { build } from "esbuild"
+import type { Plugin } from "vite"
+import { buildInfo } from "../src/shared/lib/buildInfo.ts"
+import type { WorkerBuild } from "../src/shared/lib/pwa/requestRules.ts"
+
+/** The sync client brings a database for every kind of browser storage; only one is ever used. */
+const unusedDatabases =
+  /\/(?:mc-wa-sqlite|wa-sqlite-async|AccessHandlePoolVFS|IDBBatchAtomicVFS|MemoryVFS|OPFSWriteAheadVFS)-/
+
+/** Larger files belong to things that few people use, and are kept once they have been. */
+const largestPrecached = 1_500_000
+
+const isPrecached = (folder: string, path: string): boolean => {
+  if (unusedDatabases.test(path) || path === "gallery.html") return false
+  const isPart = /^assets\/.*\.(?:js|css|wasm|woff2)$/.test(path) || !path.includes("/")
+  return isPart && statSync(join(folder, path)).size <= largestPrecached
+}
+
+/** Never answered from a cache. */
+const alwaysFetched: ReadonlySet<string> = new Set(["version.json", "sw.js"])
+
+const describeBuild = (folder: string): WorkerBuild => {
+  const paths = readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .map(path => path.replaceAll("\\", "/"))
+    .filter(path => statSync(join(folder, path)).isFile() && !alwaysFetched.has(path))
+    .sort()
+  const precache = paths.filter(path => isPrecached(folder, path))
+  const hash = createHash("sha256")
+  // The names of assets hold a hash of their content, the others don't.
+  for (const path of precache) {
+    hash.update(path)
+    if (!path.startsWith("assets/")) hash.update(readFileSync(join(folder, path)))
+  }
+  return {
+    version: `${buildInfo.version}-${buildInfo.build}-${hash.digest("hex").slice(0, 12)}`,
+    precache,
+    assets: paths.filter(path => path.startsWith("assets/")),
+  }
+}
+
+const bundleWorker = async (folder: string): Promise<void> => {
+  await build({
+    entryPoints: [fileURLToPath(new URL("../src/app/sw.ts", import.meta.url))],
+    outfile: join(folder, "sw.js"),
+    bundle: true,
+    minify: true,
+    target: "es2022",
+    banner: { js: `self.__MORVI_SW__=${JSON.stringify(describeBuild(folder))};` },
+    logLevel: "warning",
+  })
+}
+
+const currentCommit = (): string => {
+  try {
+    return execFileSync("git", ["rev-parse", "--short=12", "HEAD"], {
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    }).trim()
+  } catch {
+    return ""
+  }
+}
+
+export const offlineBuild = (): Plugin => {
+  let folder = ""
+  return {
+    name: "offline-build",
+    apply: "build",
+    config: () => {
+      process.env.VITE_COMMIT ||= currentCommit()
+    },
+    configResolved: ({ root, build: { outDir } }) => {
+      folder = resolve(root, outDir)
+    },
+    closeBundle: async () => {
+      const { build: number, version } = buildInfo
+      const record = { build: number, commit: process.env.VITE_COMMIT ?? "", version }
+      writeFileSync(join(folder, "version.json"), JSON.stringify(record))
+      await bundleWorker(folder)
+    },
+  }
+}

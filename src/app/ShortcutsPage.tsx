@@ -1,0 +1,161 @@
+import { Search, SearchX } from "lucide-react"
+import { useState } from "react"
+import { useRelatedNotesOn } from "#core/navigation/relatedNotes.ts"
+import { combinationLabel, platformKeys } from "#core/navigation/shortcutKeys.ts"
+import { buildShortcutRegistry, type ShortcutEntry } from "#core/navigation/shortcutRegistry.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { TextInput } from "#shared/controls/Field.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { currentPlatform, inDesktopShell, type KeyboardPlatform } from "#shared/lib/platform.ts"
+import { ShortcutKeys } from "./ShortcutKeys.tsx"
+
+const systems = [
+  { value: "mac", label: "Mac" },
+  { value: "windows", label: "Windows / Linux" },
+] as const satisfies readonly { value: KeyboardPlatform; label: string }[]
+
+export const listedShortcuts = (system: KeyboardPlatform, relatedOn: boolean): ShortcutEntry[] =>
+  buildShortcutRegistry(inDesktopShell(), system).filter(
+    ({ appOnly, feature }) =>
+      (!appOnly || system === "mac") && (feature !== "related" || relatedOn),
+  )
+
+/** Found by what they do and by their keys, as they are written and as they are shown. */
+export const findShortcuts = (
+  entries: readonly ShortcutEntry[],
+  text: string,
+  system: KeyboardPlatform,
+): ShortcutEntry[] => {
+  const query = text.trim().toLowerCase()
+  return entries.filter(entry => {
+    const { label, group, context } = entry
+    const keys = platformKeys(entry, system)
+    const labels = keys.map(combination => combinationLabel(combination, system))
+    return [label, group, context, ...labels, ...keys].join(" ").toLowerCase().includes(query)
+  })
+}
+
+interface ShortcutGroup {
+  readonly name: string
+  readonly entries: readonly ShortcutEntry[]
+  /** Said once for the whole group where all its entries have the same. */
+  readonly context: string | null
+}
+
+const groupShortcuts = (
+  found: readonly ShortcutEntry[],
+  all: readonly ShortcutEntry[],
+): ShortcutGroup[] => {
+  const singleKeys = [
+    translate("singleKeys.groupSelection"),
+    translate("singleKeys.groupPage"),
+    translate("singleKeys.groupGo"),
+  ]
+  const groups = groupBy(found, ({ group }) => group)
+  const names = [...new Set([...singleKeys, ...groups.keys()])].filter(name => groups.has(name))
+  return names.map(name => {
+    const contexts = all.filter(({ group }) => group === name).map(({ context }) => context)
+    const isShared = contexts.length > 1 && new Set(contexts).size === 1
+    return { name, entries: groups.get(name)!, context: isShared ? contexts[0]! : null }
+  })
+}
+
+interface GroupProps extends ShortcutGroup {
+  readonly system: KeyboardPlatform
+}
+
+const Group = ({ name, entries, context, system }: GroupProps) => (
+  <section aria-label={name} className="mt-8.5">
+    <h2 className="heading-3">{name}</h2>
+    {context && <p className="text-compact text-muted-foreground">{context}</p>}
+    <ul className="mt-2">
+      {entries.map(entry => (
+        <li
+          key={entry.id}
+          data-shortcut-id={entry.id}
+          className="-mx-2.5 flex min-h-8.5 items-center gap-6 rounded-md px-2.5 py-1.5 hover:bg-muted/70"
+        >
+          <div className="min-w-0 flex-1">
+            {entry.label}
+            {!context && (
+              <p className="text-xs text-muted-foreground">
+                {entry.context}
+                {entry.sequence &&
+                  ` · ${translate("shortcutsPage.meansPressInSequenceWithin1Second")}`}
+              </p>
+            )}
+          </div>
+          <ShortcutKeys id={entry.id} system={system} className="max-w-[55%]" />
+        </li>
+      ))}
+    </ul>
+  </section>
+)
+
+const mod = (system: KeyboardPlatform) => (system === "mac" ? "⌘" : "Ctrl")
+
+export const ShortcutsPage = () => {
+  useLanguage()
+  const relatedOn = useRelatedNotesOn()
+  const [text, setText] = useState("")
+  const [system, setSystem] = useState<KeyboardPlatform>(currentPlatform)
+  const all = listedShortcuts(system, relatedOn)
+  const found = findShortcuts(all, text, system)
+  const modifier = mod(system)
+  return (
+    <section data-shortcuts="">
+      <h1 className="page-title">{translate("appSidebar.keyboardShortcuts")}</h1>
+      <p className="mt-1.5 text-muted-foreground">{translate("shortcutsPage.intro")}</p>
+      <div className="mt-5 flex flex-wrap items-center gap-2.5">
+        <div className="relative min-w-60 flex-1">
+          <Search
+            aria-hidden
+            className="pointer-events-none absolute inset-y-0 start-2.5 my-auto text-muted-foreground"
+          />
+          <TextInput
+            type="search"
+            className="ps-8.5"
+            aria-label={translate("shortcutsPage.searchShortcuts")}
+            placeholder={translate("shortcutsPage.searchAnActionOrKeyEG", { mod: modifier })}
+            value={text}
+            onChange={event => setText(event.target.value)}
+          />
+        </div>
+        <SegmentedControl
+          size="md"
+          label={translate("shortcutsPage.shortcutPlatform")}
+          value={system}
+          options={systems}
+          onChange={setSystem}
+          segmentClassName="flex-auto!"
+        />
+      </div>
+      <p aria-live="polite" className="mt-2.5 text-xs text-muted-foreground tabular-nums">
+        {translate("messages.shortcuts", { count: found.length })}
+      </p>
+      {found.length === 0 && (
+        <EmptyState icon={<SearchX aria-hidden />}>
+          {translate("shortcutsPage.noMatchingShortcuts")}
+        </EmptyState>
+      )}
+      {groupShortcuts(found, all).map(group => (
+        <Group key={group.name} {...group} system={system} />
+      ))}
+      <section className="mt-10 grid gap-1.5 rounded-xl bg-meta px-4.5 py-3.5">
+        <h2 className="font-medium">{translate("shortcutsPage.typingTriggersAndMouseActions")}</h2>
+        {[
+          translate("shortcutsPage.typeToLinkAnObjectToReference"),
+          translate("messages.mouseHelp", { modifier }),
+          translate("messages.brainWalkHelp", { modifier }),
+        ].map(line => (
+          <p key={line} className="text-compact text-muted-foreground">
+            {line}
+          </p>
+        ))}
+      </section>
+    </section>
+  )
+}

@@ -1,0 +1,109 @@
+import { Outlet } from "@tanstack/react-router"
+import { useEffect } from "react"
+import { panelStore } from "#core/navigation/panel.ts"
+import { watchZen } from "#core/navigation/zen.ts"
+import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
+import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
+import { Toaster } from "#shared/controls/Toaster.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
+import { useShellCommands } from "../keyboard/useShellCommands.ts"
+import { DocumentTitle } from "./DocumentTitle.tsx"
+import { frameParts } from "./frameParts.tsx"
+import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
+import { RightPanel } from "./panel/RightPanel.tsx"
+import { AppSidebar } from "./sidebar/AppSidebar.tsx"
+import { TabDragContext } from "./tabs/TabDragContext.tsx"
+import { TabDropZone } from "./tabs/TabDropZone.tsx"
+import { BottomBar } from "./topbar/BottomBar.tsx"
+import { PageToolbar } from "./topbar/PageToolbar.tsx"
+import { TopBar } from "./topbar/TopBar.tsx"
+import { useIsZen } from "./topbar/ZenButton.tsx"
+import { useLocationPath } from "./useLocationHref.ts"
+
+/** How long the pointer rests before a tooltip comes. */
+const tooltipDelay = 500
+
+const MainColumn = () => {
+  const path = useLocationPath()
+  const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
+  const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
+  const isZen = useIsZen("main")
+  const { FindBar } = frameParts
+  const isGraph = path === "/graph"
+  const column = columnWidthClass[noteColumnWidth(path, isWide)]
+  return (
+    <main
+      data-slot="sidebar-inset"
+      data-zen={isZen ? "" : undefined}
+      className={classNames(
+        "sheet flex min-w-0 flex-col",
+        isZen ? "fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",
+        !isZen && panelShare === 0 && "mr-2 max-md:mr-0",
+      )}
+      // The panel has the rest; widths in pixels would undo the ratio.
+      style={{ flex: `${(1 - panelShare) * 1000} 1 0` }}
+    >
+      <TabDropZone side="main" />
+      {!isZen && <TopBar />}
+      {FindBar && <FindBar side="main" />}
+      <div data-scroll="" className="note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain">
+        <div
+          className={classNames(
+            isGraph ? "h-full" : "mx-auto px-14 pt-5 pb-24 max-lg:px-10 max-md:px-5 max-md:pt-2.5",
+            isZen && !isGraph && "pt-14 max-md:pt-8",
+            !isGraph && column,
+          )}
+        >
+          <LazyBoundary
+            fallback={<SkeletonLines label={translate("graphTools.loadingView")} lines={6} />}
+          >
+            <Outlet />
+          </LazyBoundary>
+        </div>
+      </div>
+      {!isGraph && (
+        <BottomBar className={column}>
+          <PageToolbar side="main" />
+        </BottomBar>
+      )}
+    </main>
+  )
+}
+
+/** Everything that stands around the screen of the route. It is there as long as the page. */
+export const AppShell = () => {
+  useLanguage()
+  const isMerging = useOutlineStore(({ mergeBusy }) => mergeBusy)
+  useAppKeyboard()
+  useShellCommands()
+  useEffect(watchZen, [])
+  return (
+    <TooltipProvider delay={tooltipDelay}>
+      <DocumentTitle />
+      <div
+        data-slot="sidebar-wrapper"
+        inert={isMerging}
+        className="flex h-dvh overflow-hidden bg-sidebar"
+      >
+        <AppSidebar />
+        <TabDragContext>
+          <MainColumn />
+          <RightPanel />
+        </TabDragContext>
+        {frameParts.overlays.map((Overlay, index) => (
+          <Overlay key={index} />
+        ))}
+      </div>
+      {frameParts.overlaysAbove.map((Overlay, index) => (
+        <Overlay key={index} />
+      ))}
+      <Toaster />
+    </TooltipProvider>
+  )
+}

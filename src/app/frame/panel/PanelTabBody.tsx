@@ -1,0 +1,105 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from "react"
+import {
+  type PanelTabRecord,
+  panelPaneKey,
+  panelTabPositionKey,
+  updatePanelTab,
+} from "#core/navigation/panel.ts"
+import { loadBody } from "#data/notes/bodyLoading.ts"
+import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { blockOwner } from "../blockOwner.ts"
+import { ObjectPage, revealBlockInPane, usePaneFocusTracking } from "../plainNote.tsx"
+import { keepScrollPosition } from "../scrollPosition.ts"
+
+const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
+
+/** Brings pane and tab into step: the tab remembers where the user zoomed, as far as it exists. */
+const settleZoom = (tab: PanelTabRecord): void => {
+  const pane = panelPaneKey(tab.id)
+  const { panes, trees } = outlineStore.getState()
+  const shown = panes.get(pane)
+  if (!shown) return
+  const part = normalizePart(shown.part)
+  const tree = trees.get(treeKey(tab.objectId, part))
+  if (!tree) setPane(pane, { objectId: tab.objectId, scope: null })
+  else if (shown.scope && !tree.blocks.has(shown.scope)) {
+    setPane(pane, { ...shown, scope: null })
+  } else if (shown.scope !== tab.scope || part !== normalizePart(tab.part)) {
+    updatePanelTab(tab.id, { scope: shown.scope, part: part === "notes" ? undefined : part })
+  }
+}
+
+interface PanelTabBodyProps {
+  readonly tab: PanelTabRecord
+  readonly scroller: RefObject<HTMLElement | null>
+}
+
+/** The note of a tab in a pane of its own, which is there as long as the tab is shown. */
+export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
+  const { id: tabId, objectId, blockId, scope } = tab
+  const pane = panelPaneKey(tabId)
+  const key = [objectId, blockId].join(":")
+  const [prepared, setPrepared] = useState("")
+  const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
+  const isLoaded = useOutlineStore(({ trees }) => trees.has(objectId))
+  const trees = useOutlineStore(state => state.trees)
+  const shown = useOutlineStore(({ panes }) => panes.get(pane))
+
+  // Not when the scope changes: zooming in the pane changes it too, and needs no loading.
+  useEffect(() => {
+    if (!isThere) return
+    let isWanted = true
+    const prepare = async () => {
+      const owner = await blockOwner(objectId, blockId ?? scope)
+      if (!isWanted) return
+      if (owner !== objectId) {
+        updatePanelTab(tabId, { objectId: owner, key: owner })
+        return
+      }
+      await loadBody(objectId)
+      if (isWanted) setPrepared([objectId, blockId].join(":"))
+    }
+    // What could not be loaded stays empty; its tab can be opened again.
+    prepare().catch(() => {})
+    return () => {
+      isWanted = false
+    }
+  }, [isThere, tabId, objectId, blockId])
+
+  // The tab's zoom is where the pane begins; from then on the tab follows the pane.
+  useLayoutEffect(() => {
+    setPane(pane, {
+      objectId,
+      scope,
+      ...(scope && partOf(normalizePart(tab.part))),
+    })
+    return () => setPane(pane, null)
+  }, [pane, objectId])
+
+  const isReady = isLoaded && shown?.objectId === objectId && prepared === key
+
+  useLayoutEffect(() => {
+    if (!isReady || !scroller.current) return
+    return keepScrollPosition(scroller.current, panelTabPositionKey(tab))
+  }, [isReady, scroller, tab])
+  useLayoutEffect(() => {
+    if (!isReady) return
+    if (!blockId) {
+      settleZoom(tab)
+      return
+    }
+    setPane(pane, { objectId, scope: null })
+    revealBlockInPane(blockId, pane)
+    updatePanelTab(tabId, { blockId: undefined, scope: null })
+  }, [isReady, tab, shown, trees])
+
+  const tracking = usePaneFocusTracking(objectId, isReady, pane, true)
+  if (!isReady) return null
+  return (
+    <div data-panel-object={objectId} {...tracking}>
+      <ObjectPage pane={pane} objectId={objectId} zoom={shown.scope} />
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import { useMemo } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLabels.ts"
+import {
+  activatePanelTab,
+  closePanelTab,
+  type PanelTabRecord,
+  panelStore,
+  togglePinPanelTab,
+} from "#core/navigation/panel.ts"
+import { movePanelTabToMain } from "#core/navigation/tabMoves.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
+import { TabStrip } from "../tabs/TabStrip.tsx"
+import { WorkspaceTab } from "../tabs/WorkspaceTab.tsx"
+
+const PanelTab = ({ tab, active }: { readonly tab: PanelTabRecord; readonly active: boolean }) => {
+  const object = useOutlineStore(({ objects }) => objects.get(tab.objectId))
+  if (!object) return null
+  const { title, objectClassId } = object
+  return (
+    <WorkspaceTab
+      id={tab.id}
+      side="panel"
+      title={splitTitleParent(title).leaf}
+      description={`${title} · ${classLabel(objectClassId)}`}
+      icon={<ClassIcon classId={objectClassId} className={classIconColor(objectClassId)} />}
+      active={active}
+      pinned={tab.pinned}
+      objectId={tab.objectId}
+      activate={() => activatePanelTab(tab.id)}
+      togglePin={() => togglePinPanelTab(tab.id)}
+      close={() => void closePanelTab(tab.id)}
+      menuItems={
+        <>
+          <MenuItem onSelect={() => void movePanelTabToMain(tab.id)}>
+            {translate("workspaceTabs.moveToMain")}
+          </MenuItem>
+          <MenuSeparator />
+        </>
+      }
+    />
+  )
+}
+
+export const PanelTabStrip = () => {
+  const { tabs, active } = useStateStore(panelStore, state => state)
+  const ids = useMemo(() => tabs.map(({ id }) => id), [tabs])
+  return (
+    <div className="flex h-12 flex-none items-center px-2.5">
+      <TabStrip
+        side="panel"
+        label={translate("rightPanel.panelTabs")}
+        ids={ids}
+        empty={<span className="px-2.5 font-medium">{translate("rightPanel.notes")}</span>}
+      >
+        {tabs.map(tab => (
+          <PanelTab key={tab.id} tab={tab} active={tab.id === active} />
+        ))}
+      </TabStrip>
+    </div>
+  )
+}

@@ -1,0 +1,171 @@
+import { PanelLeft } from "lucide-react"
+import { useEffect } from "react"
+import { RouteLink } from "#core/navigation/RouteLink.tsx"
+import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Dialog } from "#shared/controls/Dialog.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SheetContent } from "#shared/controls/Sheet.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { frameParts } from "../frameParts.tsx"
+import { hasScreen } from "../hasScreen.ts"
+import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
+import { destinations } from "./destinations.ts"
+import { FavoritesSection } from "./FavoritesSection.tsx"
+import { RecentSection } from "./RecentSection.tsx"
+import { SidebarNewNoteRow } from "./SidebarNewNoteRow.tsx"
+import { SidebarRow, sidebarIconClass } from "./SidebarRow.tsx"
+import { SidebarUserMenu } from "./SidebarUserMenu.tsx"
+import {
+  closeSidebarSheet,
+  sidebarSheetStore,
+  toggleSidebar,
+  toggleSidebarEvent,
+  useIconMode,
+} from "./sidebarState.ts"
+import { TypeSection } from "./TypeSection.tsx"
+
+const toggleOnKey = (event: KeyboardEvent): void => {
+  if (event.defaultPrevented || !matchesShortcut("sidebar", event)) return
+  if (isInside(event.target, ["dialog", "alertdialog", "menu"])) return
+  event.preventDefault()
+  toggleSidebar()
+}
+
+const useSidebarToggling = (): void =>
+  useEffect(() => {
+    const endKey = onKeyLayer("last", toggleOnKey)
+    window.addEventListener(toggleSidebarEvent, toggleSidebar)
+    return () => {
+      endKey()
+      window.removeEventListener(toggleSidebarEvent, toggleSidebar)
+    }
+  }, [])
+
+const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => (
+  <div className="flex items-center">
+    <RouteLink
+      to="/journal"
+      title="morvi-os"
+      aria-label="morvi-os"
+      onClick={closeSidebarSheet}
+      className={classNames(
+        "flex h-9 min-w-0 items-center gap-2 rounded-md px-2 font-semibold text-sidebar-accent-foreground",
+        iconOnly && "mx-auto px-1.5!",
+      )}
+    >
+      <img src="/app/logo.png" alt="" className="size-5 flex-none dark:invert" />
+      {!iconOnly && (
+        <>
+          <span lang="en" className="tracking-tight">
+            morvi-os
+          </span>
+          <span className="rounded-full px-1.5 text-[11px] leading-4 font-normal text-muted-foreground inset-ring inset-ring-sidebar-border">
+            {translate("brand.beta")}
+          </span>
+        </>
+      )}
+    </RouteLink>
+    {onPhone && (
+      <IconButton
+        label={translate("searchDialog.collapseSidebar")}
+        className="ms-auto"
+        onClick={closeSidebarSheet}
+      >
+        <PanelLeft aria-hidden />
+      </IconButton>
+    )}
+  </div>
+)
+
+const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
+  const path = useLocationPath()
+  const href = useLocationHref()
+  return (
+    <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
+      {destinations
+        .filter(place => hasScreen(place.path))
+        .map(({ path: to, label, icon: Icon, isActive }) => (
+          <SidebarRow
+            key={to}
+            to={to}
+            label={translate(label)}
+            icon={<Icon aria-hidden className={sidebarIconClass} />}
+            active={isActive ? isActive(path, href) : path === to}
+            iconOnly={iconOnly}
+          />
+        ))}
+    </nav>
+  )
+}
+
+const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
+  const { ReviewCard, WhatsNew } = frameParts
+  return (
+    <div className="flex min-h-0 flex-1 flex-col gap-3.5 bg-sidebar px-2 pt-2.5 pb-2">
+      <Brand iconOnly={iconOnly} onPhone={onPhone} />
+      {ReviewCard && !iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
+      <SidebarNewNoteRow iconOnly={iconOnly} />
+      {/* The focus ring of a row needs the room on either side. */}
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3.5 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none]">
+        <Destinations iconOnly={iconOnly} />
+        {hasScreen("/notes") && <TypeSection />}
+        {!iconOnly && <FavoritesSection />}
+        {!iconOnly && <RecentSection />}
+      </div>
+      <div className="flex flex-col gap-px">
+        {WhatsNew && <WhatsNew />}
+        <SidebarUserMenu iconOnly={iconOnly} />
+      </div>
+    </div>
+  )
+}
+
+const PhoneSidebar = () => {
+  const isOpen = useStateStore(sidebarSheetStore, ({ open }) => open)
+  return (
+    <Dialog open={isOpen} onOpenChange={open => sidebarSheetStore.setState({ open })}>
+      <SheetContent side="left" label={translate("appSidebar.sidebar")}>
+        <Content iconOnly={false} onPhone />
+      </SheetContent>
+    </Dialog>
+  )
+}
+
+const WideSidebar = () => {
+  const iconOnly = useIconMode()
+  return (
+    <aside
+      aria-label={translate("appSidebar.sidebar")}
+      data-slot="sidebar"
+      data-state={iconOnly ? "collapsed" : "expanded"}
+      className={classNames("relative flex flex-none flex-col", iconOnly ? "w-12" : "w-64")}
+    >
+      <Content iconOnly={iconOnly} onPhone={false} />
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={translate("components.toggleSidebar")}
+        title={translate("components.toggleSidebar")}
+        onClick={toggleSidebar}
+        className="absolute inset-y-0 -end-1 z-10 w-2 after:absolute after:inset-y-3 after:start-[3px] after:w-0.5 after:rounded-full after:transition-colors hover:after:bg-ring/60"
+      />
+    </aside>
+  )
+}
+
+export const AppSidebar = () => {
+  useSidebarToggling()
+  const isPhone = useIsPhoneWidth()
+  const { SettingsDialog } = frameParts
+  return (
+    <>
+      {SettingsDialog && <SettingsDialog />}
+      {isPhone ? <PhoneSidebar /> : <WideSidebar />}
+    </>
+  )
+}

@@ -1,0 +1,39 @@
+import { objectIdOfPath } from "#core/navigation/routes.ts"
+import { reorderFavorites } from "#data/objects/favorites.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useDragReorder } from "#shared/controls/useDragReorder.ts"
+import { useLocationPath } from "../useLocationHref.ts"
+import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
+import { SidebarSection } from "./SidebarSection.tsx"
+import { reorderIds } from "./typeList.ts"
+
+const move = (draggedId: string, targetId: string, after: boolean): void => {
+  const { favorites } = outlineStore.getState()
+  const next = reorderIds(favorites, draggedId, targetId, after)
+  if (next !== favorites) reorderFavorites(next).catch(showSaveFailure)
+}
+
+export const FavoritesSection = () => {
+  const favorites = useOutlineStore(state => state.favorites)
+  const shownId = objectIdOfPath(useLocationPath())
+  const { list, marker, start, suppressed } = useDragReorder<HTMLDivElement>(move)
+  if (!favorites.length) return null
+  return (
+    <SidebarSection id="favorites" label={translate("appSidebar.favorites")}>
+      <div ref={list} className="flex flex-col gap-px">
+        {favorites.map(id => (
+          <SidebarObjectItem
+            key={id}
+            objectId={id}
+            active={id === shownId}
+            drag={{ onPointerDown: event => start(event, id), isDragEnd: suppressed }}
+            marker={marker?.id === id ? (marker.after ? "after" : "before") : null}
+          />
+        ))}
+      </div>
+    </SidebarSection>
+  )
+}

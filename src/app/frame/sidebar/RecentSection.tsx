@@ -1,0 +1,101 @@
+import { useMemo, useState } from "react"
+import {
+  clearRecentVisits,
+  type RecentMode,
+  recentIds,
+  recentVisitsStore,
+  setRecentMode,
+} from "#core/navigation/recentVisits.ts"
+import { objectIdOfPath } from "#core/navigation/routes.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { useLocationPath } from "../useLocationHref.ts"
+import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
+import { SidebarSection } from "./SidebarSection.tsx"
+
+const pageSize = 6
+
+const modes: Readonly<Record<RecentMode, { readonly label: MessageKey; brief: MessageKey }>> = {
+  viewed: { label: "recent.viewed", brief: "recent.viewedShort" },
+  modified: { label: "appSidebar.recentlyUpdated", brief: "recent.modifiedShort" },
+  combined: { label: "recent.combined", brief: "recent.combinedShort" },
+}
+
+const moreClass =
+  "flex h-7 items-center rounded-md px-2 text-xs text-muted-foreground transition-colors hover:text-sidebar-foreground touch:h-11"
+
+export const RecentSection = () => {
+  const { visits, mode } = useStateStore(recentVisitsStore, state => state)
+  const objects = useOutlineStore(state => state.objects)
+  const redirects = useOutlineStore(state => state.redirects)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const shownId = objectIdOfPath(useLocationPath())
+  const [size, setSize] = useState(pageSize)
+  const ids = useMemo(
+    () => recentIds(mode, visits, objects, redirects),
+    [mode, visits, objects, redirects],
+  )
+  const chooser = (
+    <Menu>
+      <MenuTrigger
+        aria-label={translate("recent.mode")}
+        className="h-6.5 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
+      >
+        {translate(modes[mode].brief)} ▾
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuRadioGroup
+          value={mode}
+          onValueChange={next => {
+            setRecentMode(next as RecentMode)
+            setSize(pageSize)
+          }}
+        >
+          {Object.entries(modes).map(([name, { label }]) => (
+            <MenuRadioItem key={name} value={name}>
+              {translate(label)}
+            </MenuRadioItem>
+          ))}
+        </MenuRadioGroup>
+        <MenuSeparator />
+        <MenuItem disabled={!visits.length} onSelect={clearRecentVisits}>
+          {translate("recent.clear")}
+        </MenuItem>
+      </MenuContent>
+    </Menu>
+  )
+  return (
+    <SidebarSection id="recent" label={translate("recent.title")} action={chooser}>
+      {ids.slice(0, size).map(id => (
+        <SidebarObjectItem key={id} objectId={id} active={id === shownId} />
+      ))}
+      {!ids.length && !isLoading && (
+        <p className="px-2 py-1 text-xs text-muted-foreground">
+          {translate(mode === "viewed" ? "recent.empty" : "recent.emptyModified")}
+        </p>
+      )}
+      <div className="flex">
+        {ids.length > size && (
+          <button type="button" className={moreClass} onClick={() => setSize(size + pageSize)}>
+            {translate("recent.more")}
+          </button>
+        )}
+        {size > pageSize && ids.length > pageSize && (
+          <button type="button" className={moreClass} onClick={() => setSize(pageSize)}>
+            {translate("recent.less")}
+          </button>
+        )}
+      </div>
+    </SidebarSection>
+  )
+}

@@ -1,0 +1,85 @@
+import { Plus, Search } from "lucide-react"
+import { useEffect } from "react"
+import { combinationLabel, shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { hostNewNote, newNotePopoverState, setNewNoteOpen } from "#objects/newNote/newNoteState.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { KeyCap } from "#shared/controls/KeyCap.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { frameParts } from "../frameParts.tsx"
+import { closeSidebarSheet } from "./sidebarState.ts"
+
+const buttonClass =
+  "flex h-8 min-w-0 items-center gap-2 rounded-md bg-background px-2.5 text-foreground shadow-raised transition-colors hover:bg-accent aria-expanded:bg-accent touch:h-11"
+
+const iconOnlyClass = "w-8 justify-center px-0 touch:w-11"
+
+const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
+  const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
+  useEffect(hostNewNote, [])
+  const { NewNoteForm } = frameParts
+  if (!NewNoteForm) return null
+  const label = translate("appSidebar.newNote")
+  const keys = shortcutHint("pageNew")
+  const trigger = (
+    <PopoverTrigger
+      aria-label={label}
+      className={classNames(buttonClass, iconOnly ? iconOnlyClass : "flex-1 font-medium")}
+    >
+      <Plus aria-hidden />
+      {!iconOnly && (
+        <>
+          <span className="truncate">{label}</span>
+          <KeyCap className="ms-auto text-muted-foreground">{keys}</KeyCap>
+        </>
+      )}
+    </PopoverTrigger>
+  )
+  return (
+    <Popover open={isOpen} onOpenChange={setNewNoteOpen}>
+      {iconOnly ? (
+        <HintTooltip label={label} keys={keys} side="right">
+          {trigger}
+        </HintTooltip>
+      ) : (
+        trigger
+      )}
+      <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
+        <NewNoteForm onLeave={closeSidebarSheet} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+/** The two buttons for everything that begins with a title. */
+export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) => {
+  const { openSearch, NewNoteForm } = frameParts
+  if (!openSearch && !NewNoteForm) return null
+  const key = combinationLabel("Mod+KeyK")
+  return (
+    <div className={classNames("flex gap-1.5", iconOnly ? "flex-col items-center" : "px-0.5")}>
+      {NewNoteForm && <NewNoteButton iconOnly={iconOnly} />}
+      {openSearch && (
+        <HintTooltip
+          label={translate("appSidebar.search")}
+          keys={key}
+          side={iconOnly ? "right" : "bottom"}
+        >
+          <button
+            type="button"
+            aria-label={translate("appSidebar.searchK", { key })}
+            className={classNames(buttonClass, iconOnlyClass)}
+            onClick={() => {
+              closeSidebarSheet()
+              openSearch()
+            }}
+          >
+            <Search aria-hidden />
+          </button>
+        </HintTooltip>
+      )}
+    </div>
+  )
+}

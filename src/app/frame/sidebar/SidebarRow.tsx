@@ -1,0 +1,57 @@
+import type { ReactNode } from "react"
+import { RouteLink } from "#core/navigation/RouteLink.tsx"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { closeSidebarSheet } from "./sidebarState.ts"
+
+/** A row of the sidebar, whatever it is made of. The one of the place in view has `aria-current`. */
+export const sidebarRowClass = classNames(
+  "relative flex h-7.5 w-full min-w-0 items-center gap-[9px] rounded-md px-2 text-start text-sidebar-foreground transition-colors touch:h-11",
+  "hover:bg-sidebar-accent/55 aria-expanded:bg-sidebar-accent/55",
+  "aria-[current=page]:bg-sidebar-accent aria-[current=page]:font-medium aria-[current=page]:text-sidebar-accent-foreground aria-[current=page]:shadow-selected",
+)
+
+/** Icons without a colour of their own step back beside the text. */
+export const sidebarIconClass = "opacity-70 in-aria-[current=page]:opacity-100"
+
+export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
+  <span className="ms-auto ps-2 text-xs font-normal text-muted-foreground tabular-nums">
+    {children}
+  </span>
+)
+
+interface SidebarRowProps {
+  readonly to: string
+  readonly label: string
+  readonly icon: ReactNode
+  readonly active: boolean
+  readonly iconOnly: boolean
+  /** A number or the like at the end. */
+  readonly note?: ReactNode
+}
+
+export const SidebarRow = ({ to, label, icon, active, iconOnly, note }: SidebarRowProps) => {
+  const link = (
+    <RouteLink
+      to={to}
+      aria-current={active ? "page" : undefined}
+      aria-label={iconOnly ? label : undefined}
+      className={classNames(sidebarRowClass, iconOnly && "justify-center")}
+      onClick={closeSidebarSheet}
+    >
+      {icon}
+      {!iconOnly && (
+        <>
+          <span className="truncate">{label}</span>
+          {note}
+        </>
+      )}
+    </RouteLink>
+  )
+  if (!iconOnly) return link
+  return (
+    <HintTooltip label={label} side="right">
+      {link}
+    </HintTooltip>
+  )
+}

@@ -1,0 +1,57 @@
+import { defaultStringifySearch } from "@tanstack/react-router"
+import { ChevronDown, ChevronUp } from "lucide-react"
+import { useMemo } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLabels.ts"
+import { queryValue } from "#core/navigation/routes.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { usePref } from "#data/prefs/usePref.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { pinnedClasses } from "#model/objects/builtinClasses.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useLocationHref } from "../useLocationHref.ts"
+import { SidebarNote, SidebarRow, sidebarRowClass } from "./SidebarRow.tsx"
+import { SidebarSection } from "./SidebarSection.tsx"
+import { moreTypesPref, useIconMode } from "./sidebarState.ts"
+import { countByClass, sidebarTypeOrder, sidebarTypes, sidebarTypesShown } from "./typeList.ts"
+
+export const TypeSection = () => {
+  const href = useLocationHref()
+  const iconMode = useIconMode()
+  const showsMore = usePref(moreTypesPref)
+  const objects = useOutlineStore(state => state.objects)
+  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const counts = useMemo(() => countByClass(objects.values()), [objects])
+  const ordered = useMemo(
+    () => classes && sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses),
+    [classes, counts],
+  )
+  const current = href.startsWith("/notes?") ? queryValue(href, "type") : ""
+  const { shown, hidden } = sidebarTypesShown(ordered, showsMore && !iconMode, current || null)
+  return (
+    <SidebarSection id="types" label={translate("appSidebar.type")}>
+      {shown.map(classId => (
+        <SidebarRow
+          key={classId}
+          to={`/notes${defaultStringifySearch({ type: classId })}`}
+          label={classLabel(classId)}
+          icon={<ClassIcon classId={classId} className={classIconColor(classId)} />}
+          active={classId === current}
+          iconOnly={iconMode}
+          note={<SidebarNote>{formatNumber(counts.get(classId) ?? 0)}</SidebarNote>}
+        />
+      ))}
+      {!iconMode && (hidden > 0 || showsMore) && (
+        <button
+          type="button"
+          className={`${sidebarRowClass} text-muted-foreground`}
+          onClick={() => setPref(moreTypesPref, !showsMore)}
+        >
+          {showsMore ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
+          {showsMore ? translate("recent.less") : translate("appSidebar.moreTypes", { n: hidden })}
+        </button>
+      )}
+    </SidebarSection>
+  )
+}

@@ -1,0 +1,120 @@
+import { useLayoutEffect, useMemo, useState } from "react"
+import {
+  closeMainTab,
+  followRoute,
+  mainTabPositionKey,
+  mainTabsStore,
+  togglePinMainTab,
+} from "#core/navigation/mainTabs.ts"
+import { panelAllowed } from "#core/navigation/panel.ts"
+import { navigateToHref } from "#core/navigation/router.ts"
+import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { keepScrollPosition } from "../scrollPosition.ts"
+import { useLocationHref } from "../useLocationHref.ts"
+import { AllTabsPopover } from "./AllTabsPopover.tsx"
+import { type MainTabItem, mainTabItem } from "./mainTabItems.tsx"
+import { TabStrip } from "./TabStrip.tsx"
+import { WorkspaceTab } from "./WorkspaceTab.tsx"
+
+/** From this many tabs on they no longer fit beside each other. */
+const manyTabs = 5
+
+const activate = ({ tab }: MainTabItem): void => {
+  mainTabsStore.setState({ active: tab.id })
+  navigateToHref(tab.href)
+}
+
+const MainTab = ({ item, active }: { readonly item: MainTabItem; readonly active: boolean }) => {
+  const { tab, title, description, icon } = item
+  return (
+    <WorkspaceTab
+      id={tab.id}
+      side="main"
+      title={title}
+      description={description}
+      icon={icon}
+      compact={tab.pinned}
+      active={active}
+      pinned={tab.pinned}
+      objectId={tab.objectId}
+      activate={() => activate(item)}
+      togglePin={() => togglePinMainTab(tab.id)}
+      close={() => void closeMainTab(tab.id)}
+      menuItems={
+        tab.objectId &&
+        panelAllowed() && (
+          <>
+            <MenuItem onSelect={() => void moveMainTabToPanel(tab.id)}>
+              {translate("workspaceTabs.moveToPanel")}
+            </MenuItem>
+            <MenuSeparator />
+          </>
+        )
+      }
+    >
+      {tab.href === "/health-check" && icon}
+    </WorkspaceTab>
+  )
+}
+
+/** The tab of the address has its own scroll position, once what it shows is there. */
+const useScrollPosition = (href: string): void => {
+  const key = useStateStore(mainTabsStore, ({ tabs, active }) => {
+    const tab = tabs.find(({ id }) => id === active)
+    return tab?.href === href ? mainTabPositionKey(tab) : null
+  })
+  const objectId = useStateStore(
+    mainTabsStore,
+    ({ tabs, active }) => tabs.find(({ id }) => id === active)?.objectId,
+  )
+  const isShown = useOutlineStore(
+    state => state.saveState !== "loading" && (!objectId || state.objectId === objectId),
+  )
+  useLayoutEffect(() => {
+    const container = document.querySelector(attributeSelector("scroll"))
+    if (!key || !isShown || !container) return
+    let end = () => {}
+    const frame = requestAnimationFrame(() => {
+      end = keepScrollPosition(container, key)
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      end()
+    }
+  }, [key, isShown])
+}
+
+export const MainTabStrip = () => {
+  const href = useLocationHref()
+  const { tabs, active } = useStateStore(mainTabsStore, state => state)
+  const objects = useOutlineStore(state => state.objects)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const [isListOpen, setListOpen] = useState(false)
+  useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
+  useScrollPosition(href)
+  const items = tabs.map(tab => mainTabItem(tab, objects))
+  const ids = useMemo(() => tabs.map(({ id }) => id), [tabs])
+  return (
+    <>
+      <TabStrip side="main" label={translate("workspaceTabs.mainTabs")} ids={ids}>
+        {items.map(item => (
+          <MainTab key={item.tab.id} item={item} active={item.tab.id === active} />
+        ))}
+      </TabStrip>
+      {(tabs.length >= manyTabs || isListOpen) && (
+        <AllTabsPopover
+          items={items}
+          activeId={active}
+          activate={activate}
+          close={({ tab }) => void closeMainTab(tab.id)}
+          open={isListOpen}
+          setOpen={setListOpen}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,76 @@
+import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable"
+import { type KeyboardEvent, type ReactNode, useMemo, type WheelEvent } from "react"
+import type { Side } from "#core/navigation/focusSide.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { TabDropGhost } from "./TabFaces.tsx"
+import { useStripDrop } from "./tabDrag.ts"
+
+const targetIndex = (key: string, index: number, count: number): number | null => {
+  switch (key) {
+    case "Home":
+      return 0
+    case "End":
+      return count - 1
+    case "ArrowLeft":
+      return (index - 1 + count) % count
+    case "ArrowRight":
+      return (index + 1) % count
+    default:
+      return null
+  }
+}
+
+/** Moves between the tabs of a strip, and shows each at once. */
+const tabListKeys = (event: KeyboardEvent<HTMLElement>): void => {
+  if (isComposingKey(event.nativeEvent)) return
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
+  const index = tabs.indexOf(event.target as HTMLElement)
+  const next = index < 0 ? null : targetIndex(event.key, index, tabs.length)
+  if (next === null) return
+  event.preventDefault()
+  event.stopPropagation()
+  tabs[next]?.focus()
+  tabs[next]?.click()
+}
+
+const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
+  const { deltaX, deltaY, shiftKey, currentTarget } = event
+  if (!shiftKey && Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
+}
+
+interface TabStripProps {
+  readonly side: Side
+  readonly label: string
+  readonly ids: readonly string[]
+  /** Stands in place of the tabs. */
+  readonly empty?: ReactNode
+  /** One for each id. */
+  readonly children: readonly ReactNode[]
+}
+
+export const TabStrip = ({ side, label, ids, empty, children }: TabStripProps) => {
+  const { setNodeRef, ghostIndex } = useStripDrop(side)
+  const items = useMemo(() => [...ids], [ids])
+  const shown = ghostIndex === null ? children : children.toSpliced(ghostIndex, 0, null)
+  return (
+    <div ref={setNodeRef} className="flex h-full min-w-0 flex-1 items-center">
+      <SortableContext items={items} strategy={horizontalListSortingStrategy}>
+        {empty && !children.length && ghostIndex === null ? (
+          empty
+        ) : (
+          <div
+            role="tablist"
+            aria-label={label}
+            onKeyDown={tabListKeys}
+            onWheel={scrollSideways}
+            className="flex min-w-0 items-center gap-0.5 fade-ends overflow-x-auto overflow-y-hidden p-1 [scrollbar-width:none]"
+          >
+            {shown.map((tab, index) =>
+              index === ghostIndex ? <TabDropGhost key="ghost" side={side} /> : tab,
+            )}
+          </div>
+        )}
+      </SortableContext>
+    </div>
+  )
+}

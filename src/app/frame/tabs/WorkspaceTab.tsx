@@ -1,0 +1,171 @@
+import { useSortable } from "@dnd-kit/sortable"
+import { X } from "lucide-react"
+import { type ReactNode, useEffect, useRef, useState } from "react"
+import type { Side } from "#core/navigation/focusSide.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { tabClass } from "#shared/controls/Tabs.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { PinMark } from "./TabFaces.tsx"
+import { type TabDragData, tabDragStore } from "./tabDrag.ts"
+
+interface WorkspaceTabProps {
+  readonly id: string
+  readonly side: Side
+  readonly title: string
+  /** The whole title and what the tab is, for the tooltip. */
+  readonly description: string
+  /** Stands for the title of a compact tab and is part of the copy that is dragged. */
+  readonly icon: ReactNode
+  readonly compact?: boolean
+  readonly active: boolean
+  readonly pinned: boolean
+  readonly objectId?: string | undefined
+  readonly activate: () => void
+  readonly togglePin: () => void
+  readonly close: () => void
+  /** Above the menu's own entries. */
+  readonly menuItems?: ReactNode
+  /** Before the title. */
+  readonly children?: ReactNode
+}
+
+/** A drag ends with a click, at times with two. */
+const clicksIgnoredMs = 250
+
+const useDragEnd = (isDragging: boolean) => {
+  const endedAt = useRef(Number.NEGATIVE_INFINITY)
+  const wasDragging = useRef(false)
+  useEffect(() => {
+    if (wasDragging.current && !isDragging) endedAt.current = performance.now()
+    wasDragging.current = isDragging
+  }, [isDragging])
+  return () => isDragging || performance.now() - endedAt.current < clicksIgnoredMs
+}
+
+export const WorkspaceTab = (tab: WorkspaceTabProps) => {
+  const { id, side, title, description, icon, compact = false, active, pinned, objectId } = tab
+  const data: TabDragData = {
+    kind: "tab",
+    side,
+    face: { title, icon, pinned, compact, active, objectId },
+  }
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id, data })
+  const isLeaving = useStateStore(
+    tabDragStore,
+    ({ dragged, into }) => dragged?.id === id && into !== null,
+  )
+  const hasLanded = useStateStore(
+    tabDragStore,
+    ({ landed }) => landed?.side === side && landed.objectId === objectId,
+  )
+  const [isMenuOpen, setMenuOpen] = useState(false)
+  const isDragClick = useDragEnd(isDragging)
+  const button = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (active) button.current?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  }, [active])
+
+  return (
+    <div
+      ref={setNodeRef}
+      role="presentation"
+      data-workspace-tab={id}
+      className={classNames(
+        "group/tab relative flex min-w-0 flex-none items-center rounded-md transition-[width,min-width] duration-150",
+        isLeaving ? "w-0 min-w-0 overflow-hidden" : compact ? "w-9" : "max-w-50 min-w-24",
+        isDragging && "opacity-0",
+        hasLanded && "tab-landed",
+      )}
+      style={{
+        transform: transform ? `translateX(${Math.round(transform.x)}px)` : undefined,
+        transition,
+      }}
+    >
+      <HintTooltip
+        label={description}
+        detail={translate("workspaceTabs.doubleClickToValueTabRightClick", {
+          value: translate(pinned ? "workspaceTabs.unpin" : "workspaceTabs.pin"),
+        })}
+      >
+        <button
+          ref={button}
+          type="button"
+          role="tab"
+          aria-selected={active}
+          aria-label={compact ? title : undefined}
+          tabIndex={active ? 0 : -1}
+          className={classNames(
+            tabClass,
+            "relative w-full max-w-none min-w-0 touch-area touch:h-8!",
+            compact ? "justify-center px-0" : "aria-selected:pe-8",
+          )}
+          {...listeners}
+          // A press on a tab leaves the caret where it is.
+          onMouseDown={event => {
+            if (event.button === 0) event.preventDefault()
+          }}
+          onAuxClick={event => {
+            if (event.button === 1 && !pinned) tab.close()
+          }}
+          onContextMenu={event => {
+            event.preventDefault()
+            setMenuOpen(true)
+          }}
+          onClick={event => {
+            if (event.detail === 0 || !isDragClick()) tab.activate()
+          }}
+          onDoubleClick={() => {
+            if (!isDragClick()) tab.togglePin()
+          }}
+        >
+          {compact ? (
+            icon
+          ) : (
+            <>
+              {pinned && <PinMark />}
+              {tab.children}
+              <span className="truncate">{title}</span>
+            </>
+          )}
+        </button>
+      </HintTooltip>
+      {/* Not a member of the tab list: the keyboard has keys and the tab's menu to close a tab. */}
+      {!pinned && !compact && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-hidden
+          aria-label={translate("workspaceTabs.closeValue", { value: title })}
+          title={translate("workspaceTabs.closeValue", { value: title })}
+          data-tab-close=""
+          onClick={tab.close}
+          onMouseDown={event => event.preventDefault()}
+          className={classNames(
+            "absolute end-1 grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-foreground/9 hover:text-foreground touch-area",
+            !active &&
+              "bg-background opacity-0 group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 touch:hidden",
+          )}
+        >
+          <X aria-hidden className="size-3.5" />
+        </button>
+      )}
+      <Menu open={isMenuOpen} onOpenChange={setMenuOpen}>
+        <MenuTrigger asChild>
+          <span aria-hidden className="pointer-events-none absolute inset-0 -z-10" />
+        </MenuTrigger>
+        <MenuContent aria-label={title} aria-labelledby={undefined}>
+          {tab.menuItems}
+          <MenuItem onSelect={tab.togglePin}>
+            {translate(pinned ? "workspaceTabs.unpinTab" : "workspaceTabs.pinTab")}
+          </MenuItem>
+          <MenuItem disabled={pinned} onSelect={tab.close}>
+            {translate(pinned ? "workspaceTabs.unpinToClose" : "workspaceTabs.closeTab")}
+          </MenuItem>
+        </MenuContent>
+      </Menu>
+    </div>
+  )
+}

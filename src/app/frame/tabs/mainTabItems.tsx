@@ -1,0 +1,36 @@
+import { Activity, Bookmark } from "lucide-react"
+import type { ReactNode } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLabels.ts"
+import type { MainTabRecord } from "#core/navigation/mainTabs.ts"
+import { routeTitle } from "#core/navigation/routeTitles.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+
+export interface MainTabItem {
+  readonly tab: MainTabRecord
+  readonly title: string
+  readonly fullTitle: string
+  readonly description: string
+  readonly icon: ReactNode
+}
+
+/** How the tabs present themselves; nothing of this is stored. */
+export const mainTabItem = (tab: MainTabRecord, objects: OutlineState["objects"]): MainTabItem => {
+  const { href, objectId } = tab
+  const fullTitle = routeTitle(href, objects)
+  const isPath = Boolean(objectId) || href.startsWith("/path?")
+  const title = isPath ? splitTitleParent(fullTitle).leaf : fullTitle
+  const classId = objectId && objects.get(objectId)?.objectClassId
+  if (classId) {
+    return {
+      tab,
+      title,
+      fullTitle,
+      description: `${fullTitle} · ${classLabel(classId)}`,
+      icon: <ClassIcon classId={classId} className={classIconColor(classId)} />,
+    }
+  }
+  const Icon = href === "/health-check" ? Activity : Bookmark
+  return { tab, title, fullTitle, description: fullTitle, icon: <Icon aria-hidden /> }
+}

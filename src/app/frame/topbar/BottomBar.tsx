@@ -1,0 +1,20 @@
+import type { ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+
+interface BottomBarProps {
+  readonly className?: string | undefined
+  readonly children: ReactNode
+}
+
+/** Lies over the foot of its parent; only what it carries can be pressed. */
+export const BottomBar = ({ className, children }: BottomBarProps) => (
+  <div
+    data-app-hide=""
+    className={classNames(
+      "pointer-events-none absolute inset-x-0 bottom-0 z-10 mx-auto flex justify-end px-5.5 pb-4.5 *:pointer-events-auto max-md:px-3 max-md:pb-[max(0.75rem,env(safe-area-inset-bottom))]",
+      className,
+    )}
+  >
+    {children}
+  </div>
+)

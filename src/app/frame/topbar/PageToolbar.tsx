@@ -1,0 +1,98 @@
+import { SquareArrowOutUpLeft } from "lucide-react"
+import type { ReactNode } from "react"
+import { dayOfNote, routeDay, useToday } from "#core/navigation/currentNote.ts"
+import { panelPaneKey } from "#core/navigation/panel.ts"
+import { isObjectPath, objectIdOfPath } from "#core/navigation/routes.ts"
+import { showPanelTabInMain } from "#core/navigation/tabMoves.ts"
+import { wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { useLocationPath } from "../useLocationHref.ts"
+import { FullWidthButton } from "./FullWidthButton.tsx"
+import { NoticesButton } from "./NoticesButton.tsx"
+import { PageActions } from "./PageActions.tsx"
+import { PanelToggleButton } from "./PanelToggleButton.tsx"
+import { SyncStatusButton } from "./SyncStatusButton.tsx"
+import { useIsZen, ZenButton } from "./ZenButton.tsx"
+
+const NoteActionsGroup = ({ children }: { readonly children: ReactNode }) => (
+  <div
+    role="group"
+    aria-label={translate("topBar.pageTools")}
+    className="flex items-center gap-0.5 rounded-xl bg-background/86 p-1 shadow-pop backdrop-blur-[14px]"
+  >
+    {children}
+  </div>
+)
+
+/** The note that the main column shows, once it is the one of the address. */
+const useMainNoteId = (): string | null => {
+  const path = useLocationPath()
+  const today = useToday()
+  return useOutlineStore(({ objectId, objects, panes }) => {
+    if (!objectId) return null
+    if (isObjectPath(path)) return objectIdOfPath(path) === objectId ? objectId : null
+    const day = routeDay(path, null, today)
+    const isShown = panes.get("main")?.objectId === objectId
+    return day && isShown && dayOfNote(objects.get(objectId)) === day ? objectId : null
+  })
+}
+
+const MainToolbar = () => {
+  const path = useLocationPath()
+  const noteId = useMainNoteId()
+  const isZen = useIsZen("main")
+  return (
+    <NoteActionsGroup>
+      {isZen && (
+        <>
+          <SyncStatusButton />
+          <NoticesButton />
+          <PanelToggleButton />
+        </>
+      )}
+      {noteId && <PageActions objectId={noteId} />}
+      {wideLayoutRoute(path) && <FullWidthButton />}
+      <ZenButton side="main" />
+    </NoteActionsGroup>
+  )
+}
+
+interface PanelToolbarProps {
+  readonly tabId: string
+  readonly objectId: string
+}
+
+const PanelToolbar = ({ tabId, objectId }: PanelToolbarProps) => {
+  const isZen = useIsZen("panel")
+  return (
+    <NoteActionsGroup>
+      {isZen && (
+        <>
+          <SyncStatusButton />
+          <NoticesButton />
+        </>
+      )}
+      <PageActions objectId={objectId} pane={panelPaneKey(tabId)} />
+      <FullWidthButton />
+      <ZenButton side="panel" />
+      <IconButton
+        label={translate("rightPanel.openInMainArea")}
+        detail={translate("rightPanel.openInMainAreaKeepTheRight")}
+        onClick={() => showPanelTabInMain(tabId)}
+      >
+        <SquareArrowOutUpLeft aria-hidden />
+      </IconButton>
+    </NoteActionsGroup>
+  )
+}
+
+type PageToolbarProps = { readonly side: "main" } | ({ readonly side: "panel" } & PanelToolbarProps)
+
+export const PageToolbar = (props: PageToolbarProps) =>
+  props.side === "main" ? (
+    <MainToolbar />
+  ) : (
+    <PanelToolbar tabId={props.tabId} objectId={props.objectId} />
+  )

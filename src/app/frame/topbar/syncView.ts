@@ -1,0 +1,52 @@
+import { useEffect, useState } from "react"
+import { sessionExpiryStore } from "#data/account/session.ts"
+import { assetUploadStore, uploadCounts } from "#data/assets/uploadState.ts"
+import { type SyncStatusState, syncStatusStore } from "#data/sync/syncStatusStore.ts"
+import {
+  busyHoldMs,
+  type HeldDisplay,
+  holdBusyDisplay,
+  type SyncDisplay,
+  type SyncStateView,
+  stateView,
+  syncStatusKind,
+  syncViewFromDisplay,
+} from "#data/sync/syncStatusView.ts"
+import { uploadStuckStore } from "#data/sync/uploadBackoff.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+
+const synced: HeldDisplay = { display: { kind: "synced", count: 0, percent: 0 }, busySince: null }
+
+/** A busy state that is over stays for a moment, or the icon would flicker with every word typed. */
+const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
+  const [held, setHeld] = useState(() =>
+    holdBusyDisplay(synced, { kind, count, percent }, Date.now()),
+  )
+  useEffect(() => {
+    const follow = () =>
+      setHeld(last => holdBusyDisplay(last, { kind, count, percent }, Date.now()))
+    follow()
+    if (kind !== "synced" || held.busySince === null) return
+    const timer = setTimeout(follow, Math.max(0, held.busySince + busyHoldMs - Date.now()))
+    return () => clearTimeout(timer)
+  }, [held, kind, count, percent])
+  return held.display
+}
+
+export interface CurrentSyncView {
+  readonly sync: SyncStatusState
+  readonly files: { readonly active: number; readonly failed: number }
+  readonly display: SyncDisplay
+  readonly view: SyncStateView
+}
+
+export const useCurrentSyncView = (): CurrentSyncView => {
+  const sync = useStateStore(syncStatusStore, state => state)
+  const saveState = useOutlineStore(state => state.saveState)
+  const files = uploadCounts(useStateStore(assetUploadStore, state => state))
+  const expired = useStateStore(sessionExpiryStore, state => state.expired)
+  const stuck = useStateStore(uploadStuckStore, state => state.stuck)
+  const display = useHeldDisplay(syncStatusKind(sync, saveState, files, expired, stuck))
+  const { state, count, percent } = syncViewFromDisplay(display, saveState)
+  return { sync, files, display, view: stateView(state, count, percent) }
+}

@@ -1,0 +1,66 @@
+import {
+  type Block,
+  type BlockTree,
+  extraParts,
+  normalizePart,
+  treeKey,
+} from "#model/blocks/block.ts"
+import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { contentToText, linkText, type TitleOf } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { countTextWords } from "#shared/lib/countTextWords.ts"
+
+/** A reference to a block shows the text of that block, which is counted where it stands. */
+const ownText = (content: InlineContent, titleOf: TitleOf): string =>
+  contentToText(
+    content.map(node => (node.type === "blockRef" ? { type: "hardBreak" } : node)),
+    attrs => linkText(attrs, titleOf) || (attrs.title ?? ""),
+  )
+
+const textsOf = (block: Block, titleOf: TitleOf): string[] => {
+  const cells = tableCellsOf(block)
+  if (cells) return cells.flatMap(row => row.map(cell => ownText(cell, titleOf)))
+  const text = ownText(block.content, titleOf)
+  const name = block.props?.title || block.props?.name
+  const hasName = hasCaption(block.kind) && typeof name === "string" && name.trim() !== text.trim()
+  return hasName ? [text, name] : [text]
+}
+
+/** With a root, that block and everything below it. */
+export const countWords = (
+  tree: BlockTree,
+  rootId: string | null = null,
+  titleOf: TitleOf = () => undefined,
+): number => {
+  let words = 0
+  const waiting = rootId ? [rootId] : [...childrenOf(tree, null)]
+  for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
+    const block = tree.blocks.get(id)
+    if (block) for (const text of textsOf(block, titleOf)) words += countTextWords(text)
+    waiting.push(...childrenOf(tree, id))
+  }
+  return words
+}
+
+/** For the menu of a note and for native shells. */
+export const wordCountLabel = (objectId: string, pane: string): string => {
+  const { trees, panes, objects } = outlineStore.getState()
+  const count = (key: string, rootId: string | null = null) => {
+    const tree = trees.get(key)
+    return tree ? countWords(tree, rootId, id => objects.get(id)?.title) : 0
+  }
+  const shown = panes.get(pane)
+  if (shown?.objectId === objectId && shown.scope) {
+    const words = count(treeKey(objectId, normalizePart(shown.part)), shown.scope)
+    return translate("wordCount.block", { words })
+  }
+  const body = count(objectId)
+  const parts = extraParts.reduce((sum, part) => sum + count(treeKey(objectId, part)), 0)
+  return parts > 0
+    ? translate("wordCount.all", { body, all: body + parts })
+    : translate("wordCount.body", { body })
+}

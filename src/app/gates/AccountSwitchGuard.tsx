@@ -1,0 +1,111 @@
+import { useState } from "react"
+import {
+  accountLabel,
+  currentAccount,
+  signOutRequest,
+} from "#data/account/account.ts"
+import { type AccountSwitchHold, releaseAccountSwitch } from "#data/account/accountSwitch.ts"
+import { clearAssetUploads } from "#data/assets/assetUploads.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { reloadPage } from "../session/saveBeforeLeaving.ts"
+import { BlockingOverlay } from "./BlockingOverlay.tsx"
+import { GateCard } from "./GateCard.tsx"
+
+type Held = NonNullable<AccountSwitchHold["held"]>
+
+const titleId = "account-switch-title"
+
+const labelOf = (user: Parameters<typeof accountLabel>[0] | null | undefined): string =>
+  (user && accountLabel(user)) || translate("sessionGuard.unknownAccount")
+
+const Choice = ({ held, onDiscard }: { held: Held; onDiscard: () => void }) => {
+  const [state, setState] = useState<"idle" | "leaving" | "failed">("idle")
+  const backToOwner = async () => {
+    setState("leaving")
+    try {
+      await signOutRequest()
+      reloadPage()
+    } catch (error) {
+      console.error("[session] back to the other account", error)
+      setState("failed")
+    }
+  }
+  const names = { account: labelOf(held.owner), current: labelOf(currentAccount()?.user) }
+  const isBusy = state === "leaving"
+  return (
+    <GateCard
+      title={translate("sessionGuard.switchTitle")}
+      titleId={titleId}
+      hint={
+        held.pending === null
+          ? translate("sessionGuard.switchHintUnknown", names)
+          : translate("sessionGuard.switchHint", { count: held.pending, ...names })
+      }
+      actions={
+        <>
+          <Button look="primary" size="lg" disabled={isBusy} onClick={backToOwner}>
+            {translate("sessionGuard.useOriginal")}
+          </Button>
+          <Button size="lg" disabled={isBusy} onClick={onDiscard}>
+            {translate("sessionGuard.discard")}
+          </Button>
+        </>
+      }
+    >
+      {state === "failed" && (
+        <InlineAlert kind="error" className="mt-5">
+          {translate("access.logoutFailed")}
+        </InlineAlert>
+      )}
+    </GateCard>
+  )
+}
+
+const Confirmation = ({ held, onBack }: { held: Held; onBack: () => void }) => {
+  const [isBusy, setBusy] = useState(false)
+  const discard = async () => {
+    setBusy(true)
+    // The held opening goes on from here, and this guard goes.
+    await releaseAccountSwitch(clearAssetUploads).finally(() => setBusy(false))
+  }
+  return (
+    <GateCard
+      title={
+        held.pending === null
+          ? translate("sessionGuard.discardTitleUnknown")
+          : translate("sessionGuard.discardTitle", { count: held.pending })
+      }
+      titleId={titleId}
+      hint={translate("sessionGuard.discardHint", { current: labelOf(currentAccount()?.user) })}
+      actions={
+        <>
+          <Button size="lg" autoFocus disabled={isBusy} onClick={onBack}>
+            {translate("sessionGuard.back")}
+          </Button>
+          <Button look="destructive" size="lg" disabled={isBusy} onClick={discard}>
+            {translate("sessionGuard.discardConfirm")}
+          </Button>
+        </>
+      }
+    />
+  )
+}
+
+/** The device holds unsent changes of another account; nothing opens until somebody decides. */
+export const AccountSwitchGuard = ({ held }: { held: Held }) => {
+  const [confirming, setConfirming] = useState(false)
+  return (
+    <BlockingOverlay
+      aria-labelledby={titleId}
+      data-account-switch={confirming ? "confirm" : "choose"}
+    >
+      {confirming ? (
+        <Confirmation held={held} onBack={() => setConfirming(false)} />
+      ) : (
+        <Choice held={held} onDiscard={() => setConfirming(true)} />
+      )}
+    </BlockingOverlay>
+  )
+}

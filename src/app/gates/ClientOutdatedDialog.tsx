@@ -1,0 +1,116 @@
+import { Info } from "lucide-react"
+import { Fragment, useEffect, useState } from "react"
+import { clientVersionStore, outdatedStage } from "#data/api/clientVersion.ts"
+import { translate, translateObject } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { updateServiceWorkerNow } from "#shared/lib/pwa/registration.ts"
+import { reloadPage, saveForClose, saveThen } from "../session/saveBeforeLeaving.ts"
+import { BlockingOverlay } from "./BlockingOverlay.tsx"
+import { GateCard } from "./GateCard.tsx"
+import { outdatedClientScreen } from "./outdatedClientScreen.ts"
+import { outdatedPlatform, tellShellOutdated } from "./outdatedShell.ts"
+import { Working } from "./Progress.tsx"
+import { useTicking } from "./useTicking.ts"
+
+const titleId = "client-outdated-title"
+
+/** What stands between pairs of "**" is emphasised. */
+export const renderEmphasis = (text: string) =>
+  text.split("**").map((part, index) =>
+    index % 2 ? (
+      <strong key={index} className="font-semibold">
+        {part}
+      </strong>
+    ) : (
+      <Fragment key={index}>{part}</Fragment>
+    ),
+  )
+
+const ReloadButton = ({ onFailure }: { onFailure: (failed: boolean) => void }) => {
+  const [isSaving, setSaving] = useState(false)
+  const reload = async () => {
+    setSaving(true)
+    onFailure(false)
+    await updateServiceWorkerNow()
+    const left = await saveThen(saveForClose, reloadPage)
+    if (left) return
+    setSaving(false)
+    onFailure(true)
+  }
+  return (
+    <Button look="primary" size="lg" autoFocus disabled={isSaving} onClick={reload}>
+      {translate(isSaving ? "clientVersion.saving" : "clientVersion.outdated.webReload")}
+    </Button>
+  )
+}
+
+const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
+  const shell = useStateStore(clientVersionStore, state => state.shell)
+  const [saveFailed, setSaveFailed] = useState(false)
+  const platform = outdatedPlatform()
+  const isWeb = platform === "web"
+  useTicking(1000, !isWeb)
+  useEffect(() => {
+    if (!isWeb) tellShellOutdated()
+  }, [isWeb])
+  const screen = outdatedClientScreen(
+    platform,
+    outdatedStage(platform, shell, Date.now() - at),
+    atGate,
+  )
+  const steps = screen.steps && (translateObject(screen.steps) as readonly string[])
+  return (
+    <BlockingOverlay
+      everything
+      aria-labelledby={titleId}
+      data-client-outdated={platform}
+      data-outdated-stage={screen.stage}
+    >
+      <GateCard
+        title={translate(screen.title)}
+        titleId={titleId}
+        hint={translate(screen.body ?? screen.safe)}
+        actions={isWeb && <ReloadButton onFailure={setSaveFailed} />}
+      >
+        {steps && (
+          <ol className="mt-3.5 list-decimal space-y-1 pl-5 marker:text-muted-foreground">
+            {steps.map(step => (
+              <li key={step}>{renderEmphasis(step)}</li>
+            ))}
+          </ol>
+        )}
+        {screen.spinning ? (
+          <div className="mt-6.5">
+            <Working>{translate(screen.badge)}</Working>
+          </div>
+        ) : (
+          <p className="order-first mb-5 flex items-center gap-2 font-medium text-info">
+            <Info aria-hidden />
+            {translate(screen.badge)}
+          </p>
+        )}
+        {screen.body && <p className="mt-3.5 text-muted-foreground">{translate(screen.safe)}</p>}
+        {screen.manual && (
+          <p className="mt-1.5 text-muted-foreground">{translate(screen.manual)}</p>
+        )}
+        {saveFailed && (
+          <InlineAlert kind="error" className="mt-5">
+            {translate("clientVersion.saveFailed")}
+          </InlineAlert>
+        )}
+      </GateCard>
+    </BlockingOverlay>
+  )
+}
+
+/** Stands above everything, gates included, since the very first request may be refused. */
+export const ClientOutdatedDialog = () => {
+  useLanguage()
+  const isOutdated = useStateStore(clientVersionStore, ({ outdated }) => outdated)
+  const at = useStateStore(clientVersionStore, state => state.at)
+  const atGate = useStateStore(clientVersionStore, state => state.atGate)
+  return isOutdated ? <Dialog at={at ?? Date.now()} atGate={atGate} /> : null
+}

@@ -1,0 +1,48 @@
+import type { ComponentProps, ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { AccessBrand } from "./AccessBrand.tsx"
+
+interface GateCardProps extends Omit<ComponentProps<"section">, "title"> {
+  readonly title: ReactNode
+  readonly titleId?: string
+  /** The one sentence under the title. */
+  readonly hint?: ReactNode
+  /** Buttons, the most likely one first. */
+  readonly actions?: ReactNode
+}
+
+/** One thing to know and one to do, in the middle of the window; a phone's whole screen. */
+export const GateCard = ({
+  title,
+  titleId,
+  hint,
+  actions,
+  className,
+  children,
+  ...props
+}: GateCardProps) => (
+  <section
+    className={classNames(
+      "sheet m-auto flex w-full max-w-105 flex-col p-8.5 max-md:m-0 max-md:min-h-full max-md:max-w-none max-md:px-5",
+      className,
+    )}
+    {...props}
+  >
+    <AccessBrand />
+    <h1 id={titleId} className="mt-6.5 heading-2 text-balance">
+      {title}
+    </h1>
+    {hint && <p className="mt-1.5 text-pretty text-muted-foreground">{hint}</p>}
+    {children}
+    {actions && (
+      <div className="mt-6.5 flex flex-wrap gap-2 *:flex-1 max-md:flex-col">{actions}</div>
+    )}
+  </section>
+)
+
+/** The window around a card when there is nothing else to see. */
+export const GateWindow = ({ children, ...props }: ComponentProps<"main">) => (
+  <main className="flex min-h-dvh bg-sidebar p-5 max-md:p-0" {...props}>
+    {children}
+  </main>
+)

@@ -1,0 +1,72 @@
+import {
+  hasKeptCopy,
+  isCachedAccountExpired,
+  loginAddress,
+} from "#data/account/account.ts"
+import { ownerHint } from "#data/account/accountSwitch.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { desktopBridge } from "#shared/lib/platform.ts"
+import { reloadPage } from "../session/saveBeforeLeaving.ts"
+import type { GateResult } from "../startup/taskRunner.ts"
+import { GateCard, GateWindow } from "./GateCard.tsx"
+
+/** Whose notes the device holds, so that nobody signs in as the wrong person by accident. */
+const DeviceNotes = () => {
+  if (hasKeptCopy()) {
+    const isLocked = Boolean(desktopBridge()?.signOut)
+    return (
+      <div data-kept-copy="" className="mt-5">
+        <InlineAlert kind="warning">
+          {translate(isLocked ? "access.keptCopyLocked" : "access.keptCopy")}
+        </InlineAlert>
+      </div>
+    )
+  }
+  const hint = ownerHint()
+  return (
+    hint && (
+      <p data-owner-hint="" className="mt-5 rounded-lg bg-muted px-3.5 py-2.5">
+        {hint}
+      </p>
+    )
+  )
+}
+
+const LoginCard = () => (
+  <GateCard
+    data-login=""
+    title={translate("access.loginTitle")}
+    hint={translate("access.loginHint")}
+    actions={
+      <Button look="primary" size="lg" autoFocus onClick={() => location.assign(loginAddress())}>
+        {translate("access.loginOrRegister")}
+      </Button>
+    }
+  >
+    <DeviceNotes />
+  </GateCard>
+)
+
+const OfflineCard = () => {
+  const isExpired = isCachedAccountExpired()
+  return (
+    <GateCard
+      title={translate(isExpired ? "offlineLimits.trustExpiredTitle" : "access.offlineTitle")}
+      hint={translate(isExpired ? "offlineLimits.trustExpiredHint" : "access.offlineHint")}
+      actions={
+        <Button look="primary" size="lg" autoFocus onClick={reloadPage}>
+          {translate("access.retry")}
+        </Button>
+      }
+    />
+  )
+}
+
+/** What stands in the place of the application when it may not open. */
+export const GateScreen = ({ gate }: GateResult) => {
+  useLanguage()
+  return <GateWindow data-gate={gate}>{gate === "offline" ? <OfflineCard /> : <LoginCard />}</GateWindow>
+}

@@ -1,0 +1,26 @@
+import { LoaderCircle } from "lucide-react"
+import type { ReactNode } from "react"
+
+export const ProgressBar = ({ percent, label }: { percent: number; label: string }) => (
+  <div
+    role="progressbar"
+    aria-label={label}
+    aria-valuenow={percent}
+    aria-valuemin={0}
+    aria-valuemax={100}
+    className="h-1.5 overflow-hidden rounded-full bg-foreground/9"
+  >
+    <div
+      className="h-full rounded-full bg-primary transition-[width] duration-300"
+      style={{ width: `${percent}%` }}
+    />
+  </div>
+)
+
+/** Work whose length nobody knows. */
+export const Working = ({ children }: { children: ReactNode }) => (
+  <p role="status" className="flex items-center gap-2.5 text-muted-foreground">
+    <LoaderCircle aria-hidden className="flex-none animate-spin" />
+    {children}
+  </p>
+)

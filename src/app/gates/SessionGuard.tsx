@@ -1,0 +1,11 @@
+import { accountSwitchStore } from "#data/account/accountSwitch.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { AccountSwitchGuard } from "./AccountSwitchGuard.tsx"
+import { useSessionExpiredToast } from "./useSessionExpiredToast.ts"
+
+/** Stands beside the application and speaks up when the account is not the one it should be. */
+export const SessionGuard = () => {
+  useSessionExpiredToast()
+  const held = useStateStore(accountSwitchStore, state => state.held)
+  return held && <AccountSwitchGuard held={held} />
+}

@@ -1,0 +1,158 @@
+/** Offers to install the application where the browser can, now and then even unasked. */
+import { useSyncExternalStore } from "react"
+import { storedJson } from "#data/prefs/localValues.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import {
+  inDesktopShell,
+  isAppleMobile,
+  isMac,
+  isMobileDevice,
+  isSafari,
+  isStandalone,
+} from "#shared/lib/platform.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
+
+/** The browser's own offer. It comes once and can be answered later. */
+let offer: Event | null = null
+const listeners = new Set<() => void>()
+
+const setOffer = (next: Event | null): void => {
+  offer = next
+  if (dialog && next) dialog.element.externalPromptEvent = next
+  for (const listener of [...listeners]) listener()
+}
+
+let capturing = false
+
+export const captureInstallOffer = (): void => {
+  if (capturing) return
+  capturing = true
+  addEventListener("beforeinstallprompt", event => {
+    event.preventDefault()
+    setOffer(event)
+  })
+  addEventListener("appinstalled", () => {
+    setOffer(null)
+    emitEvent("app.installed", {})
+  })
+}
+
+export type InstallKind = "apple" | "chromium"
+
+/** Null where the application is installed already, cannot be, or has a desktop version instead. */
+export const installKind = (): InstallKind | null => {
+  if (isStandalone() || inDesktopShell() || isMac()) return null
+  if (isAppleMobile()) return isSafari() ? "apple" : null
+  return offer ? "chromium" : null
+}
+
+const onInstallKindChange = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export const useInstallKind = (): InstallKind | null =>
+  useSyncExternalStore(onInstallKindChange, installKind, () => null)
+
+// The dialog
+
+interface InstallDialog extends HTMLElement {
+  externalPromptEvent: Event | null
+  isAppleMobilePlatform: boolean
+  isAppleDesktopPlatform: boolean
+  showDialog(forced?: boolean): void
+}
+
+let dialog: { readonly language: string; readonly element: InstallDialog } | null = null
+
+/** The component speaks the browser's language and reads it only while it is put into the page. */
+const appendSpeaking = (element: Element, language: string): void => {
+  Object.defineProperty(navigator, "language", { configurable: true, get: () => language })
+  try {
+    document.body.append(element)
+  } finally {
+    Reflect.deleteProperty(navigator, "language")
+  }
+}
+
+const installDialog = (): InstallDialog => {
+  const language = currentLanguage()
+  if (dialog?.language === language) return dialog.element
+  dialog?.element.remove()
+  const element = document.createElement("pwa-install") as InstallDialog
+  for (const flag of ["manual-apple", "manual-chrome", "disable-screenshots"]) {
+    element.setAttribute(flag, "")
+  }
+  element.setAttribute("disable-android-fallback", "")
+  element.setAttribute("manifest-url", "/app/manifest.webmanifest")
+  element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
+  element.externalPromptEvent = offer
+  appendSpeaking(element, language)
+  dialog = { language, element }
+  return element
+}
+
+/** Answers whether there was anything to show. `auto`: nobody asked for it. */
+export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean> => {
+  if (!installKind()) return false
+  try {
+    await import("@khmyznikov/pwa-install")
+  } catch (error) {
+    if (!isChunkLoadError(error)) throw error
+    if (!auto) {
+      showToast(translate("loadable.moduleUpdated"), {
+        action: { label: translate("loadable.reload"), run: reloadAfterSave },
+      })
+    }
+    return false
+  }
+  const element = installDialog()
+  element.isAppleMobilePlatform = isAppleMobile()
+  element.isAppleDesktopPlatform = false
+  element.showDialog(true)
+  return true
+}
+
+// Unasked
+
+const nudgeDelayMs = 30_000
+const nudgeLimits = { visits: 2, popups: 3 }
+
+const count = (value: unknown): number => (typeof value === "number" && value > 0 ? value : 0)
+
+const nudges = storedJson("plenk-os:pwa-install-nudge", value => ({
+  visitCount: count(isRecord(value) && value.visitCount),
+  popupCount: count(isRecord(value) && value.popupCount),
+}))
+
+let suppressed = false
+
+/** Something else has the user's attention. */
+export const suppressInstallNudge = (): void => {
+  suppressed = true
+}
+
+const nudge = async (): Promise<void> => {
+  const { visitCount, popupCount } = nudges.read()
+  if (suppressed || isMobileDevice()) return
+  if (visitCount < nudgeLimits.visits || popupCount >= nudgeLimits.popups) return
+  if (!(await showInstallPrompt({ auto: true }))) return
+  const record = nudges.read()
+  nudges.write({ ...record, popupCount: record.popupCount + 1 })
+}
+
+let visited = false
+
+export const startInstallNudge = (): void => {
+  if (visited) return
+  visited = true
+  const record = nudges.read()
+  nudges.write({ ...record, visitCount: record.visitCount + 1 })
+  setTimeout(() => {
+    nudge().catch(error => console.error("[install] nudge", error))
+  }, nudgeDelayMs)
+}

@@ -1,0 +1,167 @@
+/** What single keys do to the page and to the note in view. */
+import {
+  currentNote,
+  dailyNotesByDate,
+  dayOfNote,
+  journalDayHref,
+  mainNoteId,
+  routeDay,
+} from "#core/navigation/currentNote.ts"
+import type { Side } from "#core/navigation/focusSide.ts"
+import { closeOtherMainTabs } from "#core/navigation/mainTabs.ts"
+import {
+  closeOtherPanelTabs,
+  openPanelTool,
+  panelStore,
+  togglePanel,
+} from "#core/navigation/panel.ts"
+import { relatedNotesOn } from "#core/navigation/relatedNotes.ts"
+import { getRouter, navigateToHref } from "#core/navigation/router.ts"
+import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+import { closeActiveTab, togglePinTab } from "#core/navigation/tabMoves.ts"
+import { toggleDarkMode } from "#core/navigation/theme/themeStore.ts"
+import { openKnowledgeTree } from "#core/navigation/viewPreferences.ts"
+import { toggleZen } from "#core/navigation/zen.ts"
+import { toggleFavoriteObject } from "#data/objects/favorites.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import {
+  arePropertiesCollapsed,
+  editorPrefsStore,
+  setPropertiesToggled,
+  toggleWideLayout,
+} from "#data/prefs/editorPrefs.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { hasIteration } from "#model/objects/classRegistry.ts"
+import { iterationDays, toggleDay } from "#model/objects/propertyValues.ts"
+import { setGraphCenter } from "#model/store/graphCenter.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { openNewNote } from "#objects/newNote/newNoteState.ts"
+import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { frameParts } from "../frame/frameParts.tsx"
+import { hasScreen } from "../frame/hasScreen.ts"
+import { toggleSidebarEvent } from "../frame/sidebar/sidebarState.ts"
+
+/** False leaves the key to others. */
+type PageCommand = (side: Side) => boolean
+
+const always =
+  (run: (side: Side) => unknown): PageCommand =>
+  side => {
+    run(side)
+    return true
+  }
+
+const callPart = (open: (() => void) | undefined): boolean => {
+  open?.()
+  return Boolean(open)
+}
+
+const isPanelSide = (side: Side): boolean => side === "panel" && panelStore.getState().open
+
+/** Also while typing; the other commands are single keys. */
+export const openTree = (fullscreen: boolean): boolean => {
+  if (!frameParts.panelTools.tree) return false
+  openKnowledgeTree(fullscreen)
+  return true
+}
+
+const openGraph = (): boolean => {
+  if (!frameParts.panelTools.graph) return false
+  const { open, active } = panelStore.getState()
+  const noteId = mainNoteId()
+  if (!open || active !== "graph") openPanelTool("graph")
+  else if (noteId) setGraphCenter(noteId)
+  return true
+}
+
+const markIteration = (side: Side): boolean => {
+  const note = currentNote(side)
+  if (!note || !hasIteration(note.objectClassId)) return false
+  const days = iterationDays(note.properties)
+  const next = toggleDay(days, todayString())
+  const iteration = next.length ? next : undefined
+  updateObjectFields(note.id, { properties: { iteration } }).then(written => {
+    if (!written) return
+    const isAdded = next.length > days.length
+    showToast(translate(isAdded ? "singleKeys.iterationAdded" : "singleKeys.iterationRemoved"))
+  }, showSaveFailure)
+  return true
+}
+
+const goByDays = (distance: number): boolean => {
+  const { objectId, objects } = outlineStore.getState()
+  const today = todayString()
+  const shown = objectId ? dayOfNote(objects.get(objectId)) : null
+  const day = routeDay(getRouter().state.location.pathname, shown, today)
+  if (!day) return false
+  const target = addDays(day, distance)
+  const noteId = dailyNotesByDate(objects.values()).get(target)?.id
+  navigateToHref(journalDayHref(target, today, noteId))
+  return true
+}
+
+const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
+  pageSearch: () => callPart(frameParts.openSearch),
+  pageNew: () => openNewNote() || callPart(frameParts.openSearch),
+  pageTask: () => callPart(frameParts.openQuickAdd),
+  pageHelp: always(() => navigateToHref("/shortcuts")),
+  pageSidebar: always(() => window.dispatchEvent(new Event(toggleSidebarEvent))),
+  pagePanel: always(togglePanel),
+  pageZen: always(toggleZen),
+  pageTree: () => openTree(false),
+  pageTreeFull: () => openTree(true),
+  pageGraph: openGraph,
+  pageRelated: () => {
+    if (!frameParts.panelTools.related || !relatedNotesOn()) return false
+    openPanelTool("related")
+    return true
+  },
+  pageWide: always(toggleWideLayout),
+  pageTheme: always(toggleDarkMode),
+  pageClose: always(closeActiveTab),
+  pageCloseOthers: always(side =>
+    isPanelSide(side) ? closeOtherPanelTabs() : closeOtherMainTabs(),
+  ),
+  pagePin: always(togglePinTab),
+  foldAll: () => runOutlineCommand("foldAll", "main"),
+  pageStar: side => {
+    const note = currentNote(side)
+    if (note) toggleFavoriteObject(note.id).catch(showSaveFailure)
+    return note !== null
+  },
+  pageProps: side => {
+    const note = currentNote(side)
+    if (!note) return false
+    const isCollapsed = arePropertiesCollapsed(editorPrefsStore.getState(), note.id)
+    setPropertiesToggled(note.id, !isCollapsed)
+    return true
+  },
+  pageIteration: markIteration,
+  pagePrevDay: () => goByDays(-1),
+  pageNextDay: () => goByDays(1),
+}
+
+/** Answers whether there was anything to do. */
+export const runPageCommand = (id: string, side: Side): boolean =>
+  Object.hasOwn(pageCommands, id) && pageCommands[id as ShortcutId]!(side)
+
+/** The places that two keys lead to, by the id of their shortcut. */
+const goTargets: Readonly<Partial<Record<ShortcutId, string>>> = {
+  goJournal: "/journal",
+  goAll: "/notes",
+  goGraph: "/graph",
+  goTrash: "/trash",
+  shortcuts: "/shortcuts",
+  goRecent: "/notes?v=recent",
+}
+
+export const runGoCommand = (id: string): boolean => {
+  const target = Object.hasOwn(goTargets, id) ? goTargets[id as ShortcutId]! : null
+  if (!target || !hasScreen(target.replace(/\?.*$/, ""))) return false
+  navigateToHref(target)
+  return true
+}

@@ -1,0 +1,39 @@
+/** Nothing may reload or close the page while something typed is not on the device. */
+import { type SaveResult, saveNow } from "#data/saving/saveNow.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+
+let editorPageLive = false
+
+/** Set while the page may hold edits: from the opening on, unless it fails. */
+export const setEditorPageLive = (live: boolean): void => {
+  editorPageLive = live
+}
+
+export const isEditorPageLive = (): boolean => editorPageLive
+
+export const saveForClose = async (): Promise<SaveResult> =>
+  editorPageLive ? saveNow() : { saved: true, pendingUploads: 0 }
+
+/** Runs the action, which usually reloads the page, only after a save; answers whether it did. */
+export const saveThen = async (
+  save: () => Promise<SaveResult>,
+  action: () => void,
+): Promise<boolean> => {
+  try {
+    if (!(await save()).saved) return false
+  } catch (error) {
+    console.error("[save] before leaving", error)
+    return false
+  }
+  action()
+  return true
+}
+
+export const reloadPage = (): void => location.reload()
+
+/** For a part of the application that only a reload can bring. */
+export const reloadAfterSave = async (): Promise<void> => {
+  const left = await saveThen(saveForClose, reloadPage)
+  if (!left) showErrorToast(translate("clientVersion.saveFailed"))
+}

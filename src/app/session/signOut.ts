@@ -1,0 +1,100 @@
+import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
+import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { resetSyncDatabase } from "#data/connection/openSyncDatabase.ts"
+import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { saveNow } from "#data/saving/saveNow.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { type DesktopBridge, desktopBridge } from "#shared/lib/platform.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { reloadPage } from "./saveBeforeLeaving.ts"
+
+export interface SignOutResult {
+  readonly signedOut: boolean
+  /** Changes that would be lost, or were kept. */
+  readonly pending: number
+  /** The server knows the session no more, but the notes stayed on the device. */
+  readonly sessionEnded?: true
+}
+
+const tell = (key: MessageKey): unknown => showErrorToast(translate(key))
+
+/** Everything on this device that the server doesn't have. */
+const pendingCount = async (): Promise<number> => {
+  const { saved, pendingUploads } = await saveNow()
+  return pendingUploads + pendingAssetCount() + (saved ? 0 : 1)
+}
+
+const endSession = async (): Promise<SignOutResult> => {
+  try {
+    // Something may have been written, or have failed to go up, during the request.
+    const pending = await pendingCount()
+    if (pending === 0) {
+      await resetSyncDatabase()
+      return { signedOut: true, pending }
+    }
+    markKeptCopy()
+    tell("access.keptCopy")
+    return { signedOut: false, pending, sessionEnded: true }
+  } catch (error) {
+    console.error("[sign-out] the notes stay on the device", error)
+    markKeptCopy()
+    tell("access.keptCopy")
+    return { signedOut: false, pending: 0, sessionEnded: true }
+  }
+}
+
+const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
+  const { getState, setState } = outlineStore
+  if (getState().mergeBusy || attachmentWrites().writing()) return { signedOut: false, pending: 1 }
+  // As during a merge, nothing can be edited meanwhile.
+  setState({ mergeBusy: true })
+  let loggedOut = false
+  try {
+    const pending = await pendingCount()
+    if (pending > 0) {
+      tell("access.pendingUploads")
+      return { signedOut: false, pending }
+    }
+    await signOutRequest()
+    loggedOut = true
+  } catch (error) {
+    tell("access.logoutFailed")
+    throw error
+  } finally {
+    if (!loggedOut) setState({ mergeBusy: false })
+  }
+  const result = await endSession()
+  if (reload) reloadPage()
+  return result
+}
+
+// The desktop shell signs its own windows out as well
+
+let shellSignOut: Promise<SignOutResult> | null = null
+
+const signOutInShell = async (signOut: NonNullable<DesktopBridge["signOut"]>) => {
+  try {
+    const result = await signOut()
+    const { signedOut, sessionEnded, pending } = isRecord(result) ? result : {}
+    if (signedOut || sessionEnded) return result as SignOutResult
+    if (typeof pending !== "number" || pending <= 0) throw new Error("the shell did not sign out")
+    tell("access.pendingUploads")
+    return result as SignOutResult
+  } catch (error) {
+    tell("access.logoutFailed")
+    throw error
+  } finally {
+    shellSignOut = null
+  }
+}
+
+/** Refuses while anything is unsent, and says so; fails when the server can't be told. */
+export const signOutAndReload = ({ reload = true } = {}): Promise<SignOutResult> => {
+  const shell = desktopBridge()
+  if (!shell?.signOut) return signOutHere(reload)
+  shellSignOut ??= signOutInShell(() => shell.signOut!())
+  return shellSignOut
+}

@@ -1,0 +1,38 @@
+import { currentAccount } from "#data/account/account.ts"
+import { editorPref } from "#data/prefs/editorPrefs.ts"
+import type { AnyPref } from "#data/prefs/preference.ts"
+import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
+import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.ts"
+import {
+  graphFiltersPref,
+  graphPacePref,
+  graphShapePref,
+  graphSoundPref,
+  treeFormPref,
+  treeLevelPref,
+} from "#core/navigation/viewPreferences.ts"
+import { highlightColorPref } from "#editor/content/highlightPreference.ts"
+import { languagePref } from "./language.ts"
+import { deviceTimeZonePref, followDeviceTimeZone, timeZonePref } from "./timeZone.ts"
+
+/** The preferences that belong to the user and not to the device. */
+export const accountPrefList: readonly AnyPref[] = [
+  colorThemePref,
+  contrastPref,
+  languagePref,
+  editorPref,
+  treeFormPref,
+  treeLevelPref,
+  graphShapePref,
+  graphSoundPref,
+  graphPacePref,
+  graphFiltersPref,
+  highlightColorPref,
+  timeZonePref,
+  deviceTimeZonePref,
+]
+
+export const syncAccountPrefs = async (): Promise<void> => {
+  await startPrefSync(accountPrefRows, currentAccount()?.user.id ?? "", accountPrefList)
+  followDeviceTimeZone()
+}

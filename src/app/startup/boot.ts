@@ -1,0 +1,68 @@
+import { setRouter } from "#core/navigation/router.ts"
+import { objectIdOfPath } from "#core/navigation/routes.ts"
+import { cachedAccount, fetchAccount } from "#data/account/account.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { createAppRouter } from "./routeTable.tsx"
+import { fillSlotRegistries } from "./slotRegistries.ts"
+import { startupTaskRunners } from "./startupTaskRunners.tsx"
+import { startupTasks } from "./startupTasks.ts"
+import {
+  type GateResult,
+  runStartupTasks,
+  runStartupTasksAsync,
+  type StartupContext,
+  type StartupPhase,
+  type StartupProfile,
+  selectStartupTasks,
+} from "./taskRunner.ts"
+
+/** Null when the notes may open. Every answer, or none, leads to one of the two. */
+export const checkAccess = async (): Promise<GateResult | null> => {
+  try {
+    const me = await fetchAccount()
+    if (!me) return { gate: "login", me }
+    return me.access === "ok" ? null : { gate: me.access, me }
+  } catch (error) {
+    console.warn("[startup] the server names no account", error)
+    return cachedAccount() ? null : { gate: "offline", me: null }
+  }
+}
+
+const onStartupError = (error: unknown): void => {
+  console.error("[startup]", error)
+  reporter.reportError(error, { stage: "startup" })
+}
+
+/** Runs once for each page: every way back to the start reloads it. */
+export const bootApp = async (): Promise<void> => {
+  const router = createAppRouter()
+  setRouter(router)
+  const context: StartupContext = {
+    render: () => {
+      throw new Error("nothing can be drawn before the task ui-root")
+    },
+    currentObjectId: () => objectIdOfPath(router.state.location.pathname),
+    blocked: null,
+  }
+  const select = (phases: StartupPhase | readonly StartupPhase[], profile?: StartupProfile) =>
+    selectStartupTasks(startupTasks, phases, profile)
+  const run = (phase: StartupPhase, profile?: StartupProfile) =>
+    runStartupTasks(select(phase, profile), startupTaskRunners, context)
+
+  run("entry")
+  context.blocked = await checkAccess()
+  if (context.blocked) {
+    run("boot", "gate")
+    return
+  }
+  fillSlotRegistries()
+  run("beforeOpen", "editor")
+  // The application is drawn while its notes are still being opened.
+  void runStartupTasksAsync(
+    select(["open", "firstNote"], "editor"),
+    startupTaskRunners,
+    context,
+    onStartupError,
+  )
+  run("mount", "editor")
+}

@@ -1,0 +1,21 @@
+import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { initLanguage } from "#model/i18n/translate.ts"
+
+/** As the user chose it; the choice of a newer version may be a language that is unknown here. */
+export const languagePref = accountPref<string | null>(
+  "plenk-os:language",
+  { item: "language", followRemote: true },
+  textCodec({ parse: text => text, serialize: language => language }),
+)
+
+const applyLanguage = (): void =>
+  initLanguage({
+    saved: languagePref.read(),
+    preferred: navigator.languages,
+    save: language => setPref(languagePref, language),
+  })
+
+export const followLanguage = (): void => {
+  applyLanguage()
+  onPrefsFollowRemote([languagePref], applyLanguage)
+}

@@ -1,0 +1,24 @@
+import { watchPanel } from "#core/navigation/panel.ts"
+import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
+import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
+import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
+import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
+import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+
+let installed = false
+
+/** What the lower layers leave open, and subscriptions that hold for as long as the page. */
+export const installModuleEffects = (): void => {
+  if (installed) return
+  installed = true
+  watchHeldRefresh()
+  watchHistoryFailures()
+  watchPanel()
+  followLinkStyle()
+  exposeStoreForDebug()
+  setAttachmentWrites({
+    writing: () => mediaInsertStore.getState().pending > 0,
+    settle: importsSettled,
+  })
+}

@@ -1,0 +1,22 @@
+import type { AnyRouter } from "@tanstack/react-router"
+import { dayOfNote } from "#core/navigation/currentNote.ts"
+import { routeUsageEvent } from "#core/navigation/routes.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+
+const dailyNoteDate = (objectId: string): string | null =>
+  dayOfNote(outlineStore.getState().objects.get(objectId))
+
+let watching = false
+
+/** Tells the guides which places the user visits. */
+export const watchRouteEvents = (router: AnyRouter): void => {
+  if (watching) return
+  watching = true
+  router.subscribe("onResolved", ({ pathChanged, toLocation }) => {
+    if (!pathChanged) return
+    const event = routeUsageEvent(toLocation.pathname, todayString(), dailyNoteDate)
+    if (event) emitEvent(event.name, event.payload)
+  })
+}

@@ -1,0 +1,143 @@
+/** What each task of the start-up does. Most of them only switch on something that others own. */
+import { RouterProvider } from "@tanstack/react-router"
+import { createRoot } from "react-dom/client"
+import { handOffToApp } from "#core/navigation/linkSharing.ts"
+import { startPreloading } from "#core/navigation/lazyComponents.tsx"
+import { getRouter } from "#core/navigation/router.ts"
+import { initTheme } from "#core/navigation/theme/themeStore.ts"
+import { cachedAccount, currentAccount } from "#data/account/account.ts"
+import { isClientOutdated, markOutdatedAtGate } from "#data/api/clientVersion.ts"
+import { readLocalAsset } from "#data/assets/assetFiles.ts"
+import { startAssetUploads } from "#data/assets/assetUploads.ts"
+import { watchTemplateBodies } from "#data/bodies/laterBodies.ts"
+import { startRemoteRefresh, watchOfficialTemplates } from "#data/remote/remoteRefresh.ts"
+import { startCollapseSync } from "#data/sync/collapseSync.ts"
+import { currentSpaceId } from "#data/sync/currentSpace.ts"
+import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
+import { watchBlockLeave } from "#model/events/editEvents.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
+import { inAppShell, markBooted } from "#shared/lib/platform.ts"
+import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { postToShell } from "#shared/lib/shellMessages.ts"
+import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
+import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
+import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
+import { GateScreen } from "../gates/GateScreen.tsx"
+import { SessionGuard } from "../gates/SessionGuard.tsx"
+import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
+import { AppErrorBoundary } from "../reporting/AppErrorBoundary.tsx"
+import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
+import { startVersionCheck } from "../versionCheck.ts"
+import { syncAccountPrefs } from "./accountPrefs.ts"
+import { countBodyUsage } from "./bodyUsage.ts"
+import { followLanguage } from "./language.ts"
+import { installModuleEffects } from "./moduleEffects.ts"
+import { openDeviceData } from "./openDeviceData.tsx"
+import { watchRouteEvents } from "./routeEvents.ts"
+import type { StartupTaskName } from "./startupTasks.ts"
+import { preferSystemEmoji } from "./systemEmoji.ts"
+import type { StartupContext, StartupTaskRunner } from "./taskRunner.ts"
+import { followTimeZone } from "./timeZone.ts"
+
+const drawMainRoot: StartupTaskRunner = context => {
+  const root = createRoot(document.getElementById("root")!)
+  context.render = view => root.render(view)
+}
+
+/** In a root of its own, above whatever the main one shows. */
+const drawOutdatedDialog = (): void => {
+  const element = document.createElement("div")
+  document.body.append(element)
+  createRoot(element).render(<ClientOutdatedDialog />)
+}
+
+const drawGate = ({ blocked, render }: StartupContext): void => {
+  if (!blocked || (blocked.gate === "offline" && isClientOutdated())) return
+  render(
+    <TooltipProvider delay={0}>
+      <GateScreen {...blocked} />
+    </TooltipProvider>,
+  )
+}
+
+const drawApplication = ({ render }: StartupContext): void =>
+  render(
+    <AppErrorBoundary>
+      <RouterProvider router={getRouter()} />
+      <FirstSyncOverlay />
+      <AppHandoffOverlay />
+      <SessionGuard />
+    </AppErrorBoundary>,
+  )
+
+/** Null: this build has nothing to start at that point. */
+export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRunner | null>> = {
+  "module-effects": installModuleEffects,
+  language: followLanguage,
+  "time-zone": followTimeZone,
+  "account-check": null,
+  "report-listeners": reporter.watchEarly,
+  theme: () => initTheme(() => []),
+  "reading-font-cache": null,
+  "install-prompt": captureInstallOffer,
+  "ui-root": drawMainRoot,
+  "outdated-dialog": drawOutdatedDialog,
+  "system-emoji": () => inAppShell() && preferSystemEmoji(),
+
+  "gate-tell-shell": ({ blocked }) => postToShell({ type: "gate", gate: blocked?.gate }),
+  "gate-outdated-flag": markOutdatedAtGate,
+  "gate-render": drawGate,
+  "gate-booted": markBooted,
+  "boot-report-soon": () => setTimeout(reporter.load),
+  "gate-analytics": null,
+  "boot-analytics-soon": null,
+
+  "editor-page": () => setEditorPageLive(true),
+  "hand-off": handOffToApp,
+  "version-check": startVersionCheck,
+  offline: initServiceWorker,
+  "tell-opening": () => postToShell({ type: "opening" }),
+  "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
+  "block-touch": null,
+  "install-nudge": startInstallNudge,
+  "task-rows": null,
+  "route-events": () => watchRouteEvents(getRouter()),
+  "block-leave-events": () => watchBlockLeave(outlineStore),
+
+  "router-load": () => getRouter().load(),
+  "open-db": openDeviceData,
+
+  "report-space": () => reporter.setSpace(currentSpaceId()),
+  "report-load": reporter.load,
+  "preload-later": startPreloading,
+  "analytics-start": null,
+  "analytics-load": null,
+  "shell-hook": null,
+  "desktop-navigation": null,
+  "shell-bridge": null,
+  "remote-changes": startRemoteRefresh,
+  "task-log-watch": null,
+  "user-themes-watch": null,
+  "reading-font-watch": null,
+  "ai-related-watch": null,
+  "collapse-sync": startCollapseSync,
+  "sync-status": startSyncStatus,
+  "official-templates": watchOfficialTemplates,
+  "template-bodies": watchTemplateBodies,
+  exports: null,
+  imports: null,
+  "body-usage": countBodyUsage,
+  "account-prefs": syncAccountPrefs,
+  "asset-uploads": () => startAssetUploads(readLocalAsset),
+  "task-log-load": null,
+  "user-themes-load": null,
+  "reading-font-load": null,
+  "ai-related-load": null,
+  guides: null,
+
+  "report-fallback": () => setTimeout(reporter.load, 10_000),
+  "editor-render": drawApplication,
+  "editor-booted": markBooted,
+}

@@ -1,0 +1,267 @@
+import { afterEach, expect, test, vi } from "vitest"
+import { noteLayoutDefaultsStore } from "#data/objects/noteLayouts.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
+import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
+import { FakeEditor } from "./fakeEditor.ts"
+import { keyHooks, setKeyHooks } from "./keyHooks.ts"
+
+const initialHooks = keyHooks
+
+afterEach(() => {
+  noteLayoutDefaultsStore.setState({ defaults: {} })
+  setOutlineCommands(() => false)
+  setKeyHooks(initialHooks)
+})
+
+const codes: Readonly<Record<string, string>> = {
+  a: "KeyA",
+  z: "KeyZ",
+  ".": "Period",
+  " ": "Space",
+}
+
+/** From "Ctrl+Shift+a" to the event of a keyboard without a command key. */
+const keyEvent = (keys: string, more: object = {}): KeyboardEvent => {
+  const held = keys.split("+")
+  const key = held.pop()!
+  return {
+    key,
+    code: codes[key] ?? (/^\d$/.test(key) ? `Digit${key}` : key),
+    ctrlKey: held.includes("Ctrl"),
+    altKey: held.includes("Alt"),
+    shiftKey: held.includes("Shift"),
+    metaKey: false,
+    getModifierState: (name: string) => held.includes(name),
+    ...more,
+  } as unknown as KeyboardEvent
+}
+
+const press = (editor: FakeEditor, ...keys: string[]): boolean[] =>
+  keys.map(key => {
+    const isTaken = handleEditorKeyDown(editor.id, editor.view, keyEvent(key))
+    editor.mount()
+    return isTaken
+  })
+
+const untouched = "the key goes on"
+
+type Case = readonly [before: string, keys: string, after: string]
+
+const expectCase = (before: string, keys: string, after: string) => {
+  const editor = new FakeEditor(before)
+  const taken = press(editor, ...keys.split(", "))
+  if (after === untouched) expect([taken.at(-1), editor.draw()]).toEqual([false, before])
+  else expect(editor.draw()).toBe(after)
+}
+
+test.each<Case>([
+  ["one|two", "Enter", "one\n|two"],
+  ["one|two", "Shift+Enter", untouched],
+  ["a«b⏎c»d", "Enter", "a\n|d"],
+  ["bullet: |", "Enter", "bullet:\nbullet: |"],
+  ["todo: |", "Enter", "|"],
+  ["todo: |one", "Backspace", "|one"],
+  ["up\ntodo: |one", "Backspace, Backspace", "up|one"],
+  ["bullet: up\nbullet: |one", "Backspace", "bullet: up|one"],
+  ["o|ne", "Backspace", untouched],
+  ["«one»", "Backspace", untouched],
+  ["one|\ntodo: two", "Delete", "one|two"],
+  ["up\none|two", "Tab", "up\n  one|two"],
+  ["up\n  one|two", "Shift+Tab", "up\none|two"],
+  ["one|", "Ctrl+Enter, Ctrl+Enter", "done: one|"],
+  ["one|", "Ctrl+3", "h3: one|"],
+  ["h2: one|", "Ctrl+Alt+0", "one|"],
+  ["up\n|one", "Escape", "up\n■one"],
+])("a block is edited: %j, %s", expectCase)
+
+test.each<Case>([
+  ["#|rest", " ", "h2: |rest"],
+  ["##|", " ", "h2: |"],
+  ["####|", " ", "h4: |"],
+  ["12.|rest", " ", "numbered: |rest"],
+  ["》|", " ", "quote: |"],
+  ["【 】|", " ", "todo: |"],
+  ["[X]|", " ", "done: |"],
+  ["（）|", " ", "task: |"],
+  ["-|⏎more", " ", "bullet: |⏎more"],
+  ["a -|", " ", untouched],
+  ["[[x]]-|", " ", untouched],
+  ["code: -|", " ", untouched],
+  ["--|", "-", "divider:\n|"],
+  ["--|more", "-", untouched],
+  // In a caption these stay characters, whatever the medium.
+  ["image: -|", " ", untouched],
+  ["video: 1.|", " ", untouched],
+  ["diagram: --|", "-", untouched],
+  ["```ts|", "Enter", "code: |"],
+  ["···|", "Enter", "code: |"],
+  ["```a`b|", "Enter", "```a`b\n|"],
+])("Markdown changes the block: %j, %j", expectCase)
+
+test("a fence names the language", () => {
+  const langOf = (drawing: string) => {
+    press(new FakeEditor(drawing), "Enter")
+    return outlineStore.getState().trees.get("note")!.blocks.get("b0")!.props?.lang
+  }
+  expect([langOf("```ts|"), langOf("··· py|"), langOf("```|")]).toEqual([
+    "typescript",
+    "python",
+    "text",
+  ])
+})
+
+test.each<Case>([
+  ["long line|\nab", "ArrowDown, ArrowUp", "lo|ng line\nab"],
+  ["one⏎t|wo\nthree", "ArrowUp", untouched],
+  ["one⏎two\nthr|ee", "ArrowUp", "one⏎two|\nthree"],
+  ["one\ndivider:\n|two", "ArrowLeft", "one|\ndivider:\ntwo"],
+  ["one|\ndivider:\ntwo", "ArrowRight", "one\ndivider:\n|two"],
+  ["one|", "ArrowDown", untouched],
+  ["o|ne", "ArrowRight", untouched],
+  ["one\nt|wo", "Shift+ArrowUp", "one\n■two"],
+  ["one⏎t|wo", "Shift+ArrowUp", untouched],
+  ["«one»\n  two\nthree", "Ctrl+a", "■one\n  ■two\nthree"],
+  ["«on»e\n  two", "Ctrl+a", untouched],
+])("the caret leaves the block: %j, %s", expectCase)
+
+test.each<Case>([
+  ["code:     deep|", "Enter", "code:     deep⏎    |"],
+  ["code:   | deep", "Enter", "code:   ⏎  | deep"],
+  ["code: a⏎  |", "Enter", "code: a\n|"],
+  ["code: a⏎|b", "Enter", "code: a⏎⏎|b"],
+  ["code: a|b", "Tab", "code: a  |b"],
+  ["code: a«a⏎b»b⏎c", "Tab", "code:   a«a⏎  b»b⏎c"],
+  ["code:    «a⏎ b⏎c»", "Shift+Tab", "code:  «a⏎b⏎c»"],
+  ["up\ncode: |a", "Backspace", "up\ncode: |a"],
+  ["up\ncode: |", "Backspace", "up\n|"],
+  ["code: a|", "Ctrl+Enter", "code: a\n|"],
+  ["code: a|", "`", untouched],
+])("code is edited as code: %j, %s", expectCase)
+
+test.each<Case>([
+  ["up\nimage: |text", "Backspace", "up\n■image: text"],
+  ["image: te|xt", "Enter", "image: text\n|"],
+  ["audio: te|xt", "Shift+Enter", untouched],
+])("a caption belongs to its medium: %j, %s", expectCase)
+
+test("in a document, a bullet at its start becomes text", () => {
+  noteLayoutDefaultsStore.setState({ defaults: { system: "document" } })
+  expectCase("bullet: up\nbullet: |one", "Backspace", "bullet: up\n|one")
+  expectCase("bullet: |", "Enter", "|")
+})
+
+test("in a table, keys move between cells and break lines", () => {
+  const cells = [
+    [[], [], []],
+    [[], [], []],
+  ]
+  const editor = new FakeEditor("|\nafter")
+  const tree = outlineStore.getState().trees.get("note")!
+  const table = { ...tree.blocks.get("b0")!, kind: "table", props: { cells } }
+  const trees = new Map([["note", { ...tree, blocks: tree.blocks.set("b0", table) }]])
+  outlineStore.setState({ trees })
+  const editCell = (row: number, column: number) => {
+    const editing = { pane: "main", id: "b0", caret: "start", cell: [row, column] } as const
+    outlineStore.setState({ editing })
+    editor.mount()
+  }
+  const cell = () => outlineStore.getState().editing?.cell
+  editCell(0, 0)
+  press(editor, "Shift+Tab")
+  expect(cell()).toEqual([0, 0])
+  press(editor, "Backspace", "Delete", "Ctrl+2", "Enter", "Tab", "Shift+Tab")
+  expect(cell()).toEqual([0, 0])
+  editCell(1, 2)
+  press(editor, "Tab")
+  expect(cell()).toEqual([2, 0])
+  expect(press(editor, "ArrowUp", " ")).toEqual([false, false])
+  const stored = outlineStore.getState().trees.get("note")!.blocks.get("b0")!
+  expect(stored.kind).toBe("table")
+  expect(stored.props?.cells).toEqual([
+    [[{ type: "hardBreak" }], [], []],
+    [[], [], []],
+    [[], [], []],
+  ])
+  press(editor, "Ctrl+Enter")
+  expect(editor.draw()).toMatch(/\n\|\nafter$/)
+})
+
+test("a selection becomes code and text again, each as one step of undo", () => {
+  const editor = new FakeEditor("say «a⏎b»")
+  const marks = () => editor.view.state.doc.nodeAt(5)?.marks.map(mark => mark.type.name)
+  press(editor, "`")
+  expect(marks()).toEqual([])
+  const plain = new FakeEditor("say «word» now")
+  press(plain, "`")
+  expect(plain.view.state.doc.nodeAt(5)!.marks.map(mark => mark.type.name)).toEqual(["code"])
+  expect(plain.draw()).toBe("say «word» now")
+  expect(outlineStore.getState().undoStack).toHaveLength(1)
+  press(plain, "`")
+  expect(plain.view.state.doc.nodeAt(5)!.marks).toEqual([])
+  press(plain, "Ctrl+z")
+  expect(plain.view.state.doc.nodeAt(5)!.marks).toHaveLength(1)
+})
+
+test("no rule applies while characters are being composed", () => {
+  const editor = new FakeEditor("a|b")
+  const taken = (more: object) =>
+    blockKeyAction(editor.id, editor.view, keyEvent("Enter", more)) !== null
+  expect([taken({ isComposing: true }), taken({ keyCode: 229 }), taken({})]).toEqual([
+    false,
+    false,
+    true,
+  ])
+  Object.assign(editor.view, { composing: true })
+  expect(taken({})).toBe(false)
+})
+
+test("the bare events that the editor makes up for phones are keys too", () => {
+  const editor = new FakeEditor("a|b")
+  const event = { key: "Enter", code: "Enter", keyCode: 13, isTrusted: false }
+  expect(handleEditorKeyDown(editor.id, editor.view, event as KeyboardEvent)).toBe(true)
+  expect(editor.draw()).toBe("a\n|b")
+})
+
+test("a character that takes AltGr to type is no shortcut", () => {
+  const event = (key: string) => keyEvent(`Ctrl+Alt+AltGraph+${key}`, { code: "Digit0" })
+  const editor = new FakeEditor("h2: a|")
+  expect(handleEditorKeyDown(editor.id, editor.view, event("}"))).toBe(false)
+  expect(editor.draw()).toBe("h2: a|")
+  const openSuperLink = vi.fn()
+  setKeyHooks({ openSuperLink })
+  expect(handleEditorKeyDown(editor.id, editor.view, event("@"))).toBe(true)
+  expect(editor.draw()).toBe("h2: a@|")
+  expect(openSuperLink).toHaveBeenCalledWith(editor.view, editor.view.state, "b0", true)
+})
+
+test("an open menu gets the key before the block", () => {
+  const editor = new FakeEditor("a|b")
+  const choose = vi.fn()
+  setKeyHooks({ menuKeys: [() => null, (_, { key }) => (key === "Enter" ? choose : null)] })
+  press(editor, "Enter", "Escape")
+  expect(choose).toHaveBeenCalledOnce()
+  expect(editor.draw()).toBe("■ab")
+})
+
+test("commands of the outline get the block with its caret", () => {
+  const run = vi.fn(() => true)
+  setOutlineCommands(run)
+  press(new FakeEditor("one\ntw|o"), "Ctrl+ArrowUp", "Alt+Shift+ArrowDown", "Ctrl+Alt+.")
+  const target = { id: "b1", caret: 2 }
+  expect(run.mock.calls).toEqual([
+    ["collapse", "main", target],
+    ["moveDown", "main", target],
+    ["zoomIn", "main", target],
+  ])
+})
+
+test("a key whose action fails is still done with", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {})
+  setOutlineCommands(() => {
+    throw new Error("broken")
+  })
+  expect(press(new FakeEditor("a|"), "Ctrl+ArrowUp")).toEqual([true])
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
+})

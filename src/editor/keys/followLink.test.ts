@@ -1,0 +1,47 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { panelStore, parsePanelState } from "#core/navigation/panel.ts"
+import { setRouter } from "#core/navigation/router.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import type { LinkTarget } from "#model/content/inlineContent.ts"
+import { initialOutlineState } from "#model/store/outlineState.ts"
+import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
+import { setToaster } from "#shared/lib/toasts.ts"
+import { followLinkTarget } from "./followLink.ts"
+
+/** What the user got to see. */
+const seen: string[] = []
+
+beforeEach(() => {
+  seen.length = 0
+  outlineStore.setState(initialOutlineState)
+  panelStore.setState(parsePanelState(null, 1000))
+  setRouter({ navigate: ({ href }: { href: string }) => seen.push(href) } as never)
+  setToaster({ show: ({ text }) => seen.push(text), dismiss: () => {} })
+  vi.stubGlobal("open", (address: string) => seen.push(address))
+})
+afterEach(() => {
+  setToaster(null)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test.each<[LinkTarget | null, string]>([
+  [null, "There is no link here"],
+  [{ type: "url", href: "https://e.com" }, "https://e.com"],
+  [{ type: "url", href: "javascript:alert(1)" }, ""],
+  [{ type: "object", id: "x" }, "/o/x"],
+])("%j is followed", async (target, expected) => {
+  await followLinkTarget(target, document.body, false)
+  expect(seen.join()).toBe(expected)
+})
+
+test("a block of a note that isn't loaded is looked up first", async () => {
+  const find = vi.spyOn(dataStore, "getBlocks").mockResolvedValue({ rows: [] } as never)
+  await followLinkTarget({ type: "block", id: "gone" }, null, false)
+  expect(seen).toEqual(["The referenced block was deleted"])
+  setRefBlocks(new Map([["b", { objectId: "x", content: [] }]]))
+  await followLinkTarget({ type: "block", id: "b" }, null, true)
+  expect(panelStore.getState().tabs).toMatchObject([{ objectId: "x" }])
+  expect(find).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,92 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore, undo, upsertObject } from "#model/store/outlineStore.ts"
+import { blocksFlavor } from "../content/blockClipboard.ts"
+import { fakeClipboard } from "../content/fakeClipboard.ts"
+import { FakeEditor } from "./fakeEditor.ts"
+import { keyHooks, setKeyHooks } from "./keyHooks.ts"
+import { handleMultilineInput, pasteIntoBlock } from "./pasteIntoBlock.ts"
+
+const initialHooks = keyHooks
+afterEach(() => setKeyHooks(initialHooks))
+
+const paste = (editor: FakeEditor, text: string, html = "", more = {}): string => {
+  const clipboard = fakeClipboard({ "text/plain": text, "text/html": html, ...more })
+  pasteIntoBlock(editor.id, editor.view, clipboard)
+  return editor.draw()
+}
+
+type Case = readonly [what: string, before: string, text: string, after: string, html?: string]
+
+const cases: readonly Case[] = [
+  ["text replaces the selection", "say «world» now", "hello", "say hello| now"],
+  ["an address links the selection", "«a»", "https://e.com\n", "«[a](https://e.com)»"],
+  ["so does a bare one", "«a»", "e.com", "«[a](http://e.com)»"],
+  ["an address in a text doesn't", "«a»", "at https://e.com", "at [https://e.com](https://e.com)|"],
+  ["links to notes stay", "«a[[x]]»", "https://e.com", "«[a](https://e.com)[[x]]»"],
+  ["scripts are text", "«a»", "javascript:alert(1)", "javascript:alert(1)|"],
+  ["paths link to files", "|", "C:\\a b.txt", "[C:\\a b.txt](file:///C:/a%20b.txt)|"],
+  ["a quote takes in lines", "quote: a|d", "b\n\n- c", "quote: ab⏎c|d"],
+  ["list items become blocks", "ab|cd", "- 1\n- 2", "ab1\n2|cd"],
+  ["so do lines", "a«b»c", "1\n2", "a1\n2|c"],
+  ["code isn't read", "ab|cd", "```js\na*b*c\n[[x]]\n```", "ab\ncode: a*b*c⏎[[x]]\n|cd"],
+  ["nor what goes into code", "code: a|b", "*1*\r\n2\r- 3", "code: a*1*⏎2⏎- 3|b"],
+  ["links by title are found", "a |", "see [[Foo]] #Foo", "a see [[foo]] #Foo|"],
+  [
+    "links to notes come along",
+    "a|",
+    "Foo",
+    "a[[foo]]|",
+    '<a href="#/x" data-wiki-link="foo">Foo</a>',
+  ],
+  ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
+]
+
+test.for(cases)("%s", ([, before, text, after, html]) => {
+  const editor = new FakeEditor(before)
+  upsertObject({ ...newObjectRecord("Foo", classIds.concept), id: "foo" })
+  expect(paste(editor, text, html)).toBe(after)
+  expect(outlineStore.getState().undoStack).toHaveLength(1)
+  undo()
+  expect(editor.draw().replace(/[|«»]/g, "")).toBe(before.replace(/[|«»]/g, ""))
+})
+
+test("an address in an empty block asks how to be shown", () => {
+  const openLinkMenu = vi.fn()
+  setKeyHooks({ openLinkMenu })
+  const address = "https://e.com/a"
+  expect(paste(new FakeEditor("|"), ` ${address}`)).toMatch(`[${address}](${address})|`)
+  expect(openLinkMenu).toHaveBeenCalledExactlyOnceWith(expect.anything(), "b0", address)
+  paste(new FakeEditor("a|"), address)
+  paste(new FakeEditor("todo: |"), address)
+  const copied = JSON.stringify({
+    version: 1,
+    blocks: [{ content: [{ type: "text", text: "b" }] }],
+  })
+  expect(paste(new FakeEditor("|"), address, "", { [blocksFlavor]: copied })).toBe("b|")
+  expect(openLinkMenu).toHaveBeenCalledOnce()
+})
+
+test("the address of a picture in an empty block becomes the picture", () => {
+  const address = "https://e.com/a.webp?x=1"
+  expect(paste(new FakeEditor("up\n|"), address)).toBe("up\n■image:")
+  const block = () => outlineStore.getState().trees.get("note")!.blocks.get("b1")!
+  expect(block().props).toEqual({ src: address })
+  undo()
+  undo()
+  expect(block().content).toEqual([])
+})
+
+test("text of several lines that a keyboard writes goes in as a paste", () => {
+  const write = (editor: FakeEditor, data: string, inputType = "insertText") => {
+    const event = new InputEvent("beforeinput", { data, inputType, cancelable: true })
+    const isTaken = handleMultilineInput(editor.id, editor.view, event)
+    return [isTaken, event.defaultPrevented, editor.draw()]
+  }
+  expect(write(new FakeEditor("a|b"), "1\n2\n")).toEqual([true, true, "a1\n2|b"])
+  expect(write(new FakeEditor("code: a|b"), "1\n")).toEqual([true, true, "code: a1⏎|b"])
+  expect(write(new FakeEditor("a|b"), "\n")).toEqual([false, false, "a|b"])
+  expect(write(new FakeEditor("a|b"), "1\n2", "insertFromDrop")).toEqual([false, false, "a|b"])
+})

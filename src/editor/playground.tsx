@@ -1,0 +1,84 @@
+// The editor in an outline that lives in memory, for development and for the tests of typing:
+// /editor/playground.html?blocks=100
+import { memo } from "react"
+import { createRoot } from "react-dom/client"
+import { type BlockSpec, rootKey } from "#model/blocks/block.ts"
+import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { initLanguage } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore, setEditing, setObjects, setPane, setTree } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { installEditor } from "./installEditor.ts"
+import { EditorHost } from "./surface/EditorHost.tsx"
+import { InlineContentView } from "./view/InlineContentView.tsx"
+
+const noteId = "note"
+
+const useBlock = (id: string) =>
+  useOutlineStore(({ trees }) => trees.get(noteId)?.blocks.get(id))
+
+const Row = memo(({ id }: { readonly id: string }) => {
+  const block = useBlock(id)
+  const isEdited = useOutlineStore(({ editing }) => editing?.id === id)
+  const isSelected = useOutlineStore(({ selected }) => selected.has(id))
+  if (!block) return null
+  return (
+    <div data-block-id={id} className="contain-content">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: The editor comes where the mouse goes. */}
+      <div
+        data-block-text=""
+        className={`whitespace-break-spaces py-1 ${isSelected ? "bg-accent" : ""}`}
+        onMouseDown={event => {
+          if (isEdited || event.button) return
+          event.preventDefault()
+          setEditing({ id, caret: { x: event.clientX, y: event.clientY } })
+        }}
+      >
+        {isEdited ? <EditorHost id={id} /> : <InlineContentView content={block.content} />}
+      </div>
+      <Rows parent={id} />
+    </div>
+  )
+})
+
+const Rows = ({ parent }: { readonly parent: string | null }) => {
+  const ids = useOutlineStore(({ trees }) => trees.get(noteId)?.children.get(parent ?? rootKey))
+  if (!ids?.length) return null
+  return (
+    <div className={parent ? "pl-6" : "mx-auto max-w-2xl p-8 text-[15px]"}>
+      {ids.map(id => (
+        <Row key={id} id={id} />
+      ))}
+    </div>
+  )
+}
+
+const showSpecs = (specs: readonly BlockSpec[]): void => {
+  outlineStore.setState({ undoStack: [], redoStack: [], editing: null })
+  setTree(noteId, treeFromSpecs(specs, 0))
+}
+
+const readSpecs = (): BlockSpec[] => {
+  const tree = outlineStore.getState().trees.get(noteId)!
+  return specsFromTree(tree, childrenOf(tree, null), true)
+}
+
+Object.assign(globalThis, { playground: { store: outlineStore, setEditing, showSpecs, readSpecs } })
+
+initLanguage({ preferred: ["en"], save: () => {} })
+const titles = { [noteId]: "A note", foo: "Foo", kyoto: "Places/Kyoto" }
+setObjects(
+  Object.entries(titles).map(([id, title]) => newObjectRecord(title, classIds.concept, {}, id)),
+)
+const count = Number(new URLSearchParams(location.search).get("blocks") ?? 100)
+showSpecs(
+  Array.from({ length: count }, (_, index) => ({
+    id: `b${index}`,
+    content: [{ type: "text", text: `Block ${index} of the note, 一段中文 and some words.` }],
+  })),
+)
+setPane("main", { objectId: noteId, scope: null })
+installEditor()
+createRoot(document.querySelector("#root")!).render(<Rows parent={null} />)

@@ -1,0 +1,18 @@
+import { useLayoutEffect, useRef } from "react"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { mountSharedEditor } from "./sharedEditor.ts"
+
+interface EditorHostProps {
+  readonly id: string
+}
+
+/** Where the editor goes while the block is edited. Draw it only in the pane and cell of the caret. */
+export const EditorHost = ({ id }: EditorHostProps) => {
+  const host = useRef<HTMLDivElement>(null)
+  const editing = useOutlineStore(state => state.editing)
+  // Every new value of `editing` is a request to place the caret, also in the same block.
+  useLayoutEffect(() => {
+    if (host.current && editing?.id === id) mountSharedEditor(host.current, id, editing.caret)
+  }, [editing, id])
+  return <div ref={host} />
+}

@@ -1,0 +1,63 @@
+import { type EditorState, TextSelection } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import type { CaretPlace } from "#model/store/outlineState.ts"
+
+/** The text of a block stands between these two positions. */
+const firstPosition = 1
+const lastPosition = ({ doc }: EditorState): number => doc.content.size - 1
+
+const clampTo = (state: EditorState, position: number): number =>
+  Math.min(Math.max(position, firstPosition), lastPosition(state))
+
+const positionOf = (view: EditorView, place: CaretPlace): number => {
+  const last = lastPosition(view.state)
+  if (place === "start") return firstPosition
+  if (place === "end") return last
+  if (typeof place === "number") return firstPosition + place
+  if ("y" in place) return view.posAtCoords({ left: place.x, top: place.y })?.pos ?? last
+  const edge = place.line === "first" ? firstPosition : last
+  const { top, bottom } = view.coordsAtPos(edge)
+  return view.posAtCoords({ left: place.x, top: (top + bottom) / 2 })?.pos ?? edge
+}
+
+export const placeCaret = (view: EditorView, place: CaretPlace): void => {
+  const { state } = view
+  const caret = TextSelection.create(state.doc, clampTo(state, positionOf(view, place)))
+  view.dispatch(state.tr.setSelection(caret))
+}
+
+/** The view's state with the selection that the page shows, which the view may not know of yet. */
+export const readDomSelection = (view: EditorView): EditorState => {
+  const { state, dom } = view
+  const shown = dom.ownerDocument.getSelection()
+  if (!shown?.anchorNode || !shown.focusNode) return state
+  if (!dom.contains(shown.anchorNode) || !dom.contains(shown.focusNode)) return state
+  try {
+    const anchor = clampTo(state, view.posAtDOM(shown.anchorNode, shown.anchorOffset))
+    const head = clampTo(state, view.posAtDOM(shown.focusNode, shown.focusOffset))
+    if (anchor === state.selection.anchor && head === state.selection.head) return state
+    return state.apply(state.tr.setSelection(TextSelection.create(state.doc, anchor, head)))
+  } catch {
+    return state
+  }
+}
+
+type Edges = Pick<DOMRect, "top" | "bottom">
+
+/** Where a line wraps, one position has two places, and only the page knows which one is shown. */
+const shownCaret = (view: EditorView): Edges | null => {
+  const selection = view.dom.ownerDocument.getSelection()
+  if (!selection?.focusNode || !view.dom.contains(selection.focusNode)) return null
+  const range = view.dom.ownerDocument.createRange()
+  range.setStart(selection.focusNode, selection.focusOffset)
+  const rects = range.getClientRects()
+  return rects.length === 1 && rects[0]!.height > 0 ? rects[0]! : null
+}
+
+/** Whether the caret stands on the first line of the block, or on its last one. */
+export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: boolean): boolean => {
+  const caret = shownCaret(view) ?? view.coordsAtPos(state.selection.head)
+  return up
+    ? caret.top < view.coordsAtPos(firstPosition, 1).bottom - 1
+    : caret.bottom > view.coordsAtPos(lastPosition(state), -1).top + 1
+}

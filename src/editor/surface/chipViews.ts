@@ -1,0 +1,86 @@
+/** Links to objects and blocks inside the editor. They show what the store knows at any moment. */
+import type { Node } from "prosemirror-model"
+import type { NodeView } from "prosemirror-view"
+import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { linkLabel } from "#model/content/contentText.ts"
+import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
+import { onLanguageChange } from "#model/i18n/translate.ts"
+import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { currentPane, findBlock, type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
+import { blockRefClass } from "../content/linkElement.ts"
+import { blockRefText, objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
+import { missingReason } from "../view/wikiLinkLook.ts"
+
+type ChipType = "wikiLink" | "blockRef"
+
+const setAttribute = (element: Element, name: string, value: string | null | undefined): void => {
+  if (value) element.setAttribute(name, value)
+  else element.removeAttribute(name)
+}
+
+const drawWikiLink = (element: HTMLElement, attrs: WikiLinkAttrs): void => {
+  const object = outlineStore.getState().objects.get(attrs.id)
+  const label = linkLabel(attrs)
+  const title = objectTitleOrMissing(attrs.id)
+  const { parent, leaf } = splitTitleParent(title)
+  if (label || !parent) element.textContent = label ?? title
+  else {
+    const dimmed = document.createElement("span")
+    dimmed.className = "opacity-55"
+    dimmed.setAttribute("data-path-parent", "")
+    dimmed.textContent = parent
+    element.replaceChildren(dimmed, leaf)
+  }
+  const gone = missingReason(object)
+  element.dataset.class = objectClassToken(object)
+  element.style.textDecorationLine = gone ? "line-through" : ""
+  setAttribute(element, "title", gone)
+  setAttribute(element, domAttributes.wikiLabel, label)
+}
+
+const referencedBlock = ({ trees, refBlocks }: OutlineState, id: string) => {
+  const found = findBlock(trees, id)
+  return found ? { ...found.block, objectId: found.objectId } : refBlocks.get(id)
+}
+
+const drawBlockRef = (element: HTMLElement, id: string): void => {
+  const state = outlineStore.getState()
+  const here = resolvePane(state, currentPane(state))?.objectId
+  const source = refSourceTitle(referencedBlock(state, id)?.objectId, here, state.objects)
+  element.textContent = blockRefText(id)
+  setAttribute(element, "data-ref-source", source)
+}
+
+/** The record whose change changes the chip. */
+const subjectOf = (state: OutlineState, type: ChipType, id: string): unknown =>
+  type === "wikiLink"
+    ? state.objects.get(id)
+    : (findBlock(state.trees, id)?.block ?? state.refBlocks.get(id))
+
+export const inlineAtomView = ({ attrs }: Node, type: ChipType): NodeView => {
+  const id: string = attrs.id
+  const element = document.createElement("span")
+  element.className = type === "wikiLink" ? "wiki-link" : blockRefClass
+  element.setAttribute(domAttributes[type], id)
+  const draw = () =>
+    type === "wikiLink" ? drawWikiLink(element, attrs as WikiLinkAttrs) : drawBlockRef(element, id)
+  draw()
+  if (type === "blockRef" && subjectOf(outlineStore.getState(), type, id) === undefined) {
+    void loadRefBlocks([id])
+  }
+  const endLanguage = onLanguageChange(draw)
+  const endStore = outlineStore.subscribe((state, previous) => {
+    if (subjectOf(state, type, id) !== subjectOf(previous, type, id)) draw()
+  })
+  return {
+    dom: element,
+    ignoreMutation: () => true,
+    destroy: () => {
+      endLanguage()
+      endStore()
+    },
+  }
+}

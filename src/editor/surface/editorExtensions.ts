@@ -1,0 +1,66 @@
+import { deleteSelection } from "prosemirror-commands"
+import { type Command, Plugin, TextSelection } from "prosemirror-state"
+import type { NodeViewConstructor } from "prosemirror-view"
+import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { currentHighlightColor } from "../content/highlightPreference.ts"
+import { contentSchema } from "../content/schema.ts"
+import { inlineAtomView } from "./chipViews.ts"
+import { codeColouring } from "./codeColouring.ts"
+import { inputRules } from "./inputRules.ts"
+import { plainChips, toggleMark } from "./markCommands.ts"
+
+const breakLine: Command = ({ doc, tr }, dispatch) => {
+  const change = doc.firstChild!.type.spec.code
+    ? tr.insertText("\n")
+    : tr.replaceSelectionWith(contentSchema.nodes.hardBreak.create())
+  dispatch?.(change.scrollIntoView())
+  return true
+}
+
+/** The framework's own way selects the document, and then deletes the kind of the block with it. */
+const selectText: Command = ({ doc, tr }, dispatch) => {
+  dispatch?.(tr.setSelection(TextSelection.create(doc, 1, doc.content.size - 1)))
+  return true
+}
+
+/** Code has no marks, and the browser must not add its own. */
+const markKey =
+  (toggle: () => Command): Command =>
+  (state, dispatch, view) => {
+    toggle()(state, dispatch, view)
+    return true
+  }
+
+const shortcuts = [
+  ["bold", markKey(() => toggleMark("bold"))],
+  ["italic", markKey(() => toggleMark("italic"))],
+  ["strike", markKey(() => toggleMark("strike"))],
+  ["underline", markKey(() => toggleMark("underline"))],
+  ["code", markKey(() => toggleMark("code"))],
+  ["highlight", markKey(() => toggleMark("highlight", { color: currentHighlightColor() }))],
+  ["all", selectText],
+] as const
+
+const commandOf = (event: KeyboardEvent): Command | null => {
+  const { key, shiftKey } = event
+  if (key === "Enter" && shiftKey) return breakLine
+  if (key === "Backspace" || key === "Delete") return deleteSelection
+  return shortcuts.find(([id]) => matchesShortcut(id, event))?.[1] ?? null
+}
+
+const editingKeys = new Plugin({
+  props: {
+    handleKeyDown: (view, event) => commandOf(event)?.(view.state, view.dispatch, view) ?? false,
+  },
+})
+
+const atomView =
+  (type: "wikiLink" | "blockRef"): NodeViewConstructor =>
+  node =>
+    inlineAtomView(node, type)
+
+/** All that the editor adds to the schema. It has no history: that is the store's. */
+export const editorExtensions = {
+  plugins: [inputRules, editingKeys, codeColouring, plainChips],
+  nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
+} as const

@@ -1,0 +1,189 @@
+/** Markdown and addresses become what they stand for as soon as they are written to their end. */
+import type { Mark, Node } from "prosemirror-model"
+import { Plugin, type Transaction } from "prosemirror-state"
+import { isOpenableHref, linkWindowTarget, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
+import { objectCharacter } from "#model/content/contentText.ts"
+import type { InlineMark } from "#model/content/inlineContent.ts"
+import { currentHighlightColor } from "../content/highlightPreference.ts"
+import { markdownToInline } from "../content/markdownInlineReader.ts"
+import { contentSchema } from "../content/schema.ts"
+import { findLinks, markdownLinkFinder } from "../content/textScanners.ts"
+import { isInCode } from "./markCommands.ts"
+
+const { code, link } = contentSchema.marks
+
+/** Keeps a reader of Markdown from finding links. */
+const linkMark: InlineMark = { type: "link", attrs: { href: "" } }
+
+/** Adds to a change that has typed text; the text ends at the caret. False when it doesn't apply. */
+type InputRule = (change: Transaction, text: string) => boolean
+
+const firstPosition = 1
+
+/** The text before the caret. Nothing in inline code or in a link to an object is markup. */
+const writtenText = (doc: Node, caret: number): string => {
+  let text = ""
+  doc.firstChild!.forEach(node => {
+    const isText = node.isText && !code.isInSet(node.marks)
+    text += isText ? node.text : objectCharacter.repeat(node.nodeSize)
+  })
+  return text.slice(0, caret - firstPosition)
+}
+
+// Emphasis
+
+/** The delimiter may follow any character but its own and a backslash: Chinese has no blanks. */
+const delimited = (delimiter: string, inner: string): RegExp => {
+  const character = `\\${delimiter[0]}`
+  const fence = character.repeat(delimiter.length)
+  return new RegExp(`(?<![${character}\\\\])${fence}(${inner.replace("-", character)})${fence}$`)
+}
+
+const emphasis = "(?!\\s)[^-]+(?<!\\s)"
+
+const delimiters: readonly (readonly [string, RegExp, InlineMark["type"]])[] = [
+  ["**", delimited("**", emphasis), "bold"],
+  ["*", delimited("*", emphasis), "italic"],
+  ["~~", delimited("~~", emphasis), "strike"],
+  ["==", delimited("==", emphasis), "highlight"],
+  ["`", delimited("`", "[^-]+"), "code"],
+]
+
+const emphasisRule: InputRule = (change, text) => {
+  for (const [delimiter, pattern, name] of delimiters) {
+    const match = text.endsWith(delimiter) && pattern.exec(text)
+    if (!match) continue
+    const type = contentSchema.marks[name]
+    const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
+    const start = match.index + firstPosition
+    const end = start + match[0].length
+    change
+      .delete(end - delimiter.length, end)
+      .delete(start, start + delimiter.length)
+      .addMark(start, start + match[1]!.length, mark)
+    return true
+  }
+  return false
+}
+
+// Markdown links
+
+interface WrittenLink {
+  readonly start: number
+  readonly textLength: number
+  readonly href: string
+}
+
+/** "example.com" is an address, "x" in "list[0](x)" is none. */
+const openableHref = (written: string): string | null => {
+  const { href, error } = normalizeLinkInput(written, "markup")
+  if (error) return null
+  if (isOpenableHref(href)) return href
+  const [found] = findLinks(written)
+  return found?.start === 0 && found.end === written.length ? found.href : null
+}
+
+/** The innermost link that ends with the text. */
+const linkAtEnd = (text: string): WrittenLink | null => {
+  const linkAt = markdownLinkFinder(text)
+  let last: WrittenLink | null = null
+  let backticks = 0
+  for (let at = 0; at < text.length; at++) {
+    if (text[at] === "`") backticks++
+    if (text[at] !== "[" || backticks % 2 || /[!\\]/.test(text[at - 1] ?? "")) continue
+    const found = linkAt(at)
+    if (found && at + found.length === text.length) {
+      last = { start: at + firstPosition, textLength: found.text.length, href: found.href }
+    }
+  }
+  const href = last && openableHref(last.href)
+  return last && href ? { ...last, href } : null
+}
+
+/** The text with the emphasis that is written in it, beside the marks that it has already. */
+const linkedText = (node: Node, mark: Mark): readonly Node[] => {
+  const marks = mark.addToSet(node.marks)
+  const read = code.isInSet(node.marks) ? [] : markdownToInline(node.text!, [linkMark])
+  // A link to an object or a block can't be part of another link, so it stays as it was written.
+  if (!read.length || read.some(({ type }) => type !== "text")) return [node.mark(marks)]
+  return read.map(part => {
+    const { text, marks: own } = contentSchema.nodeFromJSON(part)
+    return contentSchema.text(
+      text!,
+      own.reduce((all, one) => (one.type === link ? all : one.addToSet(all)), marks),
+    )
+  })
+}
+
+/** Links to objects inside of the text stay what they are. */
+const linkRule: InputRule = (change, text) => {
+  const found = text.endsWith(")") ? linkAtEnd(text) : null
+  if (!found) return false
+  const { start, textLength, href } = found
+  const mark = link.create({ href })
+  const inside = change.doc.firstChild!.cut(start, start + textLength)
+  const nodes = inside.children.flatMap(node => (node.isText ? linkedText(node, mark) : [node]))
+  change.replaceWith(start, text.length + firstPosition, nodes)
+  return true
+}
+
+// Addresses
+
+const addressEnds = /[\s，。；！？、]/
+const sentenceEnd = /^[.,;:!?]*$/
+
+const addressRule: InputRule = (change, text) => {
+  if (!addressEnds.test(text.at(-1) ?? "")) return false
+  const end = text.length - 1
+  let start = end
+  while (start > 0 && !/\s/.test(text[start - 1]!)) start--
+  const word = text.slice(start, end)
+  const found = findLinks(word).at(-1)
+  if (!found) return false
+  const isWeb = linkWindowTarget(found.href) === "_blank"
+  const rest = word.slice(found.end)
+  if (rest && !(isWeb && sentenceEnd.test(rest))) return false
+  const before = text.slice(0, start + found.start)
+  if (before.endsWith("](") || before.split("`").length % 2 === 0) return false
+  const from = before.length + firstPosition
+  const to = from + found.end - found.start
+  if (change.doc.rangeHasMark(from, to, link)) return false
+  change.addMark(from, to, link.create({ href: found.href }))
+  return true
+}
+
+const rules = [emphasisRule, linkRule, addressRule]
+
+const ending = /[*~=`)\s，。；！？、]$/
+
+/** The change itself when a rule added to it. What is typed next looks as it would have before. */
+const applyRules = (change: Transaction): Transaction | null => {
+  const caret = change.selection.from
+  if (!ending.test(change.doc.textBetween(caret - 1, caret))) return null
+  const text = writtenText(change.doc, caret)
+  const marks = change.selection.$from.marks()
+  return rules.some(rule => rule(change, text)) ? change.ensureMarks(marks) : null
+}
+
+export const inputRules = new Plugin({
+  props: {
+    handleTextInput: (view, _from, _to, _text, typed) => {
+      if (view.composing || isInCode(view.state)) return false
+      const change = applyRules(typed())
+      if (change) view.dispatch(change)
+      return change !== null
+    },
+    handleDOMEvents: {
+      // Chinese punctuation may come from an input method, and then as a composition of its own.
+      compositionend: (view, event) => {
+        if (!event.data) return false
+        setTimeout(() => {
+          if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
+          const change = applyRules(view.state.tr)
+          if (change) view.dispatch(change)
+        }, 0)
+        return false
+      },
+    },
+  },
+})

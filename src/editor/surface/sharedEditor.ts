@@ -1,0 +1,321 @@
+/**
+ * The page has one editor, which moves into whatever block, table cell or title is being edited.
+ * The store's `editing` alone says where that is. Every change of the text goes to the store at
+ * once, so that nothing is left behind when the editor moves on.
+ */
+import type { Node } from "prosemirror-model"
+import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import { EditorView } from "prosemirror-view"
+import { handleObjectLinkClick } from "#core/navigation/linkClicks.tsx"
+import type { Block, ObjectPart } from "#model/blocks/block.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import {
+  type CaretPlace,
+  currentPane,
+  type EditingState,
+  findBlock,
+  type OutlineState,
+} from "#model/store/outlineState.ts"
+import { dispatch, outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { loadHighlighter } from "../view/codeHighlighter.ts"
+import { placeCaret, readDomSelection } from "./caret.ts"
+import { editorExtensions } from "./editorExtensions.ts"
+import { editorHooks } from "./editorHooks.ts"
+import { tagTrigger, wikiLinkTrigger } from "./triggerTracker.ts"
+import { forgetFocusTime, markFocused } from "./viewInternals.ts"
+import "./editor.css"
+
+export interface ActiveEditor {
+  readonly id: string
+  readonly view: EditorView
+}
+
+/**
+ * The block whose text the editor holds. It still names the last one after editing has ended: who
+ * acts only during an edit compares it with the store's `editing`.
+ */
+export let activeEditor: ActiveEditor | null = null
+
+/** What the editor was last mounted into, besides the block. */
+interface Mount {
+  readonly pane: string
+  readonly cell: EditingState["cell"]
+}
+
+let mount: Mount = { pane: "main", cell: undefined }
+
+// Blocks and documents
+
+export const locateBlock = (
+  id: string,
+): { block: Block; objectId: string; part: ObjectPart } | null => {
+  const { trees, objects } = outlineStore.getState()
+  const found = findBlock(trees, id)
+  const object = found && objects.get(found.objectId)
+  return object && !isLive(object) ? null : found
+}
+
+export const liveBlockContent = (id: string): InlineContent | null => {
+  const { editing, trees } = outlineStore.getState()
+  if (activeEditor?.id === id && editing?.id === id) {
+    return editorDocToContent(activeEditor.view.state.doc.toJSON())
+  }
+  return findBlock(trees, id)?.block.content ?? null
+}
+
+/** What the editor shows of a block: the same values as long as it has nothing new to show. */
+interface Shown {
+  readonly content: InlineContent
+  readonly kind: string | undefined
+  readonly props: Block["props"]
+}
+
+const nothingShown: Shown = { content: [], kind: undefined, props: undefined }
+
+const shownOf = (block: Block | undefined, cell: EditingState["cell"]): Shown => {
+  if (!block) return nothingShown
+  const { content, kind, props } = block
+  if (!cell) return { content, kind, props: kind === "code" ? props : undefined }
+  return { ...nothingShown, content: tableCellsOf(block)?.[cell[0]]?.[cell[1]] ?? [] }
+}
+
+const isSameShown = (a: Shown, b: Shown): boolean =>
+  a.content === b.content && a.kind === b.kind && a.props === b.props
+
+let shown = nothingShown
+
+/** Null for content of a newer version, which must not be lost by editing what we know of it. */
+const documentOf = ({ content, kind, props }: Shown): Node | null => {
+  try {
+    const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content, kind, props))
+    doc.check()
+    return doc
+  } catch (error) {
+    console.error("This text can't be edited here", error)
+    return null
+  }
+}
+
+const resetTriggers = (doc: Node): void => {
+  wikiLinkTrigger.reset(doc)
+  tagTrigger.reset(doc)
+}
+
+/** While it runs no block is active, or the new text would be written into the old one. */
+const showDocument = (view: EditorView, doc: Node): void => {
+  activeEditor = null
+  const change = view.state.tr.replaceWith(0, view.state.doc.content.size, doc.content)
+  view.updateState(view.state.apply(change.setSelection(TextSelection.atStart(change.doc))))
+  resetTriggers(doc)
+}
+
+const activate = (id: string, view: EditorView): void => {
+  activeEditor = { id, view }
+  if (shown.kind === "code") void loadHighlighter()
+}
+
+/** Moves the editor into the host, with the text of the block or of the cell being edited. */
+export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace): void => {
+  cancelRecheck()
+  const view = sharedView()
+  const outline = outlineStore.getState()
+  editorHooks.closeMenus()
+  editorHooks.closeToolbar()
+  const pane = currentPane(outline)
+  const cell = outline.editing?.cell
+  const next = shownOf(findBlock(outline.trees, id)?.block, cell)
+  const doc = documentOf(next)
+  if (!doc) {
+    setSelection({ anchor: id, head: id }, pane)
+    return
+  }
+  const isSameText = activeEditor?.id === id && view.state.doc.eq(doc)
+  const isSamePlace = mount.pane === pane && String(mount.cell) === String(cell)
+  if (!isSameText) showDocument(view, doc)
+  else if (!isSamePlace) resetTriggers(doc)
+  mount = { pane, cell }
+  shown = next
+  activate(id, view)
+  view.dom.setAttribute(domAttributes.blockEditor, id)
+  const root = view.dom.parentElement!
+  if (root.parentElement !== host) host.append(root)
+  placeCaret(view, caret)
+  view.focus()
+  forgetFocusTime(view)
+}
+
+// From the editor to the store
+
+/** The store's own changes are told apart from those that it makes for us. */
+let isWriting = false
+
+const writeToStore = ({ id, view }: ActiveEditor): void => {
+  const content = editorDocToContent(view.state.doc.toJSON())
+  const { pane, cell } = mount
+  isWriting = true
+  try {
+    if (cell) {
+      const [row, column] = cell
+      dispatch({ type: "setTableCell", id, row, column, content }, undefined, pane)
+    } else dispatch({ type: "setContent", id, content }, undefined, pane)
+  } finally {
+    isWriting = false
+  }
+  shown = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
+}
+
+const dispatchTransaction = (view: EditorView, transaction: Transaction): void => {
+  const { selection } = view.state
+  const { state, transactions } = view.state.applyTransaction(transaction)
+  view.updateState(state)
+  const active = activeEditor
+  if (!active) return
+  for (const applied of transactions) {
+    wikiLinkTrigger.apply(applied)
+    tagTrigger.apply(applied)
+  }
+  const isChanged = transactions.some(({ docChanged }) => docChanged)
+  if (isChanged) writeToStore(active)
+  if (!isChanged && state.selection.eq(selection)) return
+  editorHooks.updateSuggestions(view, active.id)
+  editorHooks.showToolbar(view, active.id)
+}
+
+// From the store to the editor
+
+/**
+ * The block being edited was changed by something else: by a command that made it code, or on
+ * another device while the caret rested. A new `editing` mounts the editor anew anyway.
+ */
+export const followStore = (state: OutlineState, previous: OutlineState): void => {
+  if (isWriting || state.trees === previous.trees || state.editing !== previous.editing) return
+  const active = activeEditor
+  if (!active || state.editing?.id !== active.id || active.view.composing) return
+  const block = findBlock(state.trees, active.id)?.block
+  const next = shownOf(block, mount.cell)
+  if (!block || isSameShown(next, shown)) return
+  const doc = documentOf(next)
+  if (!doc) return
+  shown = next
+  const { id, view } = active
+  if (view.state.doc.eq(doc)) return
+  const hasFocus = view.hasFocus()
+  const offset = hasFocus ? readDomSelection(view).selection.from - 1 : 0
+  showDocument(view, doc)
+  activate(id, view)
+  if (hasFocus) placeCaret(view, offset)
+}
+
+// Events
+
+let recheckTimer: ReturnType<typeof setTimeout> | undefined
+
+const cancelRecheck = (): void => clearTimeout(recheckTimer)
+
+/** No menu opens while an input method composes; what it leaves behind may open one. */
+const recheckTriggers = (view: EditorView): void => {
+  cancelRecheck()
+  recheckTimer = setTimeout(() => {
+    if (activeEditor && view.hasFocus() && !view.composing) {
+      editorHooks.updateSuggestions(view, activeEditor.id)
+    }
+  }, 0)
+}
+
+const closeMenus = (): void => {
+  cancelRecheck()
+  editorHooks.closeMenus()
+}
+
+/** The toolbar, the popups and other windows may take the focus without ending the edit. */
+const endEditingWithoutFocus = (view: EditorView): void => {
+  const isHeld =
+    !document.hasFocus() ||
+    view.hasFocus() ||
+    isInside(document.activeElement, ["formatToolbar", "editorPopup"])
+  if (isHeld || !outlineStore.getState().editing) return
+  editorHooks.closeToolbar()
+  setEditing(null)
+}
+
+const chipSelector = `${attributeSelector("wikiLink")}, ${attributeSelector("blockRef")}`
+
+const chipAt = ({ target }: Event): Element | null =>
+  target instanceof Element ? target.closest(chipSelector) : null
+
+const openClickedLink = (event: MouseEvent): boolean => {
+  const chip = chipAt(event)
+  const blockId = readAttribute(chip, "blockRef")
+  const { trees, refBlocks } = outlineStore.getState()
+  const objectId = blockId
+    ? (findBlock(trees, blockId) ?? refBlocks.get(blockId))?.objectId
+    : readAttribute(chip, "wikiLink")
+  if (!objectId) return false
+  handleObjectLinkClick(objectId, blockId, event)
+  return true
+}
+
+/** An event that a hook took must not reach the browser either. */
+const taken = (event: Event, isTaken: boolean): boolean => {
+  if (isTaken) event.preventDefault()
+  return isTaken
+}
+
+let theView: EditorView | null = null
+
+/** Made when the first block is edited, and never again. */
+const sharedView = (): EditorView => {
+  theView ??= createView()
+  return theView
+}
+
+const createView = (): EditorView =>
+  new EditorView(document.createElement("div"), {
+    state: EditorState.create({
+      doc: contentSchema.nodeFromJSON(contentToEditorDoc([])),
+      plugins: [...editorExtensions.plugins],
+    }),
+    nodeViews: editorExtensions.nodeViews,
+    attributes: { class: "outline-none" },
+    dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
+    handleKeyDown: (view, event) =>
+      activeEditor !== null && editorHooks.keyDown(activeEditor.id, view, event),
+    handleDOMEvents: {
+      compositionstart: () => {
+        closeMenus()
+        return false
+      },
+      compositionend: view => {
+        recheckTriggers(view)
+        return false
+      },
+      // With a modifier the click opens the link elsewhere, so the selection stays.
+      mousedown: (_view, event) => {
+        const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
+        return taken(event, event.button === 0 && hasModifier && chipAt(event) !== null)
+      },
+      click: (_view, event) => event.button === 0 && openClickedLink(event),
+      auxclick: (_view, event) => event.button === 1 && openClickedLink(event),
+      beforeinput: (view, event) =>
+        activeEditor !== null &&
+        taken(event, editorHooks.beforeInput(activeEditor.id, view, event)),
+      // Earlier than `handlePaste`, which gets what the framework has made of the clipboard.
+      paste: (view, event) =>
+        activeEditor !== null &&
+        taken(event, editorHooks.paste(activeEditor.id, view, event.clipboardData)),
+      focus: view => {
+        markFocused(view)
+        return false
+      },
+      blur: view => {
+        closeMenus()
+        setTimeout(() => endEditingWithoutFocus(view), 0)
+        return false
+      },
+    },
+  })

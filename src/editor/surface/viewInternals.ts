@@ -1,0 +1,34 @@
+/** The only file that reaches into the view of the editor framework, whose version is pinned for it. */
+import type { EditorView } from "prosemirror-view"
+
+interface Internals {
+  readonly domObserver: {
+    readonly forceFlush: () => void
+    readonly flush: () => void
+    readonly stopped: (change: () => void) => void
+  }
+  readonly input: { lastFocus: number }
+  focused: boolean
+}
+
+const internalsOf = (view: EditorView): Internals => view as unknown as Internals
+
+/** Takes in what was typed but not yet reported by the browser. */
+export const flushPendingInput = (view: EditorView): void => {
+  const { domObserver } = internalsOf(view)
+  domObserver.forceFlush()
+  domObserver.flush()
+}
+
+/** Spares the view its own answer to a focus, which moves the selection a moment later. */
+export const markFocused = (view: EditorView): void => {
+  const internals = internalsOf(view)
+  if (internals.focused) return
+  internals.domObserver.stopped(() => view.dom.classList.add("ProseMirror-focused"))
+  internals.focused = true
+}
+
+/** Right after a focus the view takes a caret at the start for a mistake of the browser's. */
+export const forgetFocusTime = (view: EditorView): void => {
+  internalsOf(view).input.lastFocus = 0
+}

@@ -1,0 +1,100 @@
+/** Links to objects and to blocks, as they are drawn outside of the editor. */
+import { type MouseEvent, type ReactNode, useEffect } from "react"
+import { handleObjectLinkClick, ObjectLink } from "#core/navigation/linkClicks.tsx"
+import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { contentDisplayText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { findBlock } from "#model/store/outlineState.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
+import { blockRefClass } from "../content/linkElement.ts"
+import { objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
+import { ReferencePreview } from "./referencePreview.ts"
+import { missingReason } from "./wikiLinkLook.ts"
+
+interface WikiLinkChipProps {
+  readonly id: string
+  readonly label?: string | undefined
+}
+
+export const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
+  useLanguage()
+  const object = useOutlineStore(state => state.objects.get(id))
+  const gone = missingReason(object)
+  return (
+    <ObjectLink
+      objectId={id}
+      data-wiki-link={id}
+      data-wiki-label={label || undefined}
+      data-class={objectClassToken(object)}
+      className="wiki-link"
+      style={gone ? { textDecorationLine: "line-through" } : undefined}
+      title={gone}
+    >
+      {label || (object ? <PathTitle title={object.title} /> : objectTitleOrMissing(id))}
+    </ObjectLink>
+  )
+}
+
+/** References within references are drawn as far as here, which also ends circles of them. */
+const deepestReference = 2
+
+interface BlockRefChipProps {
+  readonly id: string
+  /** How many references this one stands in. */
+  readonly depth: number
+  readonly renderInline: (content: InlineContent, depth: number) => ReactNode
+}
+
+export const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
+  useLanguage()
+  const { objectId: here } = useOutlineContext()
+  const loaded = useOutlineStore(({ trees }) => findBlock(trees, id)?.block)
+  const fetched = useOutlineStore(({ refBlocks }) => refBlocks.get(id))
+  const objectId = useOutlineStore(
+    ({ trees, refBlocks }) => findBlock(trees, id)?.objectId ?? refBlocks.get(id)?.objectId,
+  )
+  const source = useOutlineStore(({ objects }) => refSourceTitle(objectId, here, objects))
+  const block = loaded ?? fetched
+
+  const isUnknown = block === undefined
+  useEffect(() => {
+    if (isUnknown) void loadRefBlocks([id])
+  }, [isUnknown, id])
+
+  if (block === null) {
+    return (
+      <span className="text-muted-foreground line-through">
+        {translate("refs.referencedBlockDeleted")}
+      </span>
+    )
+  }
+  const inside = () => {
+    if (!block) return "…"
+    if (block.kind === "image") {
+      const caption = contentDisplayText(block.content, objectTitleOrMissing)
+      return <ReferencePreview props={block.props} caption={caption} />
+    }
+    return depth < deepestReference ? renderInline(block.content, depth + 1) : "((…))"
+  }
+  const open = (event: MouseEvent) => {
+    if (objectId && !event.defaultPrevented) handleObjectLinkClick(objectId, id, event)
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: An anchor couldn't hold the links inside.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: The keyboard follows links by a command of the row.
+    <span
+      data-block-ref={id}
+      data-ref-source={(depth === 0 && source) || undefined}
+      className={blockRefClass}
+      onClick={open}
+      onAuxClick={event => event.button === 1 && open(event)}
+    >
+      {inside()}
+    </span>
+  )
+}

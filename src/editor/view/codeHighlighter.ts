@@ -1,0 +1,82 @@
+/** Colours for code. The grammars are large and come with the first code that is shown. */
+import type { RootContent } from "hast"
+import { useSyncExternalStore } from "react"
+import { codeLanguageInfo } from "#model/blocks/codeLanguages.ts"
+
+type Highlighter = typeof import("./codeGrammars.ts").highlighter
+
+export interface CodeToken {
+  readonly text: string
+  readonly className?: string
+}
+
+let highlighter: Highlighter | null = null
+let loading: Promise<Highlighter | null> | null = null
+const listeners = new Set<() => void>()
+
+/** When it fails, code stays without colours until the page is loaded again. */
+export const loadHighlighter = (): Promise<Highlighter | null> => {
+  loading ??= import("./codeGrammars.ts").then(
+    module => {
+      highlighter = module.highlighter
+      for (const listener of [...listeners]) listener()
+      return highlighter
+    },
+    error => {
+      console.error("The colours of code didn't load", error)
+      return null
+    },
+  )
+  return loading
+}
+
+export const onHighlighterLoaded = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+export const useHighlighterReady = (): boolean => {
+  const isReady = () => highlighter !== null
+  return useSyncExternalStore(onHighlighterLoaded, isReady, isReady)
+}
+
+const addTokens = (tokens: CodeToken[], nodes: readonly RootContent[], around?: string): void => {
+  for (const node of nodes) {
+    if (node.type === "text") {
+      tokens.push(around ? { text: node.value, className: around } : { text: node.value })
+    } else if (node.type === "element") {
+      const own = node.properties.className
+      addTokens(tokens, node.children, Array.isArray(own) && own.length ? own.join(" ") : around)
+    }
+  }
+}
+
+/** The whole text in pieces; null when it has no colours, or none yet. */
+export const highlightTokens = (
+  text: string,
+  language: string | null | undefined,
+): CodeToken[] | null => {
+  const { grammar } = codeLanguageInfo(language)
+  if (!grammar || !text) return null
+  if (!highlighter) {
+    void loadHighlighter()
+    return null
+  }
+  const tokens: CodeToken[] = []
+  addTokens(tokens, highlighter.highlight(grammar, text).children)
+  return tokens
+}
+
+/** The tokens of each line, or the plain text of it. */
+export const splitCodeLines = (text: string, tokens: readonly CodeToken[] | null): CodeToken[][] => {
+  const lines: CodeToken[][] = [[]]
+  for (const token of tokens ?? [{ text }]) {
+    token.text.split("\n").forEach((piece, index) => {
+      if (index) lines.push([])
+      if (piece) lines.at(-1)!.push({ ...token, text: piece })
+    })
+  }
+  return lines
+}

@@ -1,0 +1,102 @@
+/** Formulas, written in TeX. The typesetter is large and comes with the first formula on screen. */
+import { useMemo, useSyncExternalStore } from "react"
+import { splitMath } from "../content/formulas.ts"
+
+type Typesetter = typeof import("katex").default
+
+let typesetter: Typesetter | null = null
+let loading: Promise<void> | null = null
+const listeners = new Set<() => void>()
+
+const fetchTypesetter = async (): Promise<void> => {
+  try {
+    const [module] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")])
+    typesetter = module.default
+    for (const listener of [...listeners]) listener()
+  } catch (error) {
+    // The next formula that comes on screen tries again.
+    loading = null
+    console.error("The typesetter of formulas didn't load", error)
+  }
+}
+
+export const loadMathTypesetter = (): Promise<void> => {
+  loading ??= fetchTypesetter()
+  return loading
+}
+
+const subscribe = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  void loadMathTypesetter()
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+const loaded = (): Typesetter | null => typesetter
+
+/** Null until it is there. */
+export const useMathTypesetter = (): Typesetter | null =>
+  useSyncExternalStore(subscribe, loaded, loaded)
+
+type Typeset = { readonly html: string } | { readonly problem: string }
+
+const typeset = (katex: Typesetter, tex: string, display: boolean): Typeset => {
+  const options = { displayMode: display, throwOnError: true, strict: "ignore", trust: false } as const
+  try {
+    return { html: katex.renderToString(tex, options) }
+  } catch (error) {
+    return { problem: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+interface MathSpanProps {
+  readonly tex: string
+  readonly display: boolean
+  /** How many characters of a text it stands for; else those of its plainest form. */
+  readonly rawLength?: number
+}
+
+export const MathSpan = ({ tex, display, rawLength }: MathSpanProps) => {
+  const katex = useMathTypesetter()
+  const result = useMemo(() => katex && typeset(katex, tex, display), [katex, tex, display])
+  const fence = display ? "$$" : "$"
+  const source = fence + tex + fence
+  const length = { "data-math-len": rawLength ?? source.length }
+  if (!result) {
+    return (
+      <span data-math="loading" {...length}>
+        {source}
+      </span>
+    )
+  }
+  if ("problem" in result) {
+    return (
+      <span data-math="error" {...length} title={result.problem} className="text-destructive">
+        {source}
+      </span>
+    )
+  }
+  return (
+    <span
+      data-math={display ? "display" : "inline"}
+      {...length}
+      className={display ? "block overflow-x-auto overflow-y-hidden py-1" : undefined}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: The typesetter escapes what it is given.
+      dangerouslySetInnerHTML={{ __html: result.html }}
+    />
+  )
+}
+
+/** A text with its formulas typeset. */
+export const MathText = ({ text }: { readonly text: string }) => {
+  const pieces = useMemo(() => splitMath(text), [text])
+  if (pieces.every(piece => "text" in piece)) return text
+  return pieces.map((piece, index) =>
+    "text" in piece ? (
+      <span key={index}>{piece.text}</span>
+    ) : (
+      <MathSpan key={index} {...piece} />
+    ),
+  )
+}

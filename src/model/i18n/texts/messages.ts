@@ -1,0 +1,24 @@
+import type { TextTable } from "../textRow.ts"
+
+export const messagesTexts = {
+  "messages.graphPrompt": [
+    "打开一篇笔记，这里会显示它的{{view}}。",
+    "開啟一篇筆記，這裡會顯示它的{{view}}。",
+    "Open a note to see its {{view}} here.",
+  ],
+  "messages.shortcuts": [
+    "{{formattedCount}} 个快捷键",
+    "{{formattedCount}} 個快速鍵",
+    { one: "{{formattedCount}} shortcut", other: "{{formattedCount}} shortcuts" },
+  ],
+  "messages.mouseHelp": [
+    "按住 {{modifier}} 点击链接会在新标签页打开，按住 Shift 点击会在右侧面板打开。",
+    "按住 {{modifier}} 點擊連結會在新分頁開啟，按住 Shift 點擊會在右側面板開啟。",
+    "{{modifier}}-click a link to open it in a new tab, Shift-click to open it in the right panel.",
+  ],
+  "messages.brainWalkHelp": [
+    "在图谱里点击一篇笔记会走到它那里，按住 {{modifier}} 点击则打开它。",
+    "在圖譜裡點擊一篇筆記會走到它那裡，按住 {{modifier}} 點擊則開啟它。",
+    "Click a note in the graph to walk to it, {{modifier}}-click to open it.",
+  ],
+} as const satisfies TextTable

@@ -1,0 +1,43 @@
+/** What the find bar looks for, and on which side of the window. */
+import type { Side } from "#core/navigation/focusSide.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+
+export interface FindState {
+  readonly open: boolean
+  readonly side: Side
+  readonly replaceOpen: boolean
+  readonly query: string
+  readonly replacement: string
+  readonly matchCase: boolean
+  /** The place of the current match among all of them. */
+  readonly activeIndex: number
+  /** Rises with every request to open: the bar then takes the focus. */
+  readonly focusSeq: number
+  readonly focusTarget: "find" | "replace"
+  /** Rises with every request to go on to another match. */
+  readonly stepSeq: number
+  readonly stepDir: 1 | -1
+  /** The code block with the current match, which is shown whole. */
+  readonly activeCodeBlockId: string | null
+  /** The block that was being edited when the bar opened. */
+  readonly restoreFocusBlockId: string | null
+}
+
+export const findStore = createStateStore<FindState>({
+  open: false,
+  side: "main",
+  replaceOpen: false,
+  query: "",
+  replacement: "",
+  matchCase: false,
+  activeIndex: 0,
+  focusSeq: 0,
+  focusTarget: "find",
+  stepSeq: 0,
+  stepDir: 1,
+  activeCodeBlockId: null,
+  restoreFocusBlockId: null,
+})
+
+export const stepFind = (stepDir: 1 | -1): void =>
+  findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))

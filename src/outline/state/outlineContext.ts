@@ -1,0 +1,21 @@
+import { createContext, useContext } from "react"
+import type { NoteLayout } from "#data/objects/noteLayouts.ts"
+
+/** The outline that a row, or anything drawn inside one, belongs to. */
+export interface OutlineContext {
+  readonly pane: string
+  /** Empty outside of any outline. */
+  readonly objectId: string
+  /** The `treeKey` of the part that is shown. */
+  readonly tree: string
+  readonly layout: NoteLayout
+}
+
+export const outlineContext = createContext<OutlineContext>({
+  pane: "main",
+  objectId: "",
+  tree: "",
+  layout: "outline",
+})
+
+export const useOutlineContext = (): OutlineContext => useContext(outlineContext)

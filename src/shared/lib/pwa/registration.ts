@@ -1,0 +1,144 @@
+/** The page's side of the service worker, which only plain browsers have. */
+import { inShellForServiceWorker } from "../platform.ts"
+import { reporter } from "../reporter.ts"
+import { cachePrefix } from "./requestRules.ts"
+
+export interface ServiceWorkerEnvironment {
+  readonly dev: boolean
+  readonly supported: boolean
+  /** The native shells keep the application themselves. */
+  readonly shell: boolean
+  readonly enabled: boolean
+  /** The query of the page's address. */
+  readonly search: string
+}
+
+export const serviceWorkerEnvironment = (): ServiceWorkerEnvironment => ({
+  dev: import.meta.env.DEV,
+  supported: "serviceWorker" in navigator && isSecureContext,
+  shell: inShellForServiceWorker(),
+  enabled: true,
+  search: location.search,
+})
+
+export const serviceWorkerAction = ({
+  dev,
+  supported,
+  shell,
+  enabled,
+  search,
+}: ServiceWorkerEnvironment): "skip" | "register" | "unregister" => {
+  if (dev || !supported) return "skip"
+  return shell || !enabled || new URLSearchParams(search).has("nosw") ? "unregister" : "register"
+}
+
+const scope = "/app/"
+
+const note = (message: string): void => reporter.breadcrumb("pwa", message)
+
+export const registerServiceWorker = async (): Promise<void> => {
+  try {
+    await navigator.serviceWorker.register(`${scope}sw.js`, { scope, updateViaCache: "none" })
+  } catch (error) {
+    note(`service worker register failed: ${error}`)
+  }
+}
+
+export const unregisterServiceWorkers = async (): Promise<void> => {
+  try {
+    for (const registration of await navigator.serviceWorker.getRegistrations()) {
+      if (new URL(registration.scope).pathname.startsWith(scope)) await registration.unregister()
+    }
+    for (const name of await caches.keys()) {
+      if (name.startsWith(cachePrefix)) await caches.delete(name)
+    }
+  } catch {}
+}
+
+/** Browsers clear the storage of sites when they run out of space, unless they promised not to. */
+export const requestPersistentStorage = async (
+  storage: Partial<Pick<StorageManager, "persist" | "persisted">> | undefined,
+): Promise<"unsupported" | "already" | "granted" | "denied"> => {
+  try {
+    if (!storage?.persist) return "unsupported"
+    if (await storage.persisted?.()) return "already"
+    return (await storage.persist()) ? "granted" : "denied"
+  } catch {
+    return "unsupported"
+  }
+}
+
+const setUp = async (): Promise<void> => {
+  const action = serviceWorkerAction(serviceWorkerEnvironment())
+  if (action === "register") await registerServiceWorker()
+  if (action === "unregister") await unregisterServiceWorkers()
+  note(`persistent storage: ${await requestPersistentStorage(navigator.storage)}`)
+}
+
+let started = false
+
+/** Waits until the page has loaded: the worker's downloads must not delay it. */
+export const initServiceWorker = (): void => {
+  if (started) return
+  started = true
+  const later = () => void setTimeout(setUp)
+  if (document.readyState === "complete") later()
+  else addEventListener("load", later, { once: true })
+}
+
+// Updates
+
+interface TakeoverLimits {
+  /** For finding and installing a new worker, in milliseconds. */
+  readonly update: number
+  readonly takeover: number
+}
+
+const timeLeft = (deadline: number): Promise<void> =>
+  new Promise(resolve => setTimeout(resolve, Math.max(0, deadline - Date.now())))
+
+/** Resolves when the event comes or the time is up; answers which of the two it was. */
+const eventBefore = async (
+  target: EventTarget,
+  name: string,
+  deadline: number,
+  isDone: () => boolean = () => true,
+): Promise<boolean> => {
+  let listener = () => {}
+  const happened = new Promise<boolean>(resolve => {
+    listener = () => {
+      if (isDone()) resolve(true)
+    }
+    target.addEventListener(name, listener)
+  })
+  const result = await Promise.race([happened, timeLeft(deadline).then(() => false)])
+  target.removeEventListener(name, listener)
+  return result
+}
+
+/** Lets a new build's worker serve the next load of the page; answers whether one took over. */
+export const applyWaitingServiceWorker = async ({
+  update = 15_000,
+  takeover = 3000,
+}: Partial<TakeoverLimits> = {}): Promise<boolean> => {
+  const container = navigator.serviceWorker
+  const registration = await container.getRegistration(scope)
+  if (!registration || !container.controller) return false
+  const deadline = Date.now() + update
+  await Promise.race([registration.update().catch(() => {}), timeLeft(deadline)])
+  const { installing } = registration
+  if (installing?.state === "installing") {
+    await eventBefore(installing, "statechange", deadline, () => installing.state !== "installing")
+  }
+  const { waiting } = registration
+  if (!waiting) return false
+  const changed = eventBefore(container, "controllerchange", Date.now() + takeover)
+  waiting.postMessage({ type: "SKIP_WAITING" })
+  return changed
+}
+
+export const updateServiceWorkerNow = async (): Promise<void> => {
+  try {
+    if ("serviceWorker" in navigator) await applyWaitingServiceWorker()
+  } catch {}
+}
