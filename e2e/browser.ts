@@ -26,7 +26,7 @@ export interface TestApp {
 }
 
 /** APP_DIR names a build elsewhere, for whoever works beside others. */
-const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
+export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
 const launch = async (): Promise<Browser> => {
   await access(`${appDir}/index.html`).catch(() => {
@@ -91,6 +91,14 @@ export const waitUntilSaved = async (page: Page): Promise<void> => {
     const { __outline } = globalThis as { __outline?: { getState(): { saveState: string } } }
     return __outline?.getState().saveState === "saved"
   })
+}
+
+/** Resolves once the note is on the device. */
+export const addNote = async (page: Page, title: string): Promise<void> => {
+  const field = page.getByRole("textbox", { name: "New note" })
+  await field.fill(title)
+  await page.keyboard.press("Enter")
+  await page.waitForFunction(input => (input as HTMLInputElement).value === "", await field.elementHandle())
 }
 
 /** What went wrong in the page without anybody saying so. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { Reply } from "../server/http/exchange.ts"
-import { openApp, openPage, signIn, type TestApp, waitUntilSaved } from "./browser.ts"
+import { addNote, openApp, openPage, signIn, type TestApp, waitUntilSaved } from "./browser.ts"
 
 let app: TestApp
 /** Answers in the place of the server; null lets a request through. */
@@ -76,8 +76,8 @@ describe("before the notes open", () => {
       "Connect once to confirm your account",
     ],
   ] as const)("without the server, when %s", async ([, stored, title]) => {
-    answer = path => (path.startsWith("/api/") ? unreachable : null)
     const device = await app.openDevice()
+    answer = path => (path.startsWith("/api/") ? unreachable : null)
     const page = await openWithStorage(device, stored)
     await page.getByRole("heading", { name: title }).waitFor()
     answer = () => null
@@ -87,8 +87,8 @@ describe("before the notes open", () => {
   })
 
   test("a client that the server refuses can only reload", async () => {
-    answer = path => (path.startsWith("/api/") ? json(426, { minBuild: 900 }) : null)
     const device = await app.openDevice()
+    answer = path => (path.startsWith("/api/") ? json(426, { minBuild: 900 }) : null)
     const page = await openPage(device)
     const dialog = page.locator('[data-client-outdated="web"]')
     await dialog.waitFor()
@@ -123,6 +123,57 @@ describe("when the database does not open", () => {
     answer = () => null
     await page.getByRole("button", { name: "Try again" }).click()
     await waitUntilSaved(page)
+    await device.close()
+  })
+})
+
+describe("with notes on the device", () => {
+  const isUpload = (path: string) => path === "/api/sync/upload"
+
+  test("an expired session keeps what is written until the person is back", async () => {
+    const device = await app.openDevice("Cleo")
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
+    await addNote(page, "Written meanwhile")
+    await page.getByText(/Your sign-in has expired\. \d edits? /).waitFor()
+    await page.getByRole("button", { name: "Sign in", exact: true }).click()
+    await page.getByText("This device holds the notes of Cleo").waitFor()
+
+    await signIn(device, app.server, "Cleo")
+    await page.reload()
+    await page.getByText("Written meanwhile").waitFor()
+    const second = await openPage(await app.openDevice("Cleo"))
+    await second.getByText("Written meanwhile").waitFor()
+    await device.close()
+  })
+
+  test("another account's unsent changes are given up only when told so", async () => {
+    const device = await app.openDevice("Dora")
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    answer = path => (isUpload(path) ? unreachable : null)
+    await addNote(page, "Never uploaded")
+    await signIn(device, app.server, "Emil")
+    await page.reload()
+    const guard = page.locator("[data-account-switch]")
+    await page.getByText(/^Dora has \d edits? that/).waitFor()
+    expect(await page.locator('[data-slot="sidebar-wrapper"]').getAttribute("inert")).not.toBeNull()
+
+    // Back to the one who wrote them.
+    await page.getByRole("button", { name: "Back to the other account" }).click()
+    await page.getByText("This device holds the notes of Dora").waitFor()
+    await signIn(device, app.server, "Dora")
+    await page.reload()
+    await page.getByText("Never uploaded").waitFor()
+
+    await signIn(device, app.server, "Emil")
+    await page.reload()
+    await page.getByRole("button", { name: "Discard these edits…" }).click()
+    await page.getByRole("button", { name: "Discard edits" }).click()
+    await guard.waitFor({ state: "detached" })
+    await waitUntilSaved(page)
+    expect(await page.getByText("Never uploaded").count()).toBe(0)
     await device.close()
   })
 })

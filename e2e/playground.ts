@@ -1,18 +1,23 @@
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { type CDPSession, chromium, type Page } from "playwright-core"
 import { createServer } from "vite"
-import type { BlockSpec } from "../src/model/blocks/block.ts"
-import type { CaretPlace } from "../src/model/store/outlineState.ts"
 // @ts-expect-error: a plain script without types
 import { findChromium } from "../scripts/findChromium.mjs"
+import type { BlockSpec } from "../src/model/blocks/block.ts"
+import type { TreeOp } from "../src/model/ops/treeOp.ts"
+import type { CaretPlace } from "../src/model/store/outlineState.ts"
 
 /** What the page offers on `globalThis`. */
 interface PageTools {
   readonly showSpecs: (specs: readonly BlockSpec[]) => void
   readonly readSpecs: () => BlockSpec[]
   readonly setEditing: (editing: { id: string; caret: CaretPlace }) => void
+  readonly dispatch: (op: TreeOp) => unknown
 }
 
 /** The editor in an outline that lives in the memory of the page. */
@@ -21,6 +26,10 @@ export interface Playground {
   readonly devtools: CDPSession
   readonly show: (specs: readonly BlockSpec[], id: string, caret?: CaretPlace) => Promise<void>
   readonly read: () => Promise<BlockSpec[]>
+  /** Changes the outline without a key, as a menu or another device does. */
+  readonly dispatch: (op: TreeOp) => Promise<unknown>
+  /** Writes a text with an input method, by way of what is on the keys. */
+  readonly compose: (keys: string, text: string) => Promise<void>
   readonly close: () => Promise<void>
 }
 
@@ -31,8 +40,11 @@ const inPage = <Argument, Result>(
 ): Promise<Result> => page.evaluate(`(${run})(playground, ${JSON.stringify(argument)})`)
 
 export const openPlayground = async (query = ""): Promise<Playground> => {
+  // Several test files start at once, and two servers must not prepare packages in one folder.
+  const cacheDir = await mkdtemp(join(tmpdir(), "morvi-playground-"))
   const server = await createServer({
     configFile: false,
+    cacheDir,
     root: fileURLToPath(new URL("../src", import.meta.url)),
     logLevel: "error",
     plugins: [react(), tailwindcss()],
@@ -43,17 +55,27 @@ export const openPlayground = async (query = ""): Promise<Playground> => {
   const page = await browser.newPage({ locale: "en-US" })
   await page.goto(`${server.resolvedUrls!.local[0]}editor/playground.html${query}`)
   await page.waitForSelector("[data-block-id]")
+  const devtools = await page.context().newCDPSession(page)
   return {
     page,
-    devtools: await page.context().newCDPSession(page),
+    devtools,
     show: async (specs, id, caret = "end") => {
       await inPage(page, (tools, given) => tools.showSpecs(given), specs)
       await inPage(page, (tools, given) => tools.setEditing(given), { id, caret })
     },
     read: () => inPage(page, tools => tools.readSpecs(), null),
+    dispatch: op => inPage(page, (tools, given) => void tools.dispatch(given), op),
+    compose: async (keys, text) => {
+      for (let end = 1; end <= keys.length; end++) {
+        const range = { selectionStart: end, selectionEnd: end }
+        await devtools.send("Input.imeSetComposition", { text: keys.slice(0, end), ...range })
+      }
+      await devtools.send("Input.insertText", { text })
+    },
     close: async () => {
       await browser.close()
       await server.close()
+      await rm(cacheDir, { recursive: true, force: true })
     },
   }
 }

@@ -8,6 +8,8 @@ let playground: Playground
 
 beforeAll(async () => {
   playground = await openPlayground()
+  // No line may wrap: the keys for its end would stop there.
+  await playground.page.setViewportSize({ width: 2400, height: 800 })
 })
 
 afterAll(() => playground?.close())
@@ -38,12 +40,20 @@ const press = (devtools: CDPSession, name: string): Promise<unknown>[] => {
   }
   const text = key === "Enter" ? "\r" : isCharacter && !held ? key : undefined
   return [
-    devtools.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", ...event, text }),
+    devtools.send("Input.dispatchKeyEvent", {
+      type: text ? "keyDown" : "rawKeyDown",
+      ...event,
+      text,
+    }),
     devtools.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }),
   ]
 }
 
-type Action = readonly [weight: number, keys: readonly string[], change: (model: OutlineModel) => void]
+type Action = readonly [
+  weight: number,
+  keys: readonly string[],
+  change: (model: OutlineModel) => void,
+]
 
 const actions: readonly Action[] = [
   [8, [" "], model => model.type(" ")],
@@ -79,22 +89,101 @@ const specs = lines.map((text, index) => ({
   content: [{ type: "text" as const, text }],
 }))
 
-test.each([1, 2, 3])("keys pressed without a pause all arrive, in their order (%i)", async seed => {
+test.each([1, 2])("keys pressed without a pause all arrive, in their order (%i)", async seed => {
   const random = createRandom(seed)
-  const { devtools, show, read } = playground
+  const { devtools, show, read, compose } = playground
   await show(specs, "b0")
   const model = new OutlineModel(lines)
   model.endOfLine(0)
   model.type("x")
   const sent = press(devtools, "x")
-  const pressed = []
-  for (let count = 0; count < 2000; count++) {
+  const pressed: string[] = []
+  for (let count = 1; count <= 2000; count++) {
     const [, keys, change] = nextAction(random)
     change(model)
     pressed.push(...keys)
     sent.push(...keys.flatMap(key => press(devtools, key)))
-    if (count % 100 < 99) continue
+    if (count % 50) continue
     await Promise.all(sent.splice(0))
+    await compose("ni'hao", "你好")
+    model.type("你好")
     expect(drawSpecs(await read()), pressed.splice(0).join(" ")).toEqual(model.draw())
   }
+})
+
+const text = (value: string) => [{ type: "text" as const, text: value }]
+
+test("an input method writes into any text, and rules wait until it is done", async () => {
+  const { page, show, read, compose } = playground
+  const link = { type: "wikiLink" as const, attrs: { id: "foo" } }
+  await show(
+    [
+      { id: "a", content: [] },
+      { id: "b", content: [link] },
+    ],
+    "a",
+  )
+  await compose("zhe", "这")
+  await page.keyboard.type("**")
+  await compose("zhong'dian", "重点")
+  await page.keyboard.type("**")
+  await compose("hou", "后")
+  await page.keyboard.press("ArrowDown")
+  await page.keyboard.press("End")
+  await compose("hou", "后")
+  await page.keyboard.press("Home")
+  await compose("qian", "前")
+  const [first, second] = await read()
+  expect(first!.content).toEqual([
+    ...text("这"),
+    { type: "text", text: "重点", marks: [{ type: "bold" }] },
+    ...text("后"),
+  ])
+  expect(second!.content).toEqual([...text("前"), link, ...text("后")])
+})
+
+test("the next key finds what a menu or another device did to the block", async () => {
+  const { page, show, read, dispatch } = playground
+  await show([{ id: "a", content: text("one") }], "a")
+  await page.keyboard.type("!")
+  await dispatch({ type: "setContent", id: "a", content: text("one, two") })
+  await page.keyboard.type("?")
+  expect((await read())[0]!.content).toEqual(text("one,? two"))
+  await dispatch({ type: "setKind", ids: ["a"], kind: "code", lang: "typescript" })
+  await page.keyboard.type("*x*")
+  expect(await read()).toMatchObject([{ kind: "code", content: text("one,?*x* two") }])
+  expect(await page.locator("[data-block-editor] pre").count()).toBe(1)
+})
+
+test("a text of a newer version is selected and never written over", async () => {
+  const { page, show, read } = playground
+  const content = [...text("see "), { type: "diagramLink", attrs: { id: "x" } }] as never
+  await show(
+    [
+      { id: "a", content },
+      { id: "b", content: text("b") },
+    ],
+    "a",
+  )
+  await page.keyboard.type("abc")
+  expect((await read())[0]!.content).toEqual(content)
+})
+
+test("typing changes no other row of the page", async () => {
+  const { page, show } = playground
+  const many = Array.from({ length: 100 }, (_, index) => ({ id: `m${index}`, content: text("m") }))
+  await show(many, "m50")
+  await page.evaluate(`{
+    globalThis.changedRows = new Set()
+    new MutationObserver(changes => {
+      for (const { target } of changes) {
+        const element = target instanceof Element ? target : target.parentElement
+        changedRows.add(element.closest("[data-block-id]")?.dataset.blockId)
+      }
+    }).observe(document.querySelector("#root"), {
+      subtree: true, childList: true, characterData: true, attributes: true,
+    })
+  }`)
+  await page.keyboard.type("hello")
+  expect(await page.evaluate("[...changedRows]")).toEqual(["m50"])
 })

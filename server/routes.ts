@@ -3,6 +3,7 @@ import { accountRoutes } from "./http/accountRoutes.ts"
 import { failure, json } from "./http/exchange.ts"
 import { readJson } from "./http/readBody.ts"
 import type { Route } from "./http/router.ts"
+import { readRoutes } from "./read/readRoutes.ts"
 import { syncRoutes } from "./sync/syncRoutes.ts"
 import { handleUpload } from "./upload/handleUpload.ts"
 import { MalformedUpload } from "./upload/uploadProtocol.ts"
@@ -32,5 +33,6 @@ export const routes: readonly Route[] = [
   ...accountRoutes,
   ...syncRoutes,
   ...assetRoutes,
+  ...readRoutes,
   uploadRoute,
 ]

@@ -13,11 +13,13 @@ import {
 import { createRouter, type Route } from "./http/router.ts"
 import { isForeign, sessionOf } from "./http/sessionCookie.ts"
 import { serveStatic } from "./http/staticFiles.ts"
+import { noteTextsOf } from "./read/noteTexts.ts"
 import { routes } from "./routes.ts"
 import { accountOfSession } from "./store/accounts.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
 import { openStore, type Store } from "./store/openStore.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
+import { foldEmptyDuplicates } from "./upload/datedDuplicates.ts"
 
 type AppHandler = (exchange: Exchange) => Promise<Reply | undefined>
 
@@ -62,12 +64,28 @@ const appRoutes = (serveApp: AppHandler): readonly Route[] => [
   },
 ]
 
+/** Puts in order what only time tells, once a minute. Returns the way to end it. */
+const startUpkeep = (store: Store): (() => void) => {
+  const timer = setInterval(() => {
+    try {
+      foldEmptyDuplicates(store, new Date())
+    } catch (error) {
+      // The notes are still watched, so the next round tries again.
+      console.error("upkeep", error)
+    }
+  }, 60_000)
+  timer.unref()
+  return () => clearInterval(timer)
+}
+
 export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
   const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
   const { serveApp = async () => serveStatic(resolve(appDir), "/app/") } = options
   const { intercept = (_request, next) => next() } = options
   const store = openStore(options.dataDir)
   installOfficialTemplates(store)
+  // So that the first search finds them read.
+  noteTextsOf(store)
   const sync = createSyncService(store, options)
   const server = createServer({ requestTimeout: 3_600_000 })
   const findRoute = createRouter([...routes, ...appRoutes(await serveApp(server))])
@@ -122,6 +140,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     throw error
   })
 
+  const stopUpkeep = startUpkeep(store)
   const address = server.address() as AddressInfo
   const name = address.family === "IPv6" ? `[${address.address}]` : address.address
   return {
@@ -130,6 +149,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     store,
     close: async () => {
       const closed = new Promise(done => server.close(done))
+      stopUpkeep()
       sync.close()
       server.closeAllConnections()
       await closed

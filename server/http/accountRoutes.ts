@@ -1,11 +1,16 @@
 import type { IncomingMessage } from "node:http"
+import { setTimeout as wait } from "node:timers/promises"
 import { type Language, pickLanguage } from "#model/i18n/languages.ts"
-import { endSession, signIn, startSession } from "../store/accounts.ts"
+import { endSession, nameKey, signIn, startSession } from "../store/accounts.ts"
+import { perStore } from "../upload/uploadTables.ts"
 import { json, type Reply, redirect } from "./exchange.ts"
 import { type LoginForm, loginPage } from "./loginPage.ts"
 import { readBody } from "./readBody.ts"
 import type { Route } from "./router.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
+import { createSignInBrake } from "./signInBrake.ts"
+
+const brakeOf = perStore(createSignInBrake)
 
 const languageOf = (request: IncomingMessage): Language =>
   pickLanguage(
@@ -51,11 +56,15 @@ export const accountRoutes: readonly Route[] = [
       const name = fields.get("name") ?? ""
       const target = safeRedirect(fields.get("redirect"))
       const language = languageOf(request)
+      const who = [nameKey(name), request.socket.remoteAddress ?? ""] as const
+      const delay = brakeOf(store).attempt(...who)
+      if (delay > 0) await wait(delay, undefined, { ref: false })
       const result = await signIn(store, name, fields.get("password") ?? "", language)
       if ("problem" in result) {
         const status = result.problem === "wrong_password" ? 401 : 400
         return loginReply({ language, redirect: target, name, problem: result.problem }, status)
       }
+      brakeOf(store).release(...who)
       const old = sessionOf(request)
       if (old) endSession(store, old)
       const session = startSession(store, result.account.id)

@@ -20,7 +20,7 @@ export const accountSchema = `
 `
 
 /** Names that look alike are one account. */
-const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
+export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 
 const maxNameLength = 80
 const maxPasswordLength = 1000

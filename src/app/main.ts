@@ -1,7 +1,7 @@
 import "./styles/app.css"
 import { setShellUpgradeState } from "#data/api/clientVersion.ts"
-import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import { setDatabaseFactory } from "#data/sync/syncDatabase.ts"
+import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import { setReloadAfterUpdate } from "#model/i18n/LazyBoundary.tsx"
 import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
 import { bootApp } from "./startup/boot.ts"

@@ -1,5 +1,9 @@
 import { handleEditorKeyDown } from "./keys/editorKeymap.ts"
+import { setKeyHooks } from "./keys/keyHooks.ts"
 import { handleMultilineInput, pasteIntoBlock } from "./keys/pasteIntoBlock.ts"
+import { datePickKey } from "./menus/DatePickPopup.tsx"
+import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
+import { closeSuggestions } from "./menus/suggestState.ts"
 import { setEditorHooks } from "./surface/editorHooks.ts"
 import { syncEditorKind } from "./surface/syncEditorKind.ts"
 
@@ -9,6 +13,9 @@ export const installEditor = (): void => {
     keyDown: handleEditorKeyDown,
     paste: pasteIntoBlock,
     beforeInput: handleMultilineInput,
+    updateSuggestions,
+    closeMenus: closeSuggestions,
   })
+  setKeyHooks({ menuKeys: [datePickKey, suggestMenuKey] })
   syncEditorKind()
 }

@@ -2,22 +2,32 @@
 // /editor/playground.html?blocks=100
 import { memo } from "react"
 import { createRoot } from "react-dom/client"
+import { dataStore } from "#data/store/dataStore.ts"
 import { type BlockSpec, rootKey } from "#model/blocks/block.ts"
 import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
-import { outlineStore, setEditing, setObjects, setPane, setTree } from "#model/store/outlineStore.ts"
+import {
+  dispatch,
+  outlineStore,
+  setEditing,
+  setObjects,
+  setPane,
+  setTree,
+} from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { installEditor } from "./installEditor.ts"
+import { DatePickPopup } from "./menus/DatePickPopup.tsx"
+import { NewPagePopupHost } from "./menus/NewPagePopup.tsx"
+import { SuggestPopup } from "./menus/SuggestPopup.tsx"
 import { EditorHost } from "./surface/EditorHost.tsx"
 import { InlineContentView } from "./view/InlineContentView.tsx"
 
 const noteId = "note"
 
-const useBlock = (id: string) =>
-  useOutlineStore(({ trees }) => trees.get(noteId)?.blocks.get(id))
+const useBlock = (id: string) => useOutlineStore(({ trees }) => trees.get(noteId)?.blocks.get(id))
 
 const Row = memo(({ id }: { readonly id: string }) => {
   const block = useBlock(id)
@@ -47,7 +57,7 @@ const Rows = ({ parent }: { readonly parent: string | null }) => {
   const ids = useOutlineStore(({ trees }) => trees.get(noteId)?.children.get(parent ?? rootKey))
   if (!ids?.length) return null
   return (
-    <div className={parent ? "pl-6" : "mx-auto max-w-2xl p-8 text-[15px]"}>
+    <div className={parent ? "pl-6" : "p-8 text-[15px]"}>
       {ids.map(id => (
         <Row key={id} id={id} />
       ))}
@@ -65,7 +75,12 @@ const readSpecs = (): BlockSpec[] => {
   return specsFromTree(tree, childrenOf(tree, null), true)
 }
 
-Object.assign(globalThis, { playground: { store: outlineStore, setEditing, showSpecs, readSpecs } })
+Object.assign(globalThis, {
+  playground: { store: outlineStore, dispatch, setEditing, showSpecs, readSpecs },
+})
+
+// Notes that are made for a link stay in memory too.
+Object.assign(dataStore, { createObject: () => new Promise(() => {}) })
 
 initLanguage({ preferred: ["en"], save: () => {} })
 const titles = { [noteId]: "A note", foo: "Foo", kyoto: "Places/Kyoto" }
@@ -81,4 +96,11 @@ showSpecs(
 )
 setPane("main", { objectId: noteId, scope: null })
 installEditor()
-createRoot(document.querySelector("#root")!).render(<Rows parent={null} />)
+createRoot(document.querySelector("#root")!).render(
+  <>
+    <Rows parent={null} />
+    <SuggestPopup />
+    <DatePickPopup />
+    <NewPagePopupHost />
+  </>,
+)

@@ -18,7 +18,7 @@ import { frameParts } from "./frameParts.tsx"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
-import { TabDragContext } from "./tabs/TabDragContext.tsx"
+import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
 import { TabDropZone } from "./tabs/TabDropZone.tsx"
 import { BottomBar } from "./topbar/BottomBar.tsx"
 import { PageToolbar } from "./topbar/PageToolbar.tsx"
@@ -92,10 +92,9 @@ export const AppShell = () => {
         className="flex h-dvh overflow-hidden bg-sidebar"
       >
         <AppSidebar />
-        <TabDragContext>
-          <MainColumn />
-          <RightPanel />
-        </TabDragContext>
+        <MainColumn />
+        <RightPanel />
+        <TabDragLayer />
         {frameParts.overlays.map((Overlay, index) => (
           <Overlay key={index} />
         ))}

@@ -1,5 +1,5 @@
 /** Stands in for the note page until the outline draws it: the title and the texts of the blocks. */
-import { useRef } from "react"
+import { useEffect, useRef } from "react"
 import { ObjectLink } from "#core/navigation/linkClicks.tsx"
 import { recordVisit } from "#core/navigation/recentVisits.ts"
 import { treeKey } from "#model/blocks/block.ts"
@@ -67,10 +67,10 @@ export const usePaneFocusTracking = (
   ready: boolean,
   _pane: string,
   _inPanel = false,
-) => ({
-  ref: useRef<HTMLDivElement>(null),
-  onPointerDownCapture: () => {
+) => {
+  const ref = useRef<HTMLDivElement>(null)
+  useEffect(() => {
     if (ready && objectId) recordVisit(objectId)
-  },
-  onFocusCapture: () => {},
-})
+  }, [ready, objectId])
+  return { ref }
+}

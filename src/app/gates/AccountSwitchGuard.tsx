@@ -1,9 +1,5 @@
 import { useState } from "react"
-import {
-  accountLabel,
-  currentAccount,
-  signOutRequest,
-} from "#data/account/account.ts"
+import { accountLabel, currentAccount, signOutRequest } from "#data/account/account.ts"
 import { type AccountSwitchHold, releaseAccountSwitch } from "#data/account/accountSwitch.ts"
 import { clearAssetUploads } from "#data/assets/assetUploads.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -76,9 +76,7 @@ const Progress = ({ progress, busy }: { progress: FirstSyncProgress; busy: boole
   if (progress.kind !== "downloading") {
     const waiting = busy ? "firstSync.preparingBusy" : "firstSync.preparing"
     return (
-      <Working>
-        {translate(progress.kind === "applying" ? "firstSync.applying" : waiting)}
-      </Working>
+      <Working>{translate(progress.kind === "applying" ? "firstSync.applying" : waiting)}</Working>
     )
   }
   const { done, total, percent } = progress

@@ -1,8 +1,4 @@
-import {
-  hasKeptCopy,
-  isCachedAccountExpired,
-  loginAddress,
-} from "#data/account/account.ts"
+import { hasKeptCopy, isCachedAccountExpired, loginAddress } from "#data/account/account.ts"
 import { ownerHint } from "#data/account/accountSwitch.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -68,5 +64,7 @@ const OfflineCard = () => {
 /** What stands in the place of the application when it may not open. */
 export const GateScreen = ({ gate }: GateResult) => {
   useLanguage()
-  return <GateWindow data-gate={gate}>{gate === "offline" ? <OfflineCard /> : <LoginCard />}</GateWindow>
+  return (
+    <GateWindow data-gate={gate}>{gate === "offline" ? <OfflineCard /> : <LoginCard />}</GateWindow>
+  )
 }

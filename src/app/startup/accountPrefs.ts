@@ -1,7 +1,3 @@
-import { currentAccount } from "#data/account/account.ts"
-import { editorPref } from "#data/prefs/editorPrefs.ts"
-import type { AnyPref } from "#data/prefs/preference.ts"
-import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.ts"
 import {
   graphFiltersPref,
@@ -11,6 +7,10 @@ import {
   treeFormPref,
   treeLevelPref,
 } from "#core/navigation/viewPreferences.ts"
+import { currentAccount } from "#data/account/account.ts"
+import { editorPref } from "#data/prefs/editorPrefs.ts"
+import type { AnyPref } from "#data/prefs/preference.ts"
+import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
 import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone, timeZonePref } from "./timeZone.ts"

@@ -7,6 +7,7 @@ import {
   redirect,
 } from "@tanstack/react-router"
 import { createHashHistory } from "#core/navigation/hashHistory.ts"
+import { lazyRoute } from "#core/navigation/lazyComponents.tsx"
 import { objectPath } from "#core/navigation/linkForms.ts"
 import {
   type RouteSearch,
@@ -65,7 +66,9 @@ const places: Readonly<Record<string, Row>> = {
   "/trash": toJournal,
   "/pending": toJournal,
   "/templates": toJournal,
-  "/shortcuts": toJournal,
+  "/shortcuts": {
+    screen: lazyRoute(() => import("../ShortcutsPage.tsx"), "ShortcutsPage"),
+  },
   "/changelog": toJournal,
   "/tasks": { ...toJournal, search: ownSearch("s", textOnly) },
   "/search": { ...toJournal, search: ownSearch("q", searchText) },
@@ -76,7 +79,9 @@ const places: Readonly<Record<string, Row>> = {
     screen: ObjectScreen,
   },
   "/notes": { ...toJournal, search: readNotesSearch },
-  "/objects": { leadsTo: ({ search }) => ({ to: "/notes", search: readLegacyNotesSearch({ ...search }) }) },
+  "/objects": {
+    leadsTo: ({ search }) => ({ to: "/notes", search: readLegacyNotesSearch({ ...search }) }),
+  },
   "/p/$objectId": { leadsTo: ({ params }) => objectPath(realId(params.objectId)) },
   "/p/$objectId/b/$blockId": {
     leadsTo: ({ params }) => objectPath(realId(params.objectId), params.blockId),

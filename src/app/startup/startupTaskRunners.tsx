@@ -1,8 +1,8 @@
 /** What each task of the start-up does. Most of them only switch on something that others own. */
 import { RouterProvider } from "@tanstack/react-router"
 import { createRoot } from "react-dom/client"
-import { handOffToApp } from "#core/navigation/linkSharing.ts"
 import { startPreloading } from "#core/navigation/lazyComponents.tsx"
+import { handOffToApp } from "#core/navigation/linkSharing.ts"
 import { getRouter } from "#core/navigation/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
 import { cachedAccount, currentAccount } from "#data/account/account.ts"

@@ -52,9 +52,7 @@ export const selectStartupTasks = (
   [phases]
     .flat()
     .flatMap(phase =>
-      table.filter(
-        task => task.phase === phase && (!profile || task.profiles.includes(profile)),
-      ),
+      table.filter(task => task.phase === phase && (!profile || task.profiles.includes(profile))),
     )
 
 const forgive = ({ name }: StartupTask, error: unknown): void =>

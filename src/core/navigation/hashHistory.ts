@@ -32,6 +32,8 @@ export const readHashLocation = (
 export const createHashHistory = (page: Window = window): RouterHistory =>
   createBrowserHistory({
     window: page,
-    parseLocation: () => readHashLocation(page.location.hash, page.history.state),
+    // An address that the user typed, or a plain link, makes an entry without a state.
+    parseLocation: () =>
+      readHashLocation(page.location.hash, page.history.state ?? { __TSR_index: 0 }),
     createHref: href => `${page.location.pathname}${page.location.search}#${href}`,
   })

@@ -8,6 +8,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
 import { inBodyLoadChain } from "../notes/bodyLoading.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
@@ -19,7 +20,6 @@ import {
   memoryOnlyParts,
   replaceTreesQuietly,
 } from "../saving/saveScheduler.ts"
-import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
 import { sameBlockRow } from "../store/snapshots.ts"
@@ -35,14 +35,24 @@ import {
 const { getState } = outlineStore
 
 /**
+ * The sync client lists here what was written on this device until the server's answer is stored. A
+ * block that the server refuses gets its old row back, and nothing else tells of that.
+ */
+const unansweredBlocks = "SELECT row_id FROM ps_updated_rows WHERE row_type = 'blocks'"
+
+/**
  * Blocks keep their version and time when a page of this device writes them, so the time of their
  * object counts as well: another tab may have written.
  */
-const signatureQuery = `SELECT ids.value AS id,
-  (SELECT count(*) || ':' || ifnull(max(version), '') || ':' || ifnull(max(updated_at), '') || ':'
-      || ifnull(group_concat(iif(collapsed, id, NULL)), '')
-    FROM blocks WHERE object_id = ids.value)
-  || ':' || ifnull((SELECT updated_at FROM objects WHERE id = ids.value), '') AS signature
+const signatureQuery = `WITH unanswered AS (
+    SELECT object_id, count(*) AS n FROM blocks WHERE id IN (${unansweredBlocks}) GROUP BY object_id
+  )
+  SELECT ids.value AS id,
+    (SELECT count(*) || ':' || ifnull(max(version), '') || ':' || ifnull(max(updated_at), '') || ':'
+        || ifnull(group_concat(iif(collapsed, id, NULL)), '')
+      FROM blocks WHERE object_id = ids.value)
+    || ':' || ifnull((SELECT updated_at FROM objects WHERE id = ids.value), '')
+    || ':' || ifnull((SELECT n FROM unanswered WHERE object_id = ids.value), 0) AS signature
   FROM json_each(?) AS ids`
 
 interface BodySignature {
@@ -104,7 +114,7 @@ const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
     }
   }
   seenSignatures.set(id, signature)
-  seenStamps.set(id, stamps)
+  rememberBody(id, stamps)
 }
 
 /** The outlines of an object that are loaded; a part that has no rows yet is not `stored`. */
@@ -121,17 +131,29 @@ const loadedParts = (objectId: string) => {
 // In a long note it takes a while to find that out from all the rows, so the few are looked for.
 
 /**
- * By block id: a text that changes with what comes from the server and with folds. It ends in 1 when
- * the block was written on this device, here or in another tab, and not uploaded.
+ * By block id: a text that changes with what comes from the server and with folds. It ends in 1 while
+ * the server's answer to a write of this device, here or in another tab, is still to come.
  */
 type RowStamps = Readonly<Record<string, string>>
 
-const stampQuery = `SELECT json_group_object(id, ifnull(version, '') || ':' || collapsed || ':' ||
-    (id IN (SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'type' = 'blocks'))) AS stamps
-  FROM blocks WHERE object_id = ? AND ifnull(part, 'notes') ${inIds}`
+const stampQuery = `SELECT json_group_object(
+    id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredBlocks}))
+  ) AS stamps FROM blocks WHERE object_id = ? AND ifnull(part, 'notes') ${inIds}`
 
-/** By object id, when its outlines last agreed with the database. */
-const seenStamps = new Map<string, RowStamps>()
+interface SeenBody {
+  readonly stamps: RowStamps
+  readonly trees: readonly BlockTree[]
+  /** Blocks that it didn't count for, since the database was yet to get them. */
+  readonly unsaved: ReadonlySet<string>
+}
+
+/** What the store last agreed with the database on, by object id. */
+const seenBodies = new Map<string, SeenBody>()
+
+const rememberBody = (objectId: string, stamps: RowStamps): void => {
+  const trees = loadedParts(objectId).map(({ tree }) => tree)
+  seenBodies.set(objectId, { stamps, trees, unsaved: localEditMarks(objectId).blocks })
+}
 
 const readStamps = async (objectId: string): Promise<RowStamps> => {
   const params = () => [objectId, idList(loadedParts(objectId).map(({ part }) => part))]
@@ -140,26 +162,30 @@ const readStamps = async (objectId: string): Promise<RowStamps> => {
 }
 
 const isShownAlready = async (objectId: string, stamps: RowStamps): Promise<boolean> => {
-  const seen = seenStamps.get(objectId)
-  if (!seen) return false
-  const isChanged = (id: string) => seen[id] !== stamps[id] || stamps[id]!.endsWith("1")
-  const changed = Object.keys(stamps).filter(isChanged)
-  const gone = Object.keys(seen).filter(id => stamps[id] === undefined)
-  const rows = changed.length ? await readBlockRows(`b.id ${inIds}`, [idList(changed)]) : []
-
+  const seen = seenBodies.get(objectId)
   const parts = loadedParts(objectId)
-  if (!parts.every(({ stored }) => stored)) return false
+  if (seen?.trees.length !== parts.length || !parts.every(({ stored }) => stored)) return false
+  const changed = new Set(seen.unsaved)
+  for (const id in stamps) {
+    if (seen.stamps[id] !== stamps[id] || stamps[id]!.endsWith("1")) changed.add(id)
+  }
+  for (const id in seen.stamps) if (stamps[id] === undefined) changed.add(id)
+  // What was changed here may have been put back since.
+  for (const [index, { tree }] of parts.entries()) {
+    diffMaps(seen.trees[index]!.blocks, tree.blocks, id => changed.add(id))
+  }
+  const rows = changed.size ? await readBlockRows(`b.id ${inIds}`, [idList(changed)]) : []
+  const rowsById = new Map(rows.map(row => [row.id, row]))
+
   const { blocks: unsaved, folds } = localEditMarks(objectId)
-  const shownRow = (id: string) => {
-    const place = parts.find(({ tree }) => tree.blocks.has(id))
-    return place && blockToRow(place.tree.blocks.get(id)!, objectId, place.part)
-  }
-  const isShown = (row: BlockRow) => {
-    const shown = shownRow(row.id)
-    if (!unsaved.has(row.id)) return sameBlockRow(shown, row)
-    return !shown || folds.has(row.id) || shown.collapsed === row.collapsed
-  }
-  return rows.every(isShown) && gone.every(id => unsaved.has(id) || !shownRow(id))
+  const shownParts = loadedParts(objectId)
+  return [...changed].every(id => {
+    const row = rowsById.get(id)
+    const place = shownParts.find(({ tree }) => tree.blocks.has(id))
+    const shown = place && blockToRow(place.tree.blocks.get(id)!, objectId, place.part)
+    if (!unsaved.has(id)) return sameBlockRow(shown, row)
+    return !shown || !row || folds.has(id) || shown.collapsed === row.collapsed
+  })
 }
 
 // The whole body

@@ -1,3 +1,4 @@
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
@@ -5,9 +6,10 @@ import { pendingCreations } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 
-/** What tells a row from its next version, by object id, when the store last agreed with it. */
-const seenStamps = new Map<string, string>()
+/** What the store last agreed with the database on, by object id. */
+const seen = new Map<string, { readonly stamp: string; readonly record: ObjectRecord }>()
 
+/** It tells a row from its next version. */
 const stampQuery = `SELECT id, ifnull(version, '') || ' ' || ifnull(updated_at, '') AS stamp
   FROM objects`
 
@@ -18,7 +20,10 @@ export const refreshObjects = async (): Promise<void> => {
     sql: stampQuery,
   })
   const stampOf = new Map(stamps.map(({ id, stamp }) => [id, stamp]))
-  const changed = [...stampOf.keys()].filter(id => seenStamps.get(id) !== stampOf.get(id))
+  // A record that was changed here is looked at, too: the server may have put the old row back.
+  const isSeen = (id: string, stamp: string) =>
+    seen.get(id)?.stamp === stamp && seen.get(id)?.record === before.get(id)
+  const changed = [...stampOf].flatMap(([id, stamp]) => (isSeen(id, stamp) ? [] : [id]))
   const rows = changed.length ? await readObjectRows(`WHERE id ${inIds}`, [idList(changed)]) : []
 
   const { objects } = outlineStore.getState()
@@ -26,14 +31,16 @@ export const refreshObjects = async (): Promise<void> => {
   const next = objects.edit()
   for (const row of rows) {
     if (isNewerHere(row.id)) continue
-    const record = objectFromRow(row)
-    if (!sameValue(objects.get(row.id), record)) next.set(row.id, record)
-    seenStamps.set(row.id, stampOf.get(row.id)!)
+    const stored = objectFromRow(row)
+    const shown = objects.get(row.id)
+    const record = shown && sameValue(shown, stored) ? shown : stored
+    next.set(row.id, record)
+    seen.set(row.id, { stamp: stampOf.get(row.id)!, record })
   }
   for (const id of objects.keys()) {
     if (stampOf.has(id) || isNewerHere(id)) continue
     next.delete(id)
-    seenStamps.delete(id)
+    seen.delete(id)
   }
   outlineStore.setState({ objects: next.finish() })
 }

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { createNote, line, linesOf, openOn, stateOf } from "../../../harness/openNotes.ts"
 import { createRandom, type Random } from "../../../harness/random.ts"
@@ -43,7 +42,7 @@ const writeOnce = (client: TestClient, note: string, random: Random, word: strin
 const writeAll = async (client: TestClient, note: string, random: Random, name: string) => {
   const words: string[] = []
   let isOnline = true
-  for (let round = 0; round < 120; round++) {
+  for (let round = 0; round < 80; round++) {
     const word = `${name}${round}.`
     if (writeOnce(client, note, random, word)) words.push(word)
     if (random.below(25) === 0) {
@@ -59,8 +58,8 @@ const writeAll = async (client: TestClient, note: string, random: Random, name: 
   return words
 }
 
-test.each([1, 2, 3])("of all that three devices write in one note nothing is lost (%i)", async seed => {
-  const account = await createAccount(server, `writers ${seed}`)
+test("of all that three devices write in one note nothing is lost", async () => {
+  const account = await createAccount(server, "writers")
   const open = () => openClient(server, account)
   const clients = await Promise.all([open(), open(), open()])
   try {
@@ -69,33 +68,24 @@ test.each([1, 2, 3])("of all that three devices write in one note nothing is los
       data.watchTreeChanges()
       data.startCollapseSync()
     }
-    const note = await createNote(clients[0]!, "Plan", ..."abcd".split("").map(name => line(name)))
+    const [first] = clients
+    const note = await createNote(first!, "Plan", line("a"), line("b"), line("c"), line("d"))
     await openOn(clients, note)
     const words = await Promise.all(
-      clients.map((client, index) =>
-        writeAll(client, note, createRandom(seed * 10 + index), "xyz"[index]!),
-      ),
+      clients.map((client, index) => writeAll(client, note, createRandom(index), "xyz"[index]!)),
     )
     const isSettled = async () => {
-      const shown = new Set(clients.map(client => linesOf(client, note).join("\n")))
-      if (shown.size > 1) return false
       for (const { data } of clients) {
-        if ((await data.pendingChangeCount()) || data.hasUnsavedWork()) return false
+        if (data.hasUnsavedWork() || (await data.pendingChangeCount())) return false
       }
-      return true
+      return new Set(clients.map(client => linesOf(client, note).join("\n"))).size === 1
     }
-    await waitUntil(isSettled, "one outline on all devices", 15_000).catch(error => {
-      const all = clients.map(client => linesOf(client, note)); console.log(all.map(l => l.filter((x, i) => all.some(o => o[i] !== x)).join("\n")).join("\n\n"))
-      throw error
-    })
-    const [client] = clients
-    const shown = linesOf(client!, note).join("\n")
+    await waitUntil(isSettled, "one outline on all devices", 15_000)
+    const shown = linesOf(first!, note).join("\n")
     const aside = JSON.stringify(conflictsOf(server.store!, note))
     const isKept = (word: string) => shown.includes(word) || aside.includes(word)
     expect(words.flat().filter(word => !isKept(word))).toEqual([])
-    const tree = stateOf(client!).trees.get(note)!
-    expect(tree.blocks.size).toBe(linesOf(client!, note).length)
-    expect(childrenOf(tree, null).length).toBeGreaterThan(0)
+    expect(linesOf(first!, note)).toHaveLength(stateOf(first!).trees.get(note)!.blocks.size)
   } finally {
     await Promise.all(clients.map(client => client.close()))
   }

@@ -1,10 +1,8 @@
 /** The text under the caret, between the editor's document and the content that blocks store. */
 import { Fragment, type Mark, type Node } from "prosemirror-model"
-import type { EditorState, Transaction } from "prosemirror-state"
-import type { EditorView } from "prosemirror-view"
+import type { EditorState } from "prosemirror-state"
 import { objectCharacter, sliceContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { breakHistoryGroup } from "#model/store/outlineStore.ts"
 import { contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 
 /** The position behind the last character; the first one stands at 1. */
@@ -29,10 +27,3 @@ export const contentFragment = ({ schema }: EditorState, content: InlineContent)
 /** What the next typed character would look like. */
 export const marksAtCaret = ({ storedMarks, selection }: EditorState): readonly Mark[] =>
   storedMarks ?? selection.$from.marks()
-
-/** The change becomes a step of undo of its own. */
-export const dispatchAsStep = (view: EditorView, transaction: Transaction): void => {
-  breakHistoryGroup()
-  view.dispatch(transaction)
-  breakHistoryGroup()
-}

@@ -4,6 +4,7 @@ import { panelStore, parsePanelState } from "#core/navigation/panel.ts"
 import { setRouter } from "#core/navigation/router.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { setToaster } from "#shared/lib/toasts.ts"
@@ -27,7 +28,7 @@ afterEach(() => {
 })
 
 test.each<[LinkTarget | null, string]>([
-  [null, "There is no link here"],
+  [null, translate("followLink.none")],
   [{ type: "url", href: "https://e.com" }, "https://e.com"],
   [{ type: "url", href: "javascript:alert(1)" }, ""],
   [{ type: "object", id: "x" }, "/o/x"],
@@ -39,7 +40,7 @@ test.each<[LinkTarget | null, string]>([
 test("a block of a note that isn't loaded is looked up first", async () => {
   const find = vi.spyOn(dataStore, "getBlocks").mockResolvedValue({ rows: [] } as never)
   await followLinkTarget({ type: "block", id: "gone" }, null, false)
-  expect(seen).toEqual(["The referenced block was deleted"])
+  expect(seen).toEqual([translate("refs.referencedBlockDeleted")])
   setRefBlocks(new Map([["b", { objectId: "x", content: [] }]]))
   await followLinkTarget({ type: "block", id: "b" }, null, true)
   expect(panelStore.getState().tabs).toMatchObject([{ objectId: "x" }])

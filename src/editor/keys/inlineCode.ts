@@ -4,7 +4,8 @@ import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent, TextNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
-import { contentBetween, contentFragment, dispatchAsStep } from "./editorText.ts"
+import { historyGroup } from "../menus/linkInsertion.ts"
+import { contentBetween, contentFragment } from "./editorText.ts"
 
 const hintId = "inline-code"
 
@@ -33,5 +34,6 @@ export const toggleInlineCode = (view: EditorView, state: EditorState): void => 
   )
   dismissToast(hintId)
   const change = state.tr.replaceWith(from, to, contentFragment(state, runs))
-  dispatchAsStep(view, change.setSelection(TextSelection.create(change.doc, anchor, head)))
+  change.setSelection(TextSelection.create(change.doc, anchor, head))
+  historyGroup(() => view.dispatch(change))
 }

@@ -18,9 +18,10 @@ import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import { findLinks } from "../content/textScanners.ts"
+import { historyGroup } from "../menus/linkInsertion.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { pastedMeta } from "../surface/triggerTracker.ts"
-import { contentFragment, dispatchAsStep, marksAtCaret } from "./editorText.ts"
+import { contentFragment, marksAtCaret } from "./editorText.ts"
 
 export const plainTextOf = (clipboard: DataTransfer | null): string =>
   clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
@@ -44,7 +45,7 @@ export const pastedFragment = (state: EditorState, content: InlineContent): Frag
 
 /** Pasted signs open no menus. */
 export const dispatchPaste = (view: EditorView, change: Transaction): void =>
-  dispatchAsStep(view, change.setMeta(pastedMeta, true).scrollIntoView())
+  historyGroup(() => view.dispatch(change.setMeta(pastedMeta, true).scrollIntoView()))
 
 /** The fragment in place of the selection, with the caret behind it. */
 export const replaceSelected = ({ selection, tr }: EditorState, pasted: Fragment): Transaction => {

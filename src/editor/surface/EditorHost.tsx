@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from "react"
+import { memo, useLayoutEffect, useRef } from "react"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { mountSharedEditor } from "./sharedEditor.ts"
 
@@ -7,7 +7,7 @@ interface EditorHostProps {
 }
 
 /** Where the editor goes while the block is edited. Draw it only in the pane and cell of the caret. */
-export const EditorHost = ({ id }: EditorHostProps) => {
+export const EditorHost = memo(({ id }: EditorHostProps) => {
   const host = useRef<HTMLDivElement>(null)
   const editing = useOutlineStore(state => state.editing)
   // Every new value of `editing` is a request to place the caret, also in the same block.
@@ -15,4 +15,4 @@ export const EditorHost = ({ id }: EditorHostProps) => {
     if (host.current && editing?.id === id) mountSharedEditor(host.current, id, editing.caret)
   }, [editing, id])
   return <div ref={host} />
-}
+})

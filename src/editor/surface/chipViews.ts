@@ -6,7 +6,12 @@ import { linkLabel } from "#model/content/contentText.ts"
 import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
 import { onLanguageChange } from "#model/i18n/translate.ts"
 import { objectClassToken } from "#model/objects/objectClassToken.ts"
-import { currentPane, findBlock, type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import {
+  currentPane,
+  findBlock,
+  type OutlineState,
+  resolvePane,
+} from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"

@@ -1,15 +1,21 @@
 import type { Node } from "prosemirror-model"
-import { Plugin, PluginKey } from "prosemirror-state"
+import { Plugin, PluginKey, type Transaction } from "prosemirror-state"
 import { Decoration, DecorationSet } from "prosemirror-view"
 import { highlightTokens, onHighlighterLoaded } from "../view/codeHighlighter.ts"
 
 /** As the meta of a transaction it asks for new colours. */
 const codeHighlight = new PluginKey<DecorationSet>("codeHighlight")
 
+/** Up to this many characters every key brings new colours, beyond it the first pause in typing. */
+const colouredAtOnce = 4000
+/** The framework draws every colour as an element, which longer code would make typing wait for. */
+const colouredAtAll = 20_000
+const pauseMs = 150
+
 const colours = (doc: Node): DecorationSet => {
   const block = doc.firstChild!
   const tokens =
-    block.type.name === "codeBlock"
+    block.type.name === "codeBlock" && block.content.size <= colouredAtAll
       ? highlightTokens(block.textContent, block.attrs.language)
       : null
   if (!tokens) return DecorationSet.empty
@@ -23,15 +29,38 @@ const colours = (doc: Node): DecorationSet => {
   return DecorationSet.create(doc, decorations)
 }
 
+const isDeferred = ({ content }: Node): boolean =>
+  content.size > colouredAtOnce && content.size <= colouredAtAll
+
+const nextColours = (change: Transaction, old: DecorationSet): DecorationSet => {
+  const { doc } = change
+  if (change.getMeta(codeHighlight)) return colours(doc)
+  if (!change.docChanged) return old
+  const moved = isDeferred(doc) ? old.map(change.mapping, doc) : DecorationSet.empty
+  return moved === DecorationSet.empty ? colours(doc) : moved
+}
+
 export const codeColouring = new Plugin<DecorationSet>({
   key: codeHighlight,
   state: {
     init: (_config, { doc }) => colours(doc),
-    apply: (transaction, old) =>
-      transaction.docChanged || transaction.getMeta(codeHighlight) ? colours(transaction.doc) : old,
+    apply: nextColours,
   },
   props: { decorations: state => codeHighlight.getState(state) },
-  view: view => ({
-    destroy: onHighlighterLoaded(() => view.dispatch(view.state.tr.setMeta(codeHighlight, true))),
-  }),
+  view: view => {
+    const refresh = () => view.dispatch(view.state.tr.setMeta(codeHighlight, true))
+    const forget = onHighlighterLoaded(refresh)
+    let timer: ReturnType<typeof setTimeout> | undefined
+    return {
+      update: ({ state }, { doc }) => {
+        if (state.doc === doc || !isDeferred(state.doc)) return
+        clearTimeout(timer)
+        timer = setTimeout(refresh, pauseMs)
+      },
+      destroy: () => {
+        clearTimeout(timer)
+        forget()
+      },
+    }
+  },
 })

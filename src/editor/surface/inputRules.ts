@@ -30,6 +30,9 @@ const writtenText = (doc: Node, caret: number): string => {
   return text.slice(0, caret - firstPosition)
 }
 
+/** Whoever writes code between backticks wants every character of it. */
+const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
+
 // Emphasis
 
 /** The delimiter may follow any character but its own and a backslash: Chinese has no blanks. */
@@ -52,7 +55,7 @@ const delimiters: readonly (readonly [string, RegExp, InlineMark["type"]])[] = [
 const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
-    if (!match) continue
+    if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
     const type = contentSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
     const start = match.index + firstPosition
@@ -144,7 +147,7 @@ const addressRule: InputRule = (change, text) => {
   const rest = word.slice(found.end)
   if (rest && !(isWeb && sentenceEnd.test(rest))) return false
   const before = text.slice(0, start + found.start)
-  if (before.endsWith("](") || before.split("`").length % 2 === 0) return false
+  if (before.endsWith("](") || isInOpenCode(before)) return false
   const from = before.length + firstPosition
   const to = from + found.end - found.start
   if (change.doc.rangeHasMark(from, to, link)) return false

@@ -9,6 +9,7 @@ import { EditorView } from "prosemirror-view"
 import { handleObjectLinkClick } from "#core/navigation/linkClicks.tsx"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import {
@@ -169,6 +170,16 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
   shown = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
 }
 
+/** A typed link whose name belongs to several objects fails; it stays as the text that it is. */
+const updateSuggestions = ({ id, view }: ActiveEditor): void => {
+  try {
+    editorHooks.updateSuggestions(view, id)
+  } catch (error) {
+    editorHooks.closeMenus()
+    toastFailure(error)
+  }
+}
+
 const dispatchTransaction = (view: EditorView, transaction: Transaction): void => {
   const { selection } = view.state
   const { state, transactions } = view.state.applyTransaction(transaction)
@@ -182,7 +193,7 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
   const isChanged = transactions.some(({ docChanged }) => docChanged)
   if (isChanged) writeToStore(active)
   if (!isChanged && state.selection.eq(selection)) return
-  editorHooks.updateSuggestions(view, active.id)
+  updateSuggestions(active)
   editorHooks.showToolbar(view, active.id)
 }
 
@@ -221,9 +232,7 @@ const cancelRecheck = (): void => clearTimeout(recheckTimer)
 const recheckTriggers = (view: EditorView): void => {
   cancelRecheck()
   recheckTimer = setTimeout(() => {
-    if (activeEditor && view.hasFocus() && !view.composing) {
-      editorHooks.updateSuggestions(view, activeEditor.id)
-    }
+    if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
   }, 0)
 }
 

@@ -4,7 +4,12 @@
  */
 import { type CSSProperties, Fragment, type ReactElement, type ReactNode } from "react"
 import { linkLabel } from "#model/content/contentText.ts"
-import type { InlineContent, InlineMark, InlineNode, TextNode } from "#model/content/inlineContent.ts"
+import type {
+  InlineContent,
+  InlineMark,
+  InlineNode,
+  TextNode,
+} from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/timestamps.ts"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
@@ -156,10 +161,17 @@ export const InlineContentView = ({ content, depth = 0, onTimestamp }: InlineCon
     nodes.map((node, index) => (
       <Fragment key={index}>{drawNode(node, depth, onTimestamp)}</Fragment>
     ))
-  if (!content.some(node => node.marks?.some(({ type }) => type === "highlight"))) {
-    return draw(content)
-  }
-  return splitHighlightRuns(content).map(({ highlight, nodes }, index) =>
-    highlight ? wrapMark(draw(nodes), highlight, index) : <Fragment key={index}>{draw(nodes)}</Fragment>,
+  return (
+    <>
+      {splitHighlightRuns(content).map(({ highlight, nodes }, index) =>
+        highlight ? (
+          wrapMark(draw(nodes), highlight, index)
+        ) : (
+          <Fragment key={index}>{draw(nodes)}</Fragment>
+        ),
+      )}
+      {/* A last line without text would have no height; what a style sheet adds isn't text. */}
+      {content.at(-1)!.type === "hardBreak" && <span className="after:content-['\200b']" />}
+    </>
   )
 }

@@ -23,6 +23,7 @@ import typescript from "highlight.js/lib/languages/typescript"
 import xml from "highlight.js/lib/languages/xml"
 import yaml from "highlight.js/lib/languages/yaml"
 import { createLowlight } from "lowlight"
+import "./codeColours.css"
 
 /** By the names that the table of code languages gives. */
 export const highlighter = createLowlight({

@@ -70,7 +70,10 @@ export const highlightTokens = (
 }
 
 /** The tokens of each line, or the plain text of it. */
-export const splitCodeLines = (text: string, tokens: readonly CodeToken[] | null): CodeToken[][] => {
+export const splitCodeLines = (
+  text: string,
+  tokens: readonly CodeToken[] | null,
+): CodeToken[][] => {
   const lines: CodeToken[][] = [[]]
   for (const token of tokens ?? [{ text }]) {
     token.text.split("\n").forEach((piece, index) => {

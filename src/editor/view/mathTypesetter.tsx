@@ -42,7 +42,12 @@ export const useMathTypesetter = (): Typesetter | null =>
 type Typeset = { readonly html: string } | { readonly problem: string }
 
 const typeset = (katex: Typesetter, tex: string, display: boolean): Typeset => {
-  const options = { displayMode: display, throwOnError: true, strict: "ignore", trust: false } as const
+  const options = {
+    displayMode: display,
+    throwOnError: true,
+    strict: "ignore",
+    trust: false,
+  } as const
   try {
     return { html: katex.renderToString(tex, options) }
   } catch (error) {
@@ -93,10 +98,6 @@ export const MathText = ({ text }: { readonly text: string }) => {
   const pieces = useMemo(() => splitMath(text), [text])
   if (pieces.every(piece => "text" in piece)) return text
   return pieces.map((piece, index) =>
-    "text" in piece ? (
-      <span key={index}>{piece.text}</span>
-    ) : (
-      <MathSpan key={index} {...piece} />
-    ),
+    "text" in piece ? <span key={index}>{piece.text}</span> : <MathSpan key={index} {...piece} />,
   )
 }

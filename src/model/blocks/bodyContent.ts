@@ -4,7 +4,7 @@ import { kindCaps } from "./blockKinds.ts"
 import { childrenOf, walkBlocks } from "./treeReading.ts"
 
 /** Whether the block counts as written content. */
-export const hasBodyContent = (block: Block): boolean => {
+export const hasBodyContent = (block: Pick<Block, "kind" | "content">): boolean => {
   const { bodyContent } = kindCaps(block.kind)
   if (bodyContent !== "text") return bodyContent === "always"
   return block.content.some(node => node.type !== "text" || /\S/.test(node.text))

@@ -45,6 +45,7 @@ import { inlineCodeTexts } from "./texts/inlineCode.ts"
 import { iterationTexts } from "./texts/iteration.ts"
 import { journalTexts } from "./texts/journal.ts"
 import { linkHoverTexts } from "./texts/linkHover.ts"
+import { linkMenuTexts } from "./texts/linkMenu.ts"
 import { loadableTexts } from "./texts/loadable.ts"
 import { mediaBlockTexts } from "./texts/mediaBlock.ts"
 import { mediaDialogsTexts } from "./texts/mediaDialogs.ts"
@@ -52,6 +53,7 @@ import { memoryNoteTexts } from "./texts/memoryNote.ts"
 import { mergeTexts } from "./texts/merge.ts"
 import { mergeCandidateTexts } from "./texts/mergeCandidate.ts"
 import { messagesTexts } from "./texts/messages.ts"
+import { newPageTexts } from "./texts/newPage.ts"
 import { noteFindTexts } from "./texts/noteFind.ts"
 import { noteLayoutTexts } from "./texts/noteLayout.ts"
 import { notesDbTexts } from "./texts/notesDb.ts"
@@ -91,6 +93,7 @@ import { sigmaCanvasTexts } from "./texts/sigmaCanvas.ts"
 import { singleKeysTexts } from "./texts/singleKeys.ts"
 import { slashTexts } from "./texts/slash.ts"
 import { subscriptionTexts } from "./texts/subscription.ts"
+import { suggestPopupTexts } from "./texts/suggestPopup.ts"
 import { syncStatusTexts } from "./texts/syncStatus.ts"
 import { tableBlockTexts } from "./texts/tableBlock.ts"
 import { tableOfContentsTexts } from "./texts/tableOfContents.ts"
@@ -168,6 +171,7 @@ export const messages = {
   ...iterationTexts,
   ...journalTexts,
   ...linkHoverTexts,
+  ...linkMenuTexts,
   ...loadableTexts,
   ...mediaBlockTexts,
   ...mediaDialogsTexts,
@@ -175,6 +179,7 @@ export const messages = {
   ...mergeTexts,
   ...mergeCandidateTexts,
   ...messagesTexts,
+  ...newPageTexts,
   ...noteFindTexts,
   ...noteLayoutTexts,
   ...notesDbTexts,
@@ -214,6 +219,7 @@ export const messages = {
   ...singleKeysTexts,
   ...slashTexts,
   ...subscriptionTexts,
+  ...suggestPopupTexts,
   ...syncStatusTexts,
   ...tableBlockTexts,
   ...tableOfContentsTexts,

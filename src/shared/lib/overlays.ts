@@ -1,8 +1,9 @@
 /** What may lie above or around the outline; keys and presses are decided by these names. */
 export const overlaySelectors = {
-  dialog: '[role="dialog"]',
-  alertdialog: '[role="alertdialog"]',
-  menu: '[role="menu"]',
+  // One that is fading away is closed: the next key is for what lies below it.
+  dialog: '[role="dialog"]:not([data-state="closed"])',
+  alertdialog: '[role="alertdialog"]:not([data-state="closed"])',
+  menu: '[role="menu"]:not([data-state="closed"])',
   listbox: '[role="listbox"]',
   tablist: '[role="tablist"]',
   toolbar: '[role="toolbar"]',

@@ -1,4 +1,3 @@
-import { useMemo } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLabels.ts"
 import {
@@ -47,13 +46,11 @@ const PanelTab = ({ tab, active }: { readonly tab: PanelTabRecord; readonly acti
 
 export const PanelTabStrip = () => {
   const { tabs, active } = useStateStore(panelStore, state => state)
-  const ids = useMemo(() => tabs.map(({ id }) => id), [tabs])
   return (
     <div className="flex h-12 flex-none items-center px-2.5">
       <TabStrip
         side="panel"
         label={translate("rightPanel.panelTabs")}
-        ids={ids}
         empty={<span className="px-2.5 font-medium">{translate("rightPanel.notes")}</span>}
       >
         {tabs.map(tab => (

@@ -51,7 +51,7 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
     <RouteLink
       to="/journal"
       title="morvi-os"
-      aria-label="morvi-os"
+      aria-label={iconOnly ? "morvi-os" : undefined}
       onClick={closeSidebarSheet}
       className={classNames(
         "flex h-9 min-w-0 items-center gap-2 rounded-md px-2 font-semibold text-sidebar-accent-foreground",

@@ -48,10 +48,10 @@ export const RecentSection = () => {
   const chooser = (
     <Menu>
       <MenuTrigger
-        aria-label={translate("recent.mode")}
-        className="h-6.5 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
+        aria-label={`${translate("recent.mode")}: ${translate(modes[mode].brief)}`}
+        className="h-6.5 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors after:content-['_▾'] hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
       >
-        {translate(modes[mode].brief)} ▾
+        {translate(modes[mode].brief)}
       </MenuTrigger>
       <MenuContent align="end">
         <MenuRadioGroup

@@ -51,11 +51,9 @@ const Avatar = ({ me, name }: { readonly me: AccountRecord | null; readonly name
     />
   ) : (
     <span
-      aria-hidden
-      className="grid size-5.5 flex-none place-items-center rounded-full bg-sidebar-primary text-[11px] font-semibold text-sidebar-primary-foreground"
-    >
-      {[...name][0]?.toLocaleUpperCase()}
-    </span>
+      data-initial={[...name][0]?.toLocaleUpperCase()}
+      className="grid size-5.5 flex-none place-items-center rounded-full bg-sidebar-primary text-[11px] font-semibold text-sidebar-primary-foreground before:content-[attr(data-initial)]"
+    />
   )
 
 /** Counted when the menu opens; the sidebar need not follow the trash. */

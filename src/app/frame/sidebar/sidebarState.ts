@@ -1,7 +1,13 @@
 /** Whether the sidebar is open, and which of its sections are. */
-import { devicePref, livePref, type PrefDefinition, textCodec } from "#data/prefs/preference.ts"
+import {
+  currentPref,
+  devicePref,
+  type PrefDefinition,
+  setPref,
+  textCodec,
+} from "#data/prefs/preference.ts"
+import { usePref } from "#data/prefs/usePref.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 
@@ -32,19 +38,14 @@ export const sidebarSheetStore = createStateStore({ open: false })
 export const openSidebarSheet = (): void => sidebarSheetStore.setState({ open: true })
 export const closeSidebarSheet = (): void => sidebarSheetStore.setState({ open: false })
 
-const setOpen = (open: boolean): void => {
-  sidebarPref.write(open)
-  livePref(sidebarPref).setState({ value: open })
-}
-
 export const toggleSidebar = (): void => {
   if (isPhoneWidth()) sidebarSheetStore.setState(({ open }) => ({ open: !open }))
-  else setOpen(!livePref(sidebarPref).getState().value)
+  else setPref(sidebarPref, !currentPref(sidebarPref))
 }
 
 /** The sidebar shows icons only. */
 export const useIconMode = (): boolean => {
-  const isOpen = useStateStore(livePref(sidebarPref), ({ value }) => value)
+  const isOpen = usePref(sidebarPref)
   return !useIsPhoneWidth() && !isOpen
 }
 

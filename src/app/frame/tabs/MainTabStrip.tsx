@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useState } from "react"
+import { useLayoutEffect, useState } from "react"
 import {
   closeMainTab,
   followRoute,
@@ -97,10 +97,9 @@ export const MainTabStrip = () => {
   useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
   useScrollPosition(href)
   const items = tabs.map(tab => mainTabItem(tab, objects))
-  const ids = useMemo(() => tabs.map(({ id }) => id), [tabs])
   return (
     <>
-      <TabStrip side="main" label={translate("workspaceTabs.mainTabs")} ids={ids}>
+      <TabStrip side="main" label={translate("workspaceTabs.mainTabs")}>
         {items.map(item => (
           <MainTab key={item.tab.id} item={item} active={item.tab.id === active} />
         ))}

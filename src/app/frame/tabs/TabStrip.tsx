@@ -1,9 +1,9 @@
-import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable"
-import { type KeyboardEvent, type ReactNode, useMemo, type WheelEvent } from "react"
+import type { KeyboardEvent, ReactNode, WheelEvent } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { TabDropGhost } from "./TabFaces.tsx"
-import { useStripDrop } from "./tabDrag.ts"
+import { tabDragStore } from "./tabDragState.ts"
 
 const targetIndex = (key: string, index: number, count: number): number | null => {
   switch (key) {
@@ -41,36 +41,31 @@ const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
 interface TabStripProps {
   readonly side: Side
   readonly label: string
-  readonly ids: readonly string[]
   /** Stands in place of the tabs. */
   readonly empty?: ReactNode
-  /** One for each id. */
   readonly children: readonly ReactNode[]
 }
 
-export const TabStrip = ({ side, label, ids, empty, children }: TabStripProps) => {
-  const { setNodeRef, ghostIndex } = useStripDrop(side)
-  const items = useMemo(() => [...ids], [ids])
-  const shown = ghostIndex === null ? children : children.toSpliced(ghostIndex, 0, null)
+export const TabStrip = ({ side, label, empty, children }: TabStripProps) => {
+  const gapIndex = useStateStore(tabDragStore, ({ into }) =>
+    into?.side === side ? into.index : null,
+  )
+  const shown = gapIndex === null ? children : children.toSpliced(gapIndex, 0, null)
   return (
-    <div ref={setNodeRef} className="flex h-full min-w-0 flex-1 items-center">
-      <SortableContext items={items} strategy={horizontalListSortingStrategy}>
-        {empty && !children.length && ghostIndex === null ? (
-          empty
-        ) : (
-          <div
-            role="tablist"
-            aria-label={label}
-            onKeyDown={tabListKeys}
-            onWheel={scrollSideways}
-            className="flex min-w-0 items-center gap-0.5 fade-ends overflow-x-auto overflow-y-hidden p-1 [scrollbar-width:none]"
-          >
-            {shown.map((tab, index) =>
-              index === ghostIndex ? <TabDropGhost key="ghost" side={side} /> : tab,
-            )}
-          </div>
-        )}
-      </SortableContext>
+    <div data-tab-strip={side} className="flex h-full min-w-0 flex-1 items-center">
+      {empty && !shown.length ? (
+        empty
+      ) : (
+        <div
+          role="tablist"
+          aria-label={label}
+          onKeyDown={tabListKeys}
+          onWheel={scrollSideways}
+          className="fade-ends flex min-w-0 items-center gap-0.5 overflow-x-auto overflow-y-hidden p-1 [scrollbar-width:none]"
+        >
+          {shown.map((tab, index) => (index === gapIndex ? <TabDropGhost key="gap" /> : tab))}
+        </div>
+      )}
     </div>
   )
 }

@@ -1,4 +1,3 @@
-import { useSortable } from "@dnd-kit/sortable"
 import { X } from "lucide-react"
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
@@ -8,8 +7,9 @@ import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isDragClick, startTabDrag } from "./dragTab.ts"
 import { PinMark } from "./TabFaces.tsx"
-import { type TabDragData, tabDragStore } from "./tabDrag.ts"
+import { tabDragStore } from "./tabDragState.ts"
 
 interface WorkspaceTabProps {
   readonly id: string
@@ -32,37 +32,17 @@ interface WorkspaceTabProps {
   readonly children?: ReactNode
 }
 
-/** A drag ends with a click, at times with two. */
-const clicksIgnoredMs = 250
-
-const useDragEnd = (isDragging: boolean) => {
-  const endedAt = useRef(Number.NEGATIVE_INFINITY)
-  const wasDragging = useRef(false)
-  useEffect(() => {
-    if (wasDragging.current && !isDragging) endedAt.current = performance.now()
-    wasDragging.current = isDragging
-  }, [isDragging])
-  return () => isDragging || performance.now() - endedAt.current < clicksIgnoredMs
-}
-
 export const WorkspaceTab = (tab: WorkspaceTabProps) => {
   const { id, side, title, description, icon, compact = false, active, pinned, objectId } = tab
-  const data: TabDragData = {
-    kind: "tab",
-    side,
-    face: { title, icon, pinned, compact, active, objectId },
-  }
-  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id, data })
-  const isLeaving = useStateStore(
-    tabDragStore,
-    ({ dragged, into }) => dragged?.id === id && into !== null,
-  )
+  const isDragged = useStateStore(tabDragStore, ({ dragged }) => dragged?.id === id)
+  const isLeaving = useStateStore(tabDragStore, ({ into }) => into !== null) && isDragged
+  const isSorting = useStateStore(tabDragStore, ({ dragged }) => dragged?.side === side)
+  const shift = useStateStore(tabDragStore, ({ shifts }) => shifts.get(id) ?? 0)
   const hasLanded = useStateStore(
     tabDragStore,
     ({ landed }) => landed?.side === side && landed.objectId === objectId,
   )
   const [isMenuOpen, setMenuOpen] = useState(false)
-  const isDragClick = useDragEnd(isDragging)
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (active) button.current?.scrollIntoView({ block: "nearest", inline: "nearest" })
@@ -70,19 +50,17 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
 
   return (
     <div
-      ref={setNodeRef}
       role="presentation"
       data-workspace-tab={id}
       className={classNames(
-        "group/tab relative flex min-w-0 flex-none items-center rounded-md transition-[width,min-width] duration-150",
+        "group/tab relative flex min-w-0 flex-none items-center rounded-md",
+        // Without a drag, as right after a drop, they are at once where they belong.
+        isSorting && "transition-[translate,width,min-width] duration-150",
         isLeaving ? "w-0 min-w-0 overflow-hidden" : compact ? "w-9" : "max-w-50 min-w-24",
-        isDragging && "opacity-0",
+        isDragged && "opacity-0",
         hasLanded && "tab-landed",
       )}
-      style={{
-        transform: transform ? `translateX(${Math.round(transform.x)}px)` : undefined,
-        transition,
-      }}
+      style={{ translate: shift || undefined }}
     >
       <HintTooltip
         label={description}
@@ -102,7 +80,9 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
             "relative w-full max-w-none min-w-0 touch-area touch:h-8!",
             compact ? "justify-center px-0" : "aria-selected:pe-8",
           )}
-          {...listeners}
+          onPointerDown={event =>
+            startTabDrag(event, { id, side, title, icon, pinned, compact, objectId })
+          }
           // A press on a tab leaves the caret where it is.
           onMouseDown={event => {
             if (event.button === 0) event.preventDefault()
@@ -115,10 +95,10 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
             setMenuOpen(true)
           }}
           onClick={event => {
-            if (event.detail === 0 || !isDragClick()) tab.activate()
+            if (event.detail === 0 || !isDragClick(event)) tab.activate()
           }}
-          onDoubleClick={() => {
-            if (!isDragClick()) tab.togglePin()
+          onDoubleClick={event => {
+            if (!isDragClick(event)) tab.togglePin()
           }}
         >
           {compact ? (

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const databaseTexts = {} as const satisfies TextTable
+export const databaseTexts = {
+  "database.name": ["数据库", "資料庫", "Database"],
+} as const satisfies TextTable

@@ -3,4 +3,5 @@ import type { TextTable } from "../textRow.ts"
 export const datesTexts = {
   "dates.today": ["今天", "今天", "Today"],
   "dates.yesterday": ["昨天", "昨天", "Yesterday"],
+  "dates.tomorrow": ["明天", "明天", "Tomorrow"],
 } as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const diagramTexts = {} as const satisfies TextTable
+export const diagramTexts = {
+  "diagram.slash": ["图示", "圖示", "Diagram"],
+} as const satisfies TextTable

@@ -12,4 +12,5 @@ export const graphViewTexts = {
     "Click a note in the graph to see its surroundings here.",
   ],
   "graphView.exitFullscreen": ["退出全屏", "結束全螢幕", "Leave full screen"],
+  "graphView.blockReferences": ["块引用", "區塊參照", "Block reference"],
 } as const satisfies TextTable

@@ -8,4 +8,7 @@ export const mediaBlockTexts = {
   "mediaBlock.webembed": ["嵌入网页", "嵌入網頁", "Web embed"],
   "mediaBlock.linkCopiedToast": ["已复制链接", "已複製連結", "Link copied"],
   "mediaBlock.jumpTo": ["跳转到 {{time}}", "跳轉至 {{time}}", "Jump to {{time}}"],
+  "mediaBlock.image": ["图片", "圖片", "Image"],
+  "mediaBlock.file": ["文件", "檔案", "File"],
+  "mediaBlock.audio": ["音频", "音訊", "Audio"],
 } as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const objectTableTexts = {} as const satisfies TextTable
+export const objectTableTexts = {
+  "objectTable.table": ["表格", "表格", "Table"],
+} as const satisfies TextTable

@@ -85,4 +85,9 @@ export const objectsTexts = {
   "objects.zevrinCatDaily": ["AI 动态", "AI 動態", "AI news"],
   "objects.unset": ["未设置{{name}}", "未設定{{name}}", "No {{name}}"],
   "objects.noTag": ["无标签", "無標籤", "No tag"],
+  "objects.createNamed": [
+    "新建{{type}}“{{title}}”",
+    "新增{{type}}「{{title}}」",
+    "New {{type}} “{{title}}”",
+  ],
 } as const satisfies TextTable

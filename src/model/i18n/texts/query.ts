@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const queryTexts = {} as const satisfies TextTable
+export const queryTexts = {
+  "query.slash": ["查询", "查詢", "Query"],
+} as const satisfies TextTable

@@ -10,9 +10,9 @@ export const rightPanelTexts = {
   "rightPanel.related": ["相关笔记", "相關筆記", "Related notes"],
   "rightPanel.graph": ["局部图谱", "局部圖譜", "Local graph"],
   "rightPanel.notesEmpty": [
-    "按住 Shift 点击一个链接，笔记会在这里并排打开。",
-    "按住 Shift 點擊一個連結，筆記會在這裡並排開啟。",
-    "Shift-click a link to open the note here, side by side.",
+    "在这里打开第二篇笔记：按住 Shift 点击链接，或从标签页的菜单移过来。",
+    "在這裡開啟第二篇筆記：按住 Shift 點擊連結，或從分頁的選單移過來。",
+    "Open a second note here: Shift-click a link, or move a tab over from its menu.",
   ],
   "rightPanel.followsMain": ["跟随《{{title}}》", "跟隨《{{title}}》", "Following {{title}}"],
   "rightPanel.walkFrom": ["从《{{title}}》出发", "從《{{title}}》出發", "From {{title}}"],

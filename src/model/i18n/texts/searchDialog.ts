@@ -12,4 +12,5 @@ export const searchDialogTexts = {
     "Search notes, blocks and commands",
   ],
   "searchDialog.collapseSidebar": ["收起侧边栏", "收合側邊欄", "Hide the sidebar"],
+  "searchDialog.noResults": ["没有找到结果", "找不到結果", "No results"],
 } as const satisfies TextTable

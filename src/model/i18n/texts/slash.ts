@@ -1,3 +1,11 @@
 import type { TextTable } from "../textRow.ts"
 
-export const slashTexts = {} as const satisfies TextTable
+export const slashTexts = {
+  "slash.divider": ["分隔线", "分隔線", "Divider"],
+  "slash.emoji": ["表情符号", "表情符號", "Emoji"],
+  "slash.formula": ["公式", "公式", "Formula"],
+  "slash.insertDate": ["日期", "日期", "Date"],
+  "slash.newPage": ["新建页面", "新增頁面", "New page"],
+  "slash.tag": ["标签", "標籤", "Tag"],
+  "slash.tikz": ["TikZ 矢量图", "TikZ 向量圖", "TikZ drawing"],
+} as const satisfies TextTable

@@ -1,3 +1,5 @@
 import type { TextTable } from "../textRow.ts"
 
-export const templateInsertTexts = {} as const satisfies TextTable
+export const templateInsertTexts = {
+  "templateInsert.slash": ["模板", "範本", "Template"],
+} as const satisfies TextTable

@@ -1,0 +1,98 @@
+import { randomUUID } from "node:crypto"
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { createRandom } from "../harness/random.ts"
+import { liveNotesOf, type Reader } from "../server/read/liveNotes.ts"
+import { writtenNotes } from "../server/read/notePreviews.ts"
+import { relatedNotes } from "../server/read/relatedNotes.ts"
+import { countHits, searchBlocks, searchInNotes } from "../server/read/searchNotes.ts"
+import { unlinkedMentions } from "../server/read/unlinkedMentions.ts"
+import { spacesOfUser } from "../server/store/accounts.ts"
+import { openStore, type Store } from "../server/store/openStore.ts"
+import { createStarterSpace } from "../server/store/starterSpace.ts"
+import { elapsed, type Figure, median } from "./figure.ts"
+
+const noteCount = 2000
+const blocksPerNote = 50
+
+const english =
+  "the a of with plan review project meeting notes budget garden travel draft question answer history morning library client editor outline journal release research violin"
+const chinese =
+  "我们 今天 的 了 在 讨论 项目 计划 会议 记录 预算 问题 学习 阅读 历史 早上 图书馆 编辑 大纲 日记 发布 研究 花园 旅行 小提琴"
+
+/** Early words are the frequent ones, as in any language. */
+const sentences = (seed: number) => {
+  const random = createRandom(seed)
+  const pick = (words: readonly string[]) => words[Math.floor(words.length * random.next() ** 2.5)]!
+  const [latin, han] = [english.split(" "), chinese.split(" ")]
+  return () => {
+    const count = 5 + random.below(20)
+    return random.below(2)
+      ? `${Array.from({ length: count }, () => pick(latin)).join(" ")}, always`
+      : `${Array.from({ length: count }, () => pick(han)).join("")}，always`
+  }
+}
+
+const fill = (store: Store, spaceId: string): void => {
+  const sentence = sentences(7)
+  for (let note = 0; note < noteCount; note++) {
+    const at = new Date(1.7e12 + note * 60_000).toISOString()
+    const stamps = { space_id: spaceId, version: note, created_at: at, updated_at: at }
+    const objectId = randomUUID()
+    const title = `Note ${note}`
+    store.transaction(() => {
+      const object = { id: objectId, title, class_id: "RootPage", properties: "{}", ...stamps }
+      store.writeRow("objects", object)
+      for (let line = 0; line < blocksPerNote; line++) {
+        const content = JSON.stringify([{ type: "text", text: sentence() }])
+        const place = { object_id: objectId, part: "notes", kind: "text", sort_key: `a${line}` }
+        store.writeRow("blocks", { id: randomUUID(), content, ...place, ...stamps })
+      }
+    })
+  }
+}
+
+export const run = async (): Promise<Figure[]> => {
+  const folder = mkdtempSync(join(tmpdir(), "morvi-search-"))
+  const store = openStore(folder)
+  const reader: Reader = { store, account: { id: "reader", name: "reader" } }
+  createStarterSpace(store, reader.account, "en")
+  fill(store, spacesOfUser(store, reader.account.id)[0]!)
+
+  const first = await elapsed(() => countHits(reader, "first"))
+  const figures: Figure[] = [
+    { name: "reading all texts, once after a start", value: first, unit: "ms" },
+  ]
+  const measure = async (name: string, work: () => unknown, limit?: number) => {
+    const times: number[] = []
+    for (let round = 0; round < 15; round++) times.push(await elapsed(work))
+    figures.push({ name, value: median(times), unit: "ms", ...(limit && { limit }) })
+  }
+  // "always" stands in every block.
+  const queries = [
+    "小提",
+    "我们",
+    "的",
+    "th",
+    "violin",
+    "always",
+    "the plan",
+    "我们 always",
+    "没有这个",
+  ]
+  for (const query of queries) {
+    await measure(`search "${query}" in 100,000 blocks`, () => searchBlocks(reader, query, 24), 50)
+    await measure(`count "${query}" by note`, () => countHits(reader, query), 50)
+  }
+  const notes = liveNotesOf(reader)
+  const page = notes.slice(0, 30)
+  await measure("hits of 30 notes", () => searchInNotes(reader, page, "always", 50))
+  const mention = { objectId: "", names: ["violin", "小提琴"], limit: 500 }
+  await measure("unlinked mentions", () => unlinkedMentions(reader, mention))
+  await measure("related notes", () => relatedNotes(reader, notes[0]!.id, 10))
+  await measure("notes with content", () => writtenNotes(store, notes))
+  store.close()
+  rmSync(folder, { recursive: true })
+  return figures
+}

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { drawSpecs } from "./outlineModel.ts"
+import { openPlayground, type Playground } from "./playground.ts"
+
+let playground: Playground
+
+beforeAll(async () => {
+  playground = await openPlayground()
+})
+
+afterAll(() => playground?.close())
+
+const line = (id: string, text: string): BlockSpec => ({
+  id,
+  content: text ? [{ type: "text", text }] : [],
+})
+
+const contents = async () => (await playground.read()).map(({ content }) => content)
+
+const texts = async () => drawSpecs(await playground.read())
+
+test("between blocks the caret keeps its place across the lines that are on the screen", async () => {
+  const { page, show } = playground
+  const words = "word ".repeat(60).trim()
+  await show([line("a", words), line("b", "x"), line("c", "some text")], "c", 4)
+  for (const key of ["ArrowUp", "ArrowUp", "!", "ArrowUp", "?"]) await page.keyboard.press(key)
+  const [long = "", short] = await texts()
+  expect(short).toBe("x")
+  expect(long.replace(/[!?]/g, "")).toBe(words)
+  // Near the left edge of the last line, and of the one above it.
+  const lineLength = long.indexOf("!") - long.indexOf("?")
+  expect(lineLength).toBeGreaterThan(40)
+  expect(long.length - long.indexOf("!")).toBeLessThan(lineLength * 1.5)
+})
+
+test("a fence opens a block of code, which goes when it is emptied", async () => {
+  const { page, show, read } = playground
+  await show([line("a", "")], "a")
+  await page.keyboard.type("```ts")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("a * b")
+  expect(await page.locator("[data-block-editor] > pre").innerText()).toBe("a * b")
+  expect(await read()).toMatchObject([{ kind: "code", props: { lang: "typescript" } }])
+  for (let count = 0; count < 6; count++) await page.keyboard.press("Backspace")
+  await page.keyboard.type("*b*")
+  expect(await contents()).toEqual([[{ type: "text", text: "b", marks: [{ type: "italic" }] }]])
+})
+
+test("a link copied from a block that isn't edited stays a link to its note", async () => {
+  const { page, show } = playground
+  const chip = { type: "wikiLink", attrs: { id: "foo" } } as const
+  await show(
+    [{ id: "a", content: [{ type: "text", text: "see " }, chip] }, line("b", "[]")],
+    "b",
+    1,
+  )
+  await page.locator("[data-block-id=a] [data-block-text]").evaluate(row => {
+    getSelection()!.selectAllChildren(row)
+    document.execCommand("copy")
+  })
+  await show(await playground.read(), "b", 1)
+  await page.keyboard.press("Control+v")
+  expect((await contents())[1]).toEqual([
+    { type: "text", text: "[see " },
+    chip,
+    { type: "text", text: "]" },
+  ])
+})
+
+test("Enter and Backspace of a phone's keyboard split and join blocks", async () => {
+  const { page, devtools, show } = playground
+  const userAgent = `${await page.evaluate(() => navigator.userAgent)} Android 14 Mobile`
+  await devtools.send("Emulation.setUserAgentOverride", { userAgent })
+  await page.reload()
+  await page.waitForSelector("[data-block-id]")
+  await show([line("a", "onetwo")], "a", 3)
+  await page.keyboard.press("Enter")
+  await expect.poll(texts).toEqual(["one", "two"])
+  await page.keyboard.press("Backspace")
+  await expect.poll(texts).toEqual(["onetwo"])
+})

@@ -1,0 +1,245 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { openPlayground, type Playground } from "./playground.ts"
+
+let playground: Playground
+
+beforeAll(async () => {
+  playground = await openPlayground()
+})
+
+afterAll(() => playground?.close())
+
+beforeEach(() => edit(""))
+
+const line = (id: string, text: string): BlockSpec => ({
+  id,
+  content: text ? [{ type: "text", text }] : [],
+})
+
+/** Opens a note of two blocks with the caret behind the text of the first one. */
+const edit = (text: string, other = "something else"): Promise<void> =>
+  playground.show([line("a", text), line("b", other)], "a")
+
+const type = (text: string) => playground.page.keyboard.type(text)
+
+const press = async (...keys: readonly string[]) => {
+  for (const key of keys) await playground.page.keyboard.press(key)
+}
+
+const rows = () => playground.page.locator("[data-suggest] [role=option]").allInnerTexts()
+
+const highlighted = () =>
+  playground.page.locator("[data-suggest] [aria-selected=true]").allInnerTexts()
+
+/** What the titles of the objects are called that the first block links to; other text as it is. */
+const written = async (): Promise<string> => {
+  const [block] = await playground.read()
+  const titles = (await playground.page.evaluate(
+    "Object.fromEntries([...playground.store.getState().objects].map(([id, { title }]) => [id, title]))",
+  )) as Record<string, string>
+  return block!.content
+    .map(node => {
+      if (node.type === "text") return node.text
+      if (node.type === "blockRef") return `((${node.attrs.id}))`
+      if (node.type !== "wikiLink") return "\n"
+      const { id, label } = node.attrs
+      return `<${titles[id]}${label ? `|${label}` : ""}>`
+    })
+    .join("")
+}
+
+test("a link typed to its end becomes one, and undo gives the text back for good", async () => {
+  await type("see [[New idea]] soon")
+  expect(await written()).toBe("see <New idea> soon")
+  await press("Control+z", "Control+z")
+  expect(await written()).toBe("see [[New idea]]")
+  await press("End")
+  await type("]")
+  expect(await written()).toBe("see [[New idea]]]")
+})
+
+test("a name that several notes share stays text", async () => {
+  await playground.page.evaluate(`import("/model/store/outlineStore.ts").then(store => {
+    const foo = store.outlineStore.getState().objects.get("foo")
+    for (const title of ["Romulus", "Remus"]) {
+      store.upsertObject({ ...foo, id: title, title, properties: { aliases: ["Twins"] } })
+    }
+  })`)
+  await type("[[Twins]] and [[Romulus]]")
+  expect(await written()).toBe("[[Twins]] and <Romulus>")
+})
+
+test("a list opens only for what was typed just now", async () => {
+  await edit("a [[Fo")
+  await type("o")
+  expect(await rows()).toEqual([])
+  await press("Backspace", "Backspace", "Backspace", "Backspace", "Backspace")
+  await type("[[fo")
+  expect((await rows())[0]).toBe("Foo")
+  await press("Escape")
+  await type("o")
+  expect(await rows()).toEqual([])
+  await type("]] #")
+  // Behind a dismissed link, a tag is still a tag.
+  expect(await playground.page.locator("[data-tag-hint]").count()).toBe(0)
+})
+
+test("the keys of a list choose from it and leave the text alone", async () => {
+  await type("[[Kyo")
+  expect(await highlighted()).toEqual(["Places/Kyoto"])
+  await press("ArrowDown", "ArrowDown", "ArrowDown", "ArrowRight")
+  expect(await highlighted()).toEqual(["Page"])
+  await press("ArrowLeft")
+  expect(await highlighted()).toEqual(["Create as another type"])
+  await press("ArrowDown", "Tab")
+  await type("!")
+  expect(await written()).toBe("<Places/Kyoto>!")
+  expect(await playground.read()).toHaveLength(2)
+})
+
+test("the slash offers what fits, and takes itself away", async () => {
+  await type("/")
+  const all = await rows()
+  await press("Escape", "Backspace")
+  await type("word/")
+  expect(await rows()).toEqual(all.filter(row => !row.startsWith("Divider")))
+  await type("zzz")
+  expect(await rows()).toEqual([])
+  await press("Backspace", "Backspace", "Backspace")
+  await type("sjbt")
+  await press("Enter")
+  expect(await written()).toBe("word")
+  expect((await playground.read())[0]!.kind).toBe("h3")
+  await type("/today")
+  await press("Enter")
+  const today = await playground.page.evaluate("new Date().toLocaleDateString('sv')")
+  expect(await written()).toBe(`word<${today}>`)
+})
+
+test("under a picture the slash keeps the picture as it is", async () => {
+  const { page, show } = playground
+  await show([{ ...line("a", ""), kind: "video" }], "a")
+  await type("/")
+  expect((await rows())[0]).toContain("Link to a note")
+  expect(await page.locator("[data-suggest]").innerText()).not.toMatch(/Text|Heading|Divider/)
+})
+
+test("a day is chosen by keys or by mouse while the caret stays in the text", async () => {
+  const { page } = playground
+  const selected = () => page.locator("[data-date-pick]").getAttribute("data-date-pick")
+  await type("on /date")
+  await press("Enter")
+  const today = (await selected())!
+  await press("ArrowDown", "ArrowUp", "ArrowRight")
+  expect(await selected()).not.toBe(today)
+  await press("ArrowLeft", "Enter")
+  expect(await written()).toBe(`on <${today}>`)
+
+  await type(" /date")
+  await press("Enter")
+  await page.locator("[data-date-pick] td button").getByText("15", { exact: true }).click()
+  await type(".")
+  expect(await written()).toBe(`on <${today}> <${today.slice(0, 8)}15>.`)
+
+  // Any other key is text.
+  await type("/date")
+  await press("Enter")
+  await type("x")
+  expect(await page.locator("[data-date-pick]").count()).toBe(0)
+  expect(await written()).toMatch(/\.x$/)
+})
+
+test("a new page gets its title in a field of its own and is linked where the caret was", async () => {
+  await edit("before  after")
+  await press(...Array.from("after ", () => "ArrowLeft"))
+  await type("/subpage")
+  await press("Enter")
+  await type("Foo")
+  expect(await playground.page.locator("[role=dialog] p").innerText()).toContain("exists")
+  await press("Enter")
+  await type("!")
+  expect(await written()).toBe("before <Foo>! after")
+})
+
+test("tags are read as typed: a text with blanks is no tag until one chooses it", async () => {
+  await type("#one two")
+  expect(await highlighted()).toEqual([])
+  await press("Enter")
+  expect(await written()).toBe("#one two")
+  expect(await playground.read()).toHaveLength(2)
+  await type(" #one")
+  await press("ArrowDown", "Enter")
+  await type(" #on")
+  expect(await highlighted()).toEqual(["one"])
+  await type(" C#")
+  expect(await rows()).toEqual([])
+})
+
+test("blocks are searched for 250 ms after the last key, and late answers are dropped", async () => {
+  const { page } = playground
+  const asked: string[] = []
+  let isOnline = true
+  await page.route("**/api/read/search", async route => {
+    const { query } = route.request().postDataJSON()
+    asked.push(query)
+    if (!isOnline) return route.abort()
+    // The older answer is on its way for longer.
+    await new Promise(resolve => setTimeout(resolve, query === "so" ? 600 : 0))
+    const content = [{ type: "text", text: `${query} far away` }]
+    const row = { id: "far", object_id: "foo", part: "notes", text: "", content, title: "Foo" }
+    await route
+      .fulfill({ json: { rows: [row, { ...row, id: "x", object_id: "note" }] } })
+      .catch(() => {})
+  })
+  await edit("some text ")
+  await type("((s")
+  await page.waitForTimeout(400)
+  expect(asked).toEqual([])
+  await type("o")
+  await page.waitForTimeout(400)
+  await type("m")
+  await type("e")
+  await expect.poll(rows).toEqual(["something else\nA note", "some far away\nFoo"])
+  expect(asked).toEqual(["so", "some"])
+  await page.waitForTimeout(600)
+  expect(await rows()).toHaveLength(2)
+
+  isOnline = false
+  await type("t")
+  await expect.poll(() => asked.length).toBe(3)
+  await expect.poll(rows).toEqual(["something else\nA note"])
+  await press("Enter")
+  expect(await written()).toBe("some text ((b))")
+  await page.unroute("**/api/read/search")
+})
+
+test("while an input method composes no list opens; what it leaves behind may open one", async () => {
+  const { devtools } = playground
+  const compose = (text: string) =>
+    devtools.send("Input.imeSetComposition", {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  await type("[[")
+  expect(await rows()).not.toEqual([])
+  await compose("jian")
+  await compose("jian'ge")
+  expect(await rows()).toEqual([])
+  await devtools.send("Input.insertText", { text: "间隔" })
+  await expect.poll(async () => (await rows())[0]).toBe("New Concept “间隔”")
+  await press("Enter")
+  expect(await written()).toBe("<间隔>")
+
+  // The key of the slash types an ideographic comma.
+  await type(" ")
+  await devtools.send("Input.insertText", { text: "、" })
+  await compose("bt")
+  await devtools.send("Input.insertText", { text: "标题" })
+  await expect.poll(rows).toHaveLength(3)
+  await press("Enter")
+  expect(await written()).toBe("<间隔> ")
+  await devtools.send("Input.insertText", { text: "【【间隔|那个】】" })
+  expect(await written()).toBe("<间隔> <间隔|那个>")
+})

@@ -1,0 +1,329 @@
+import { createRequire } from "node:module"
+import type { Locator, Page } from "playwright-core"
+import { afterAll, beforeAll, describe, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app?.close())
+
+const notes = [
+  { title: "Alpha", lines: ["First words", { to: "Beta" }, { to: "Gamma" }] },
+  { title: "Beta", lines: ["Second words", { to: "Gamma" }] },
+  { title: "Gamma", lines: ["Third words"] },
+]
+
+const titles = notes.map(({ title }) => title)
+
+const mainColumn = (page: Page) => page.getByRole("main")
+const panel = (page: Page) => page.getByRole("complementary", { name: "Right panel" })
+const mainTabs = (page: Page) => page.getByRole("tablist", { name: "Tabs", exact: true })
+const panelTabs = (page: Page) => page.getByRole("tablist", { name: "Panel tabs" })
+
+/** The names of the tabs, the active one in brackets; a pinned main tab shows only its icon. */
+const namesOf = (tabs: Locator): Promise<string[]> =>
+  tabs.getByRole("tab").evaluateAll(all =>
+    all.map(tab => {
+      const name = tab.getAttribute("aria-label") ?? tab.textContent.trim()
+      return tab.getAttribute("aria-selected") === "true" ? `[${name}]` : name
+    }),
+  )
+
+const expectTabs = (tabs: Locator, ...names: string[]) =>
+  expect.poll(() => namesOf(tabs)).toEqual(names)
+
+const heading = (place: Locator, title: string) => place.getByRole("heading", { name: title })
+
+const openNotes = async (name: string, first = "Alpha") => {
+  const { device, ids } = await openWithNotes(app, name, notes)
+  const page = await openPage(device, `/o/${ids[first]}`)
+  await waitUntilSaved(page)
+  await heading(mainColumn(page), first).waitFor()
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return { device, page, ids }
+}
+
+const openInTab = async (page: Page, title: string) => {
+  await mainColumn(page)
+    .getByRole("link", { name: title })
+    .click({ modifiers: ["Shift"] })
+  await page.getByRole("tab", { name: title }).click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Move to the left" }).click()
+}
+
+interface DebugStore {
+  getState(): { objects: { constructor: { empty(): unknown } } }
+  setState(change: object): void
+}
+
+const drag = async (page: Page, from: Locator, to: { x: number; y: number }) => {
+  const box = (await from.boundingBox())!
+  await page.mouse.move(box.x + 20, box.y + 12)
+  await page.mouse.down()
+  await page.mouse.move(box.x + 40, box.y + 40, { steps: 3 })
+  await page.mouse.move(to.x, to.y, { steps: 6 })
+}
+
+describe("tabs", () => {
+  test("are there again after a reload, and the last one leaves the journal", async () => {
+    const { page } = await openNotes("tabs")
+    await openInTab(page, "Beta")
+    await expectTabs(mainTabs(page), "Alpha", "[Beta]")
+    const first = mainTabs(page).getByRole("tab", { name: "Alpha" })
+    await first.dblclick()
+    await heading(mainColumn(page), "Alpha").waitFor()
+    // Beside a pinned tab the next place gets a tab of its own.
+    await mainColumn(page).getByRole("link", { name: "Gamma" }).click()
+    await expectTabs(mainTabs(page), "Alpha", "Beta", "[Gamma]")
+    await first.click({ button: "middle" })
+    await page.reload()
+    await waitUntilSaved(page)
+    await expectTabs(mainTabs(page), "Alpha", "Beta", "[Gamma]")
+
+    await first.click({ button: "right" })
+    const close = page.getByRole("menuitem", { name: "Unpin to close" })
+    expect(await close.getAttribute("aria-disabled")).toBe("true")
+    await page.getByRole("menuitem", { name: "Unpin tab" }).click()
+    for (const title of titles) {
+      await mainTabs(page).getByRole("tab", { name: title }).click({ button: "middle" })
+      await mainTabs(page).getByRole("tab", { name: title }).waitFor({ state: "detached" })
+    }
+    await expectTabs(mainTabs(page), "[Journal]")
+    expect(new URL(page.url()).hash).toBe("#/journal")
+  })
+
+  test("outlive a database that could not be read", async () => {
+    const { page } = await openNotes("memory")
+    await mainTabs(page).getByRole("tab").dblclick()
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Shift"] })
+    await expectTabs(panelTabs(page), "[Beta]")
+    // What is left when the notes cannot be listed: none of those that the tabs show.
+    await page.evaluate(() => {
+      const { __outline } = globalThis as never as { __outline: DebugStore }
+      const objects = __outline.getState().objects.constructor.empty()
+      __outline.setState({ saveState: "memory", objects, trees: new Map() })
+    })
+    await heading(mainColumn(page), "Alpha").waitFor({ state: "detached" })
+    await page.reload()
+    await waitUntilSaved(page)
+    await expectTabs(panelTabs(page), "[Beta]")
+    expect(await namesOf(mainTabs(page))).toContain("Alpha")
+  })
+
+  test("are dragged within their strip and to the other side", async () => {
+    const { page } = await openNotes("drag")
+    await openInTab(page, "Beta")
+    await openInTab(page, "Gamma")
+    await expectTabs(mainTabs(page), "Alpha", "Beta", "[Gamma]")
+    const tab = (title: string) => mainTabs(page).getByRole("tab", { name: title })
+    const place = (await tab("Alpha").boundingBox())!
+    await drag(page, tab("Gamma"), { x: place.x + 10, y: place.y + 10 })
+    await page.mouse.up()
+    await expectTabs(mainTabs(page), "[Gamma]", "Alpha", "Beta")
+
+    const target = (await panel(page).boundingBox())!
+    const overPanel = { x: target.x + 120, y: target.y + 300 }
+    await drag(page, tab("Beta"), overPanel)
+    await panel(page).getByText("Open Beta on the right").waitFor()
+    await page.mouse.up()
+    await expectTabs(panelTabs(page), "[Beta]")
+    await expectTabs(mainTabs(page), "[Gamma]", "Alpha")
+
+    // A pinned tab stays where it is and is open on both sides.
+    await tab("Alpha").dblclick()
+    await drag(page, tab("Alpha"), overPanel)
+    await page.mouse.up()
+    await expectTabs(panelTabs(page), "Beta", "[Alpha]")
+    await expectTabs(mainTabs(page), "Gamma", "[Alpha]")
+
+    // The panel shows notes only.
+    await page.getByRole("link", { name: "Journal" }).click()
+    await drag(page, tab("Journal"), overPanel)
+    expect(await page.locator("[data-tab-ghost]").count()).toBe(0)
+    await page.mouse.up()
+    await expectTabs(panelTabs(page), "Beta", "[Alpha]")
+  })
+})
+
+describe("a link to a note", () => {
+  test("opens it where the keys say", async () => {
+    const { device, page } = await openNotes("links")
+    const link = (place: Locator, title: string) => place.getByRole("link", { name: title })
+    const opened = device.waitForEvent("page")
+    await link(mainColumn(page), "Beta").click({ modifiers: ["Control"] })
+    await heading(mainColumn(await opened), "Beta").waitFor()
+    await expectTabs(mainTabs(page), "[Alpha]")
+
+    await link(mainColumn(page), "Beta").click({ modifiers: ["Shift"] })
+    await expectTabs(panelTabs(page), "[Beta]")
+    await link(panel(page), "Gamma").click()
+    await expectTabs(panelTabs(page), "[Gamma]")
+    await expectTabs(mainTabs(page), "[Alpha]")
+
+    await link(mainColumn(page), "Beta").click()
+    await expectTabs(mainTabs(page), "[Beta]")
+  })
+
+  test("opens a tab in the background where the browser has none", async () => {
+    const { device, ids } = await openWithNotes(app, "desktop", notes)
+    await device.addInitScript(() => Object.assign(globalThis, { morviDesktop: {} }))
+    const page = await openPage(device, `/o/${ids.Alpha}`)
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Control"] })
+    await expectTabs(mainTabs(page), "[Alpha]", "Beta")
+    expect(device.pages()).toHaveLength(1)
+  })
+
+  test("leaves the note before it on the screen, frozen, until it is loaded", async () => {
+    const { page, ids } = await openNotes("slow")
+    await page.evaluate(() => {
+      const seen: string[] = []
+      Object.assign(globalThis, { seen })
+      new MutationObserver(() => {
+        const stale = document.querySelector<HTMLElement>("[data-stale]")
+        if (stale?.inert) seen.push(stale.querySelector("h1")?.textContent ?? "")
+        if (!document.querySelector("main h1")) seen.push("nothing")
+      }).observe(document.querySelector("main")!, {
+        subtree: true,
+        childList: true,
+        attributes: true,
+      })
+    })
+    await page.evaluate(hash => {
+      location.hash = hash
+    }, `/o/${ids.Beta}`)
+    await heading(mainColumn(page), "Beta").waitFor()
+    const seen = await page.evaluate(() => (globalThis as never as { seen: string[] }).seen)
+    expect(new Set(seen)).toEqual(new Set(["Alpha"]))
+    expect(await page.locator("[data-stale]").count()).toBe(0)
+  })
+})
+
+test("an address leads to where its note or block is now", async () => {
+  const { page, ids } = await openNotes("addresses", "Beta")
+  const blockId = await page.locator("main [data-block-id]").first().getAttribute("data-block-id")
+  const lead = async (from: string, to: string) => {
+    await page.evaluate(hash => {
+      location.hash = hash
+    }, from)
+    await expect.poll(() => new URL(page.url()).hash).toBe(`#${to}`)
+  }
+  const { Alpha, Beta } = ids
+  await lead(`/o/${Alpha}/b/${blockId}`, `/o/${Beta}/b/${blockId}`)
+  await lead(`/o/${Alpha}/z/${blockId}`, `/o/${Beta}/z/${blockId}`)
+  await lead(`/o/${Alpha}/z/gone`, `/o/${Alpha}`)
+  await heading(mainColumn(page), "Alpha").waitFor()
+  await lead("/o/gone", "/journal")
+})
+
+describe("keys", () => {
+  test("go places, and act on the note and its tab", async () => {
+    const { page } = await openNotes("keys")
+    const errors = collectErrors(page)
+    await page.keyboard.press("s")
+    await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
+    // The second of two keys is no command of its own.
+    await page.keyboard.press("g")
+    await page.keyboard.press("s")
+    await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
+    await page.goBack()
+    await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
+
+    await page.keyboard.press("Shift+P")
+    await page.keyboard.press("x")
+    await page.getByText("This tab is pinned.").waitFor()
+    await page.keyboard.press("]")
+    await panel(page).waitFor()
+    await page.keyboard.press("]")
+    await panel(page).waitFor({ state: "detached" })
+    await page.keyboard.press("[")
+    await page.locator('[data-slot="sidebar"][data-state="collapsed"]').waitFor()
+    expect(errors).toEqual([])
+  })
+
+  test("belong to the browser where nothing of ours takes them", async () => {
+    const { page } = await openNotes("browser")
+    const isTaken = (key: string) =>
+      page.evaluate(
+        ([code, name]) => {
+          const init = { key: name, code, ctrlKey: true, bubbles: true, cancelable: true }
+          return !document.body.dispatchEvent(new KeyboardEvent("keydown", init))
+        },
+        [`Key${key.toUpperCase()}`, key] as const,
+      )
+    expect(await isTaken("f")).toBe(false)
+    expect(await isTaken("p")).toBe(false)
+  })
+})
+
+describe("everything has a name and can be read", () => {
+  /** What an automated check finds serious, with the elements that it means. */
+  const findSerious = async (page: Page): Promise<string[]> => {
+    await page.addScriptTag({ path: createRequire(import.meta.url).resolve("axe-core") })
+    // Colours are measured, so nothing may be fading any more.
+    await page.waitForFunction(() =>
+      document
+        .getAnimations()
+        .every(
+          ({ timeline, effect, playState }) =>
+            timeline !== document.timeline ||
+            playState !== "running" ||
+            effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
+        ),
+    )
+    return page.evaluate(async () => {
+      const { axe } = globalThis as never as { axe: typeof import("axe-core") }
+      const { violations } = await axe.run({ resultTypes: ["violations"] })
+      return violations
+        .filter(({ impact }) => impact === "serious" || impact === "critical")
+        .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`))
+    })
+  }
+
+  test.each(["light", "dark"])("in %s colours", async mode => {
+    const { page } = await openNotes(mode)
+    await page.evaluate(value => localStorage.setItem("plenk-os:theme", value), mode)
+    await page.reload()
+    await waitUntilSaved(page)
+    await page.keyboard.press("s")
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Shift"] })
+    await expectTabs(panelTabs(page), "[Beta]")
+    expect(await findSerious(page)).toEqual([])
+    for (const name of ["More", "Notifications", "Synced"]) {
+      await page.getByRole("button", { name, exact: true }).first().click()
+      expect(await findSerious(page)).toEqual([])
+      await page.keyboard.press("Escape")
+    }
+    await page.keyboard.press("Shift+Slash")
+    await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
+    expect(await findSerious(page)).toEqual([])
+  })
+
+  test("on a phone", async () => {
+    const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+    const { device, ids } = await openWithNotes(app, "phone", notes, phone)
+    const page = await openPage(device, `/o/${ids.Alpha}`)
+    await waitUntilSaved(page)
+    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+    expect(await findSerious(page)).toEqual([])
+    await page.getByRole("button", { name: /^Show the sidebar/ }).click()
+    const sidebar = page.getByRole("dialog", { name: "Sidebar" })
+    await sidebar.waitFor()
+    expect(await findSerious(page)).toEqual([])
+    await sidebar.getByRole("link", { name: "Journal" }).click()
+    await sidebar.waitFor({ state: "detached" })
+
+    await page.goBack()
+    await page.getByRole("button", { name: "Open the right panel" }).click()
+    expect(await findSerious(page)).toEqual([])
+  })
+})

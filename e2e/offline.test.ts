@@ -1,0 +1,90 @@
+import { readFileSync } from "node:fs"
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { addNote, appDir, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+
+let app: TestApp
+/** What a later build has changed, by path. */
+let laterBuild: Readonly<Record<string, string>> = {}
+
+beforeAll(async () => {
+  app = await openApp({
+    intercept: async ({ url = "" }, next) => {
+      const body = laterBuild[url.split("?", 1)[0]!]
+      if (body === undefined) return next()
+      const type = url.includes(".js?") || url.endsWith(".js") ? "text/javascript" : "text/html"
+      return { status: 200, headers: { "Content-Type": type }, body }
+    },
+  })
+})
+afterAll(() => app.close())
+
+const waitForWorker = (page: Page) =>
+  page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    while (!navigator.serviceWorker.controller) await new Promise(done => setTimeout(done, 20))
+  })
+
+test("notes reach the other device at once", async () => {
+  const first = await openPage(await app.openDevice("Live"))
+  const second = await openPage(await app.openDevice("Live"))
+  await waitUntilSaved(first)
+  await waitUntilSaved(second)
+  await addNote(first, "From one")
+  await second.getByText("From one").waitFor({ timeout: 3000 })
+  await addNote(second, "From the other")
+  await first.getByText("From the other").waitFor({ timeout: 3000 })
+})
+
+test("the application opens without its server, and what is written then arrives later", async () => {
+  const device = await app.openDevice("Otto")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await addNote(page, "Known before")
+  const other = await openPage(await app.openDevice("Otto"))
+  await other.getByText("Known before").waitFor()
+  await waitForWorker(page)
+  await page.close()
+
+  await app.server.stop()
+  const offline = await openPage(device)
+  await offline.getByText("Known before").waitFor()
+  await addNote(offline, "Written offline")
+  await offline.reload()
+  await offline.getByText("Written offline").waitFor()
+
+  await app.server.restart()
+  await other.getByText("Written offline").waitFor()
+})
+
+test("a new build is offered and loses nothing that was just written", async () => {
+  const device = await app.openDevice("Uma")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await waitForWorker(page)
+  const built = (name: string) => readFileSync(`${appDir}/${name}`, "utf8")
+  laterBuild = {
+    "/app/version.json": '{"build":813}',
+    "/app/sw.js": built("sw.js").replace(/"version":"/, '"version":"later-'),
+    "/app/index.html": built("index.html").replace("<title>", '<meta name="later"><title>'),
+  }
+  laterBuild = { ...laterBuild, "/app/": laterBuild["/app/index.html"]! }
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")))
+  await page.getByText("A new version is ready").waitFor()
+  await addNote(page, "Just written")
+  await page.getByRole("button", { name: "Reload" }).click()
+  await page.locator('meta[name="later"]').waitFor({ state: "attached" })
+  await page.getByText("Just written").waitFor()
+  const caches = await page.evaluate(() => globalThis.caches.keys())
+  expect(caches.filter(name => name.startsWith("morvi-app-shell-"))).toEqual([
+    expect.stringContaining("later-"),
+  ])
+  laterBuild = {}
+
+  await page.goto("/app/?nosw&debug")
+  await waitUntilSaved(page)
+  await page.waitForFunction(async () => {
+    const workers = await navigator.serviceWorker.getRegistrations()
+    return workers.length === 0 && (await globalThis.caches.keys()).length === 0
+  })
+})

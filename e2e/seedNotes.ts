@@ -1,0 +1,60 @@
+import type { BrowserContext } from "playwright-core"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { createAccount } from "../harness/testClient.ts"
+import { spacesOfUser } from "../server/store/accounts.ts"
+import type { TestApp } from "./browser.ts"
+
+export interface SeededNote {
+  readonly title: string
+  readonly classId?: string
+  /** One line of the note for each text or link, a link being the title of another of the notes. */
+  readonly lines?: readonly (string | { readonly to: string })[]
+}
+
+export interface SeededDevice {
+  readonly device: BrowserContext
+  /** The ids of the notes by their titles. */
+  readonly ids: Readonly<Record<string, string>>
+}
+
+/** A new device of a new account that has written these notes elsewhere. */
+export const openWithNotes = async (
+  app: TestApp,
+  name: string,
+  notes: readonly SeededNote[],
+  options?: Parameters<TestApp["openDevice"]>[1],
+): Promise<SeededDevice> => {
+  const { store } = app.server
+  if (!store) throw new Error("notes can be seeded only while the server runs in this process")
+  const account = await createAccount(app.server, name)
+  const [spaceId = ""] = spacesOfUser(store, account.id)
+  const ids = Object.fromEntries(notes.map(({ title }) => [title, crypto.randomUUID()]))
+  const now = new Date().toISOString()
+  const contentOf = (line: string | { readonly to: string }): InlineContent =>
+    typeof line === "string"
+      ? [{ type: "text", text: line }]
+      : [{ type: "wikiLink", attrs: { id: ids[line.to]! } }]
+  store.transaction(() => {
+    const shared = {
+      space_id: spaceId,
+      version: store.nextVersion(spaceId),
+      created_at: now,
+      updated_at: now,
+    }
+    for (const { title, classId = "RootPage", lines = ["A line"] } of notes) {
+      const id = ids[title]!
+      store.writeRow("objects", { id, title, class_id: classId, properties: "{}", ...shared })
+      lines.forEach((line, index) => {
+        store.writeRow("blocks", {
+          id: crypto.randomUUID(),
+          object_id: id,
+          sort_key: `a${index}`,
+          part: "notes",
+          content: JSON.stringify(contentOf(line)),
+          ...shared,
+        })
+      })
+    }
+  })
+  return { device: await app.openDevice(name, options), ids }
+}

@@ -1,0 +1,52 @@
+import { syncedTables } from "#data/schema/syncedTables.ts"
+import { contentSearchText } from "#model/content/contentText.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../upload/uploadTables.ts"
+import type { LiveNote } from "./liveNotes.ts"
+import { readContent } from "./noteTexts.ts"
+
+/** A block that matched: its row, its plain text, and the note that it stands in. */
+export type BlockHit = Row & {
+  readonly text: string
+  readonly title: string
+  readonly object_class_id: string
+}
+
+/** Hits, and for each the blocks above it: its parent with `depth` 1, and so on to the top. */
+export interface HitsInContext {
+  readonly rows: readonly BlockHit[]
+  readonly ancestors: readonly (Row & { readonly hit: string; readonly depth: number })[]
+}
+
+const selectBlock = perStore(({ db }) =>
+  db.prepare<[string], Row>(
+    `SELECT id, ${syncedTables.blocks.columns.join(", ")} FROM blocks WHERE id = ?`,
+  ),
+)
+
+export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit => {
+  const row = selectBlock(store).get(blockId)!
+  const text = contentSearchText(readContent(row.content))
+  return { ...row, text, title: note.title, object_class_id: note.class_id }
+}
+
+export const withAncestors = (store: Store, rows: readonly BlockHit[]): HitsInContext => {
+  const known = new Map<string, Row | undefined>()
+  const read = (id: string) => {
+    if (!known.has(id)) known.set(id, selectBlock(store).get(id))
+    return known.get(id)
+  }
+  const ancestorsOf = (hit: BlockHit) => {
+    const above = []
+    let { parent_id: parentId } = hit as Row
+    while (typeof parentId === "string") {
+      const parent = read(parentId)
+      if (!parent) break
+      above.push({ ...parent, hit: hit.id, depth: above.length + 1 })
+      parentId = parent.parent_id
+    }
+    return above
+  }
+  return { rows, ancestors: rows.flatMap(ancestorsOf) }
+}

@@ -1,0 +1,73 @@
+import { hasBodyContent } from "#model/blocks/bodyContent.ts"
+import { contentSearchText, linkText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../upload/uploadTables.ts"
+import type { LiveNote } from "./liveNotes.ts"
+import { readContent } from "./noteTexts.ts"
+
+export interface PreviewLine {
+  readonly kind: string
+  readonly text: string
+}
+
+const statements = perStore(({ db }) => {
+  const notesBlocks = `SELECT id, parent_id, kind, content FROM blocks
+    WHERE object_id = ? AND deleted_at IS NULL AND coalesce(part, 'notes') = 'notes'`
+  return {
+    any: db.prepare<[string], Row>(notesBlocks),
+    inOrder: db.prepare<[string], Row>(`${notesBlocks} ORDER BY sort_key`),
+  }
+})
+
+/** More than any card shows of a line. */
+const longestLine = 300
+
+const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "text")
+
+/** The note's text as read from the top, links by the titles of what they lead to. */
+export const previewLines = (store: Store, objectId: string, max: number): PreviewLine[] => {
+  const children = new Map<string | null, Row[]>()
+  for (const block of statements(store).inOrder.all(objectId)) {
+    const parentId = (block.parent_id ?? null) as string | null
+    const siblings = children.get(parentId)
+    if (siblings) siblings.push(block)
+    else children.set(parentId, [block])
+  }
+  const spaceId = store.readRow("objects", objectId)?.space_id
+  const titleOf = (id: string) => {
+    const object = store.readRow("objects", id)
+    // A link may name any id, also one of somebody else's.
+    return object?.space_id === spaceId ? String(object?.title) : undefined
+  }
+  const labelled = (content: InlineContent): InlineContent =>
+    content.map(node =>
+      node.type === "wikiLink"
+        ? { ...node, attrs: { ...node.attrs, label: linkText(node.attrs, titleOf) } }
+        : node,
+    )
+
+  const lines: PreviewLine[] = []
+  const visit = (parentId: string | null) => {
+    for (const block of children.get(parentId) ?? []) {
+      if (lines.length >= max) return
+      const text = contentSearchText(labelled(readContent(block.content))).slice(0, longestLine)
+      if (text) lines.push({ kind: kindOf(block), text })
+      visit(block.id)
+    }
+  }
+  visit(null)
+  return lines
+}
+
+const hasNotes = (store: Store, objectId: string): boolean => {
+  for (const block of statements(store).any.iterate(objectId)) {
+    if (hasBodyContent({ kind: kindOf(block), content: readContent(block.content) })) return true
+  }
+  return false
+}
+
+/** Those of the notes in which something is written. */
+export const writtenNotes = (store: Store, notes: readonly LiveNote[]): string[] =>
+  notes.filter(({ id }) => hasNotes(store, id)).map(({ id }) => id)

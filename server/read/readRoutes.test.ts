@@ -1,0 +1,307 @@
+import { randomUUID } from "node:crypto"
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { type RunningServer, startServer } from "../startServer.ts"
+import { spacesOfUser } from "../store/accounts.ts"
+import type { Row } from "../store/buckets.ts"
+
+let folder: string
+let server: RunningServer
+let cookie: string
+let spaceId: string
+let minute = 0
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "morvi-read-"))
+  server = await startServer({ dataDir: folder, port: 0 })
+  const answer = await fetch(`${server.url}/api/auth/login`, {
+    method: "POST",
+    body: new URLSearchParams({ name: "Ann", password: "secret" }),
+    redirect: "manual",
+  })
+  cookie = answer.headers.get("set-cookie")!.split(";")[0]!
+})
+
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+const addSpace = (owner: string): string => {
+  const id = randomUUID()
+  server.store.writeRow("spaces", { id, created_by: owner, name: owner, created_at: "2026" })
+  return id
+}
+
+// Every test has a space of its own, so that it finds its own notes only.
+beforeEach(() => {
+  const { store } = server
+  const ann = store.db.prepare<[], string>("SELECT id FROM accounts").pluck().get()!
+  for (const id of spacesOfUser(store, ann)) store.removeRow("spaces", id)
+  spaceId = addSpace(ann)
+})
+
+const post = (name: string, body: unknown) =>
+  fetch(`${server.url}/api/read/${name}`, {
+    method: "POST",
+    headers: { cookie },
+    body: JSON.stringify(body),
+  })
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of every shape, judged by the tests
+const ask = async (name: string, body: unknown = {}): Promise<any> =>
+  (await post(name, body)).json()
+
+const stamps = () => {
+  const at = new Date(1.7e12 + minute++ * 60_000).toISOString()
+  return { version: minute, created_at: at, updated_at: at }
+}
+
+const text = (value: string, ...marks: { type: string; attrs?: object }[]) => ({
+  type: "text",
+  text: value,
+  marks,
+})
+const link = (id: string, label?: string) => ({ type: "wikiLink", attrs: { id, label } })
+
+type Content = string | readonly object[]
+
+const writeBlock = (objectId: string, content: Content, columns: Partial<Row> = {}): string => {
+  const nodes = typeof content === "string" ? (content ? [text(content)] : []) : content
+  const id = columns.id ?? randomUUID()
+  server.store.writeRow("blocks", {
+    space_id: spaceId,
+    object_id: objectId,
+    sort_key: `a${String(minute).padStart(6, "0")}`,
+    part: "notes",
+    kind: "text",
+    content: JSON.stringify(nodes),
+    ...stamps(),
+    ...columns,
+    id,
+  })
+  return id
+}
+
+const writeNote = (title: string, blocks: readonly Content[], columns: Partial<Row> = {}) => {
+  const id = columns.id ?? randomUUID()
+  const place = { space_id: spaceId, class_id: classIds.page, properties: "{}" }
+  server.store.writeRow("objects", { title, ...place, ...stamps(), ...columns, id })
+  return { id, blocks: blocks.map(content => writeBlock(id, content)) }
+}
+
+const textsOf = (answer: { rows: { text: string }[] }) => answer.rows.map(row => row.text)
+
+const chinese = "我们今天讨论机器学习的计划"
+const mixed = "用 SQLite 存笔记，比 Postgres 省心"
+const latin = "The quick Brown fox, at 100% of its speed"
+const code = `if (a_b && "c") return x*`
+const table = [text("价格"), { type: "hardBreak" }, text("Apples")]
+
+test.each<[query: string, found: string[]]>([
+  ["机器学习", [chinese]],
+  ["学习", [chinese]],
+  ["的", [chinese]],
+  ["器学习的计", [chinese]],
+  ["学器", []],
+  ["计划 今天", [chinese]],
+  ["sqlite 笔记", [mixed]],
+  ["QLit", [mixed]],
+  ["笔记，比", [mixed]],
+  ["BROWN FOX", [latin]],
+  ["fox  quick", [latin]],
+  ["fox slow", []],
+  ["ow", [latin]],
+  ["100%", [latin]],
+  ["%", [latin]],
+  ["_", [code]],
+  ["a_b", [code]],
+  ["axb", []],
+  ['"c"', [code]],
+  ["x*", [code]],
+  ["qui*", []],
+  ["fox OR slow", []],
+  ["' OR 1=1 --", []],
+  ["价格", ["价格 Apples"]],
+  ["apples", ["价格 Apples"]],
+  ["", []],
+  [" ", []],
+])("a search for %j finds %j", async (query, found) => {
+  writeNote("Texts", [chinese, mixed, latin])
+  const { id } = writeNote("More", [])
+  writeBlock(id, code, { kind: "code" })
+  writeBlock(id, table, { kind: "table" })
+  expect(textsOf(await ask("search", { query, limit: 24 }))).toEqual(found)
+  const { groups } = await ask("search-groups", { query })
+  expect(groups.map(({ n }: { n: number }) => n)).toEqual(found.length ? [1] : [])
+})
+
+test("the words together come first, then the last edited notes, none of which fills the list", async () => {
+  const old = writeNote("Old", ["red apple"])
+  writeNote("Older words apart", ["apple, red"])
+  const many = Array.from({ length: 10 }, (_, i) => `apple ${i} red`)
+  writeNote("Open", many)
+  expect(textsOf(await ask("search", { query: "red apple", limit: 6 }))).toEqual([
+    "red apple",
+    "apple 9 red",
+    "apple 8 red",
+    "apple 7 red",
+    "apple, red",
+    "apple 6 red",
+  ])
+  const [first] = (await ask("search", { query: "red apple", limit: 1 })).rows
+  expect(first).toMatchObject({
+    id: old.blocks[0],
+    object_id: old.id,
+    part: "notes",
+    title: "Old",
+    content: JSON.stringify([text("red apple")]),
+  })
+})
+
+test("only live notes of the account are found", async () => {
+  const at = new Date().toISOString()
+  writeNote("Trashed", ["secret"], { deleted_at: at })
+  writeNote("Deleted", ["secret"], { purged_at: at })
+  const foreign = writeNote("Foreign", ["secret"], { space_id: addSpace("Ben") })
+  const own = writeNote("Own", ["secret"])
+  const ids = [foreign.id, own.id]
+  const found = async (name: string, body: object) => {
+    const answer = await ask(name, { query: "secret", ...body })
+    return (answer.rows ?? answer.groups).map((row: Row) => row.object_id)
+  }
+  expect(await found("search", { limit: 24 })).toEqual([own.id])
+  expect(await found("search-groups", {})).toEqual([own.id])
+  expect(await found("search-in", { objectIds: ids, perNote: 50 })).toEqual([own.id])
+  const mention = { objectId: "", names: ["secret"], limit: 500 }
+  expect(await found("unlinked-mentions", mention)).toEqual([own.id])
+  expect(Object.keys((await ask("previews", { objectIds: ids, max: 4 })).previews)).toEqual([
+    own.id,
+  ])
+  expect((await ask("calendar-content", { objectIds: ids })).ids).toEqual([own.id])
+  expect((await ask("notes-with-content")).objectIds).toEqual([own.id])
+  expect((await ask("related", { objectId: foreign.id, limit: 10 })).status).toBe("not_applicable")
+})
+
+test("searches follow edits, moves and deletes", async () => {
+  const from = writeNote("From", ["first words"])
+  const to = writeNote("To", [])
+  const [id = ""] = from.blocks
+  const groups = async (query: string) => (await ask("search-groups", { query })).groups
+  expect(await groups("first")).toEqual([{ object_id: from.id, n: 1 }])
+
+  writeBlock(from.id, "second words", { id })
+  expect(await groups("first")).toEqual([])
+  expect(await groups("second")).toEqual([{ object_id: from.id, n: 1 }])
+
+  writeBlock(to.id, "second words", { id })
+  expect(await groups("second")).toEqual([{ object_id: to.id, n: 1 }])
+
+  writeBlock(to.id, "second words", { id, deleted_at: new Date().toISOString() })
+  expect(await groups("second")).toEqual([])
+})
+
+test("hits within notes come with the blocks above them", async () => {
+  const { id, blocks } = writeNote("Deep", ["top"])
+  const middle = writeBlock(id, "middle", { parent_id: blocks[0]! })
+  const hits = ["hit 1", "hit 2", "hit 3"].map(hit => writeBlock(id, hit, { parent_id: middle }))
+  const answer = await ask("search-in", { query: "hit", objectIds: [id], perNote: 2 })
+  expect(answer.rows.map((row: Row) => row.id)).toEqual([hits[2], hits[1]])
+  const above = answer.ancestors.map((row: Row) => [row.hit, row.depth, row.id])
+  expect(above).toEqual([
+    [hits[2], 1, middle],
+    [hits[2], 2, blocks[0]],
+    [hits[1], 1, middle],
+    [hits[1], 2, blocks[0]],
+  ])
+})
+
+test.each<[content: Content, name: string | null, kind?: string]>([
+  ["about ai today", "AI"],
+  ["使用AI工具", "AI"],
+  ["what he said", null],
+  // The link would be made within the first word.
+  ["he said AI", null],
+  ["the AI Lab opens", "AI Lab"],
+  ["在人工智能领域", "人工智能"],
+  [[text("AI", { type: "code" })], null],
+  [[text("AI", { type: "link", attrs: { href: "https://a.example" } })], null],
+  [[link("target", "AI")], null],
+  [[link("target", "AI"), text(" and AI")], "AI"],
+  ["AI", null, "code"],
+])("the mention in %j is %j", async (content, name, kind = "text") => {
+  const target = writeNote("AI", ["AI itself"])
+  const { id } = writeNote("Other", [])
+  writeBlock(id, content, { kind })
+  const names = ["AI", "AI Lab", "人工智能", ""]
+  const { rows } = await ask("unlinked-mentions", { objectId: target.id, names, limit: 500 })
+  expect(rows.map((row: Row) => row.name)).toEqual(name ? [name] : [])
+  if (name) expect(rows[0]).toMatchObject({ title: "Other", object_class_id: classIds.page })
+})
+
+test("a preview reads from the top, with the titles of links", async () => {
+  const friend = writeNote("Alice", [])
+  const foreign = writeNote("Private", [], { space_id: addSpace("Ben") })
+  const met = [text("Met "), link(friend.id), link(foreign.id)]
+  const { id, blocks } = writeNote("Day", ["", met])
+  writeBlock(id, "Last", { sort_key: "b" })
+  writeBlock(id, "Plan", { kind: "h2", sort_key: "a" })
+  writeBlock(id, "under it", { parent_id: blocks[1]! })
+  writeBlock(id, "elsewhere", { part: "agency", sort_key: "a" })
+  const { previews } = await ask("previews", { objectIds: [id, friend.id], max: 3 })
+  expect(previews).toEqual({
+    [friend.id]: [],
+    [id]: [
+      { kind: "h2", text: "Plan" },
+      { kind: "text", text: "Met Alice" },
+      { kind: "text", text: "under it" },
+    ],
+  })
+})
+
+test("a note has content when something is written in its main part", async () => {
+  const written = writeNote("Written", ["", "x"])
+  const picture = writeNote("Picture", [])
+  writeBlock(picture.id, "", { kind: "image" })
+  const empty = writeNote("Empty", ["", " "])
+  writeBlock(empty.id, "Heading", { kind: "h1" })
+  writeBlock(empty.id, "x", { part: "reference" })
+  const ids = [written.id, picture.id, empty.id]
+  const expected = [picture.id, written.id]
+  expect((await ask("calendar-content", { objectIds: ids })).ids).toEqual(expected)
+  expect((await ask("notes-with-content")).objectIds).toEqual(expected)
+})
+
+test("notes are related by rare words, links and tags", async () => {
+  for (let i = 0; i < 30; i++) writeNote(`Filler ${i}`, ["ordinary everyday sentence"])
+  const tags = JSON.stringify({ tags: ["tag-1"] })
+  const words = "fermenting sourdough overnight, an ordinary everyday sentence"
+  const self = writeNote("Bread", [words], { properties: tags })
+  const byWords = writeNote("Oven", ["sourdough needs a fermenting night"])
+  const byTag = writeNote("Jam", ["plums"], { properties: tags })
+  writeNote("One word", ["sourdough"])
+  const day = { class_id: classIds.dailyNote }
+  const journal = writeNote("2026-01-01", ["fermenting sourdough"], day)
+
+  const related = (objectId: string) => ask("related", { objectId, limit: 10 })
+  const { status, items } = await related(self.id)
+  expect(status).toBe("ready")
+  expect(items.map((item: { objectId: string }) => item.objectId).sort()).toEqual(
+    [byWords.id, byTag.id].sort(),
+  )
+  expect(items.find((item: { objectId: string }) => item.objectId === byTag.id).preview).toBe(
+    "plums",
+  )
+  expect(await related(journal.id)).toEqual({ status: "not_applicable", items: [] })
+  expect((await related(writeNote("New", ["so"]).id)).status).toBe("too_short")
+})
+
+test("a malformed question is refused", async () => {
+  expect((await post("search", { query: 1, limit: 24 })).status).toBe(400)
+  expect((await post("search", { query: "a" })).status).toBe(400)
+  expect((await post("previews", { objectIds: "a", max: 4 })).status).toBe(400)
+  expect((await post("search", null)).status).toBe(400)
+})

@@ -1,0 +1,147 @@
+import { setImmediate as nextTurn } from "node:timers/promises"
+import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { perStore } from "../upload/uploadTables.ts"
+import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { previewLines } from "./notePreviews.ts"
+import { noteTextsOf } from "./noteTexts.ts"
+import { beginsSpaced } from "./spacedScripts.ts"
+
+export interface RelatedAnswer {
+  readonly status: "ready" | "too_short" | "not_applicable"
+  readonly items: readonly {
+    readonly objectId: string
+    readonly score: number
+    readonly preview: string
+  }[]
+}
+
+/** They have pages of their own that gather what belongs to them. */
+const unrelatedClasses: ReadonlySet<string> = new Set([
+  classIds.dailyNote,
+  classIds.period,
+  ...Object.values(legacyPeriodClassIds),
+  classIds.tag,
+  classIds.task,
+  classIds.database,
+  classIds.template,
+])
+
+const statements = perStore(({ db }) => ({
+  targets: db
+    .prepare<[string], string>(
+      "SELECT DISTINCT target_object_id FROM refs WHERE object_id = ? AND target_object_id NOT NULL",
+    )
+    .pluck(),
+  sources: db
+    .prepare<[string], string>("SELECT DISTINCT object_id FROM refs WHERE target_object_id = ?")
+    .pluck(),
+  tags: db
+    .prepare<[string], string>(
+      `SELECT value FROM objects, json_each(objects.properties, '$.tags')
+       WHERE objects.id = ? AND json_each.type = 'text'`,
+    )
+    .pluck(),
+  tagged: db
+    .prepare<[string, string], string>(
+      `SELECT id FROM objects WHERE space_id = (SELECT space_id FROM objects WHERE id = ?)
+         AND instr(properties, ?) > 0`,
+    )
+    .pluck(),
+}))
+
+const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
+
+/** How much of a note is read for its words, the latest changes first. */
+const longestText = 10_000
+const mostWords = 24
+
+/** Long enough to mean something by itself. */
+const isTelling = (word: string): boolean =>
+  /\p{L}/u.test(word) && word.length >= (beginsSpaced(word) ? 4 : 2)
+
+/** The words of a note that may tell its subject, the frequent ones first. */
+const wordsOf = ({ store }: Reader, note: LiveNote): string[] => {
+  let text = note.title.toLowerCase()
+  for (const block of noteTextsOf(store)(note.id)) {
+    if (text.length > longestText) break
+    text += `\n${block.text}`
+  }
+  const counts = new Map<string, number>()
+  for (const { segment, isWordLike } of segmenter.segment(text.slice(0, longestText))) {
+    if (isWordLike && isTelling(segment)) counts.set(segment, (counts.get(segment) ?? 0) + 1)
+  }
+  return [...counts].sort((a, b) => b[1] - a[1]).map(([word]) => word)
+}
+
+/** With fewer words, and neither links nor tags, a note has no subject yet. */
+const fewestWords = 5
+
+/** One word in common may be chance; two are enough, and so is a link or a tag. */
+const enoughShared = 2
+
+/**
+ * Notes have to do with each other when they link to each other, or share links, tags or words. What
+ * is shared counts the more the fewer notes have it, and not at all when many have it.
+ */
+export const relatedNotes = async (
+  reader: Reader,
+  objectId: string,
+  limit: number,
+): Promise<RelatedAnswer> => {
+  const { store } = reader
+  const sql = statements(store)
+  const notes = liveNotesOf(reader)
+  const self = notes.find(({ id }) => id === objectId)
+  if (!self || unrelatedClasses.has(self.class_id)) return { status: "not_applicable", items: [] }
+
+  const targets = sql.targets.all(objectId)
+  const sources = sql.sources.all(objectId)
+  const tags = sql.tags.all(objectId)
+  const words = wordsOf(reader, self)
+  if (words.length < fewestWords && targets.length + sources.length + tags.length === 0) {
+    return { status: "too_short", items: [] }
+  }
+
+  const common = Math.max(5, notes.length / 10)
+  const scores = new Map<string, { score: number; shared: number }>()
+  const share = (ids: Iterable<string>, weight: number) => {
+    const sharing = new Set(ids)
+    if (sharing.size > common) return
+    const rarity = Math.log(1 + notes.length / sharing.size)
+    for (const id of sharing) {
+      const { score, shared } = scores.get(id) ?? { score: 0, shared: 0 }
+      scores.set(id, { score: score + weight * rarity, shared: shared + weight })
+    }
+  }
+  for (const id of new Set([...targets, ...sources])) share([id], enoughShared)
+  for (const id of targets) if (!tags.includes(id)) share(sql.sources.all(id), enoughShared)
+  for (const id of tags) {
+    share([...sql.sources.all(id), ...sql.tagged.all(objectId, id)], enoughShared)
+  }
+  const textsOf = noteTextsOf(store)
+  for (const word of words.slice(0, mostWords)) {
+    const having = notes.filter(({ id }) => textsOf(id).some(({ text }) => text.includes(word)))
+    share(
+      having.map(({ id }) => id),
+      1,
+    )
+    // Each word takes a look through all notes, between which others get their answers.
+    await nextTurn()
+  }
+
+  const items = notes
+    .filter(note => note !== self && !unrelatedClasses.has(note.class_id))
+    .flatMap(({ id }) => {
+      const { score, shared } = scores.get(id) ?? { score: 0, shared: 0 }
+      return shared >= enoughShared ? [{ objectId: id, score }] : []
+    })
+    .sort((a, b) => b.score - a.score)
+    .slice(0, limit)
+    .map(item => ({
+      ...item,
+      preview: previewLines(store, item.objectId, 2)
+        .map(({ text }) => text)
+        .join(" · "),
+    }))
+  return { status: "ready", items }
+}

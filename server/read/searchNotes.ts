@@ -1,0 +1,67 @@
+import { collapseSpace } from "#model/content/contentText.ts"
+import type { Store } from "../store/openStore.ts"
+import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
+import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { type BlockText, noteTextsOf } from "./noteTexts.ts"
+
+/**
+ * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
+ * same rule.
+ */
+const wordsOf = (query: string): string[] =>
+  collapseSpace(query.toLowerCase())
+    .split(" ")
+    .filter(word => word !== "")
+
+/** The blocks of a note that hold all the words, the last changed first. */
+const hitsIn = (store: Store, note: LiveNote, words: readonly string[]): readonly BlockText[] =>
+  words.length > 0
+    ? noteTextsOf(store)(note.id).filter(({ text }) => words.every(word => text.includes(word)))
+    : []
+
+/**
+ * So many hits of a note stand before those of older notes. The device leaves out the note that is
+ * open, which often is the last edited and could fill the whole list.
+ */
+const firstHits = 3
+
+/** The query as it stands comes before its words apart, and a note before those edited earlier. */
+export const searchBlocks = (reader: Reader, query: string, limit: number): BlockHit[] => {
+  const { store } = reader
+  const notes = liveNotesOf(reader)
+  const chosen = new Map<string, LiveNote>()
+  const choose = (words: readonly string[], perNote: number) => {
+    for (const note of notes) {
+      if (chosen.size >= limit) return
+      for (const { id } of hitsIn(store, note, words).slice(0, perNote)) chosen.set(id, note)
+    }
+  }
+  const words = wordsOf(query)
+  if (words.length > 1) choose([words.join(" ")], firstHits)
+  choose(words, firstHits)
+  choose(words, limit)
+  return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))
+}
+
+export const countHits = (reader: Reader, query: string): { object_id: string; n: number }[] => {
+  const words = wordsOf(query)
+  return liveNotesOf(reader).flatMap(note => {
+    const n = hitsIn(reader.store, note, words).length
+    return n > 0 ? [{ object_id: note.id, n }] : []
+  })
+}
+
+export const searchInNotes = (
+  { store }: Reader,
+  notes: readonly LiveNote[],
+  query: string,
+  perNote: number,
+): HitsInContext => {
+  const words = wordsOf(query)
+  const rows = notes.flatMap(note =>
+    hitsIn(store, note, words)
+      .slice(0, perNote)
+      .map(({ id }) => readHit(store, id, note)),
+  )
+  return withAncestors(store, rows)
+}

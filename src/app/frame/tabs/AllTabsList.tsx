@@ -1,0 +1,81 @@
+import { X } from "lucide-react"
+import { useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  CommandEmpty,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import type { AllTabsProps } from "./AllTabsPopover.tsx"
+import type { MainTabItem } from "./mainTabItems.tsx"
+import { PinMark } from "./TabFaces.tsx"
+
+const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => {
+  const wanted = filter.trim().toLocaleLowerCase()
+  return [title, fullTitle].some(text => text.toLocaleLowerCase().includes(wanted))
+}
+
+const CloseButton = ({ title, close }: { readonly title: string; readonly close: () => void }) => {
+  const label = translate("workspaceTabs.closeValue", { value: title })
+  return (
+    // Not a member of the list, which holds nothing but its options.
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-hidden
+      aria-label={label}
+      title={label}
+      onClick={close}
+      className="absolute inset-y-0 end-1.5 my-auto grid size-6 place-items-center rounded-sm text-muted-foreground opacity-0 group-hover/row:opacity-100 group-has-data-[selected=true]/row:opacity-100 hover:bg-foreground/9 hover:text-foreground touch:size-9 touch:opacity-100"
+    >
+      <X aria-hidden className="size-3.5" />
+    </button>
+  )
+}
+
+/** All main tabs in a list that can be searched. */
+export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) => {
+  const [filter, setFilter] = useState("")
+  return (
+    <CommandList label={translate("workspaceTabs.searchTabs")} shouldFilter={false}>
+      <CommandInput
+        autoFocus
+        value={filter}
+        onValueChange={setFilter}
+        placeholder={translate("workspaceTabs.searchTabs")}
+      />
+      <CommandResults className="max-h-[min(360px,50vh)]">
+        <CommandEmpty>{translate("workspaceTabs.noMatchingTabs")}</CommandEmpty>
+        {items
+          .filter(item => matches(item, filter))
+          .map(item => (
+            <div key={item.tab.id} role="presentation" className="group/row relative">
+              <CommandItem
+                value={item.tab.id}
+                title={item.fullTitle === item.title ? undefined : item.fullTitle}
+                onSelect={() => activate(item)}
+                className="pe-9"
+              >
+                {item.icon}
+                <span
+                  className={classNames("truncate", item.tab.id === activeId && "font-semibold")}
+                >
+                  {item.title}
+                </span>
+              </CommandItem>
+              {item.tab.pinned ? (
+                <span className="pointer-events-none absolute inset-y-0 end-3 grid place-items-center">
+                  <PinMark />
+                </span>
+              ) : (
+                <CloseButton title={item.title} close={() => close(item)} />
+              )}
+            </div>
+          ))}
+      </CommandResults>
+    </CommandList>
+  )
+}

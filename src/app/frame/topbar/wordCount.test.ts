@@ -1,0 +1,66 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { countWords } from "./wordCount.ts"
+
+const text = (value: string, more: Partial<BlockSpec> = {}): BlockSpec => ({
+  content: textToContent(value),
+  ...more,
+})
+
+test.each<[name: string, words: number, ...blocks: BlockSpec[]]>([
+  ["numbers, compounds and Chinese", 5, text("3.14 e-mail don’t 汉字")],
+  [
+    "everything below a line",
+    4,
+    text("one", { children: [text("two three", { collapsed: true })] }),
+    text("four"),
+  ],
+  [
+    "the cells of a table in place of its content",
+    3,
+    text("not this", {
+      kind: "table",
+      props: {
+        cells: [
+          [textToContent("a b"), []],
+          [textToContent("c"), []],
+        ],
+      },
+    }),
+  ],
+  [
+    "a name beside the caption",
+    4,
+    text("my caption", { kind: "bookmark", props: { title: "Other words" } }),
+  ],
+  [
+    "a name that is the caption only once",
+    2,
+    text("Other words", { kind: "bookmark", props: { title: "Other words " } }),
+  ],
+  [
+    "links by what they show, references not at all",
+    4,
+    {
+      content: [
+        { type: "wikiLink", attrs: { id: "known", title: "old title of it" } },
+        { type: "text", text: " a" },
+        { type: "blockRef", attrs: { id: "b7-c8" } },
+        { type: "text", text: "b" },
+      ],
+    },
+  ],
+])("counts %s", (_, words, ...blocks) => {
+  const titleOf = (id: string) => (id === "known" ? "New title" : undefined)
+  expect(countWords(treeFromSpecs(blocks, 0), null, titleOf)).toBe(words)
+})
+
+test("a zoomed block counts itself and what is below it", () => {
+  const tree = treeFromSpecs(
+    [text("out"), text("in", { id: "z", children: [text("and under")] })],
+    0,
+  )
+  expect(countWords(tree, "z")).toBe(3)
+})

@@ -1,0 +1,100 @@
+import type { EditorView } from "prosemirror-view"
+import { useEffect, useRef } from "react"
+import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
+import { addDays, addMonths } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { onOutsidePress } from "#shared/lib/overlays.ts"
+import type { MenuKey } from "../keys/keyHooks.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
+import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
+import { caretAnchorAt, insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
+import { closeSuggestions, type DatePick, suggestMenuState } from "./suggestState.ts"
+
+const monthOf = (day: string): string => day.slice(0, 7)
+
+const changePick = (change: Partial<DatePick>): void =>
+  suggestMenuState.setState(({ date }) => ({ date: date && { ...date, ...change } }))
+
+export const openDatePick = (view: EditorView, from: number): void => {
+  const selected = todayString()
+  const date = { ...caretAnchorAt(view, from), selected, month: monthOf(selected) }
+  suggestMenuState.setState({ date })
+  view.focus()
+}
+
+/** Links the note of the day, of the selected one by default. */
+export const insertDayLink = (view: EditorView, day?: string): void => {
+  const { date } = suggestMenuState.getState()
+  if (!date) return
+  closeSuggestions()
+  const note = withCreatedFlag(() => dailyNoteIdNow(day ?? date.selected))
+  insertObjectLink(view, view.state.selection.from, note)
+}
+
+// Keys
+
+const modifierKeys = new Set(["Shift", "Control", "Alt", "Meta", "CapsLock", "AltGraph"])
+
+const dayMoves: Readonly<Record<string, (day: string) => string>> = {
+  ArrowLeft: day => addDays(day, -1),
+  ArrowRight: day => addDays(day, 1),
+  ArrowUp: day => addDays(day, -7),
+  ArrowDown: day => addDays(day, 7),
+  PageUp: day => addMonths(day, -1),
+  PageDown: day => addMonths(day, 1),
+}
+
+/** A key that means nothing to the calendar closes it and goes on to the text. */
+export const datePickKey: MenuKey = (view, event) => {
+  const { date } = suggestMenuState.getState()
+  if (!date || modifierKeys.has(event.key)) return null
+  if (!event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey) {
+    const selected = dayMoves[event.key]?.(date.selected)
+    if (selected) return () => changePick({ selected, month: monthOf(selected) })
+    if (event.key === "Enter") return () => insertDayLink(view)
+    if (event.key === "Escape" || event.key === "Tab") return closeSuggestions
+  }
+  closeSuggestions()
+  return null
+}
+
+// The popup
+
+const Calendar = lazyComponent(
+  async () => (await import("#shared/controls/DayCalendars.tsx")).DatePickCalendar,
+  <div className="h-74 w-53" />,
+)
+
+const DatePicker = ({ date }: { readonly date: DatePick }) => {
+  useLanguage()
+  const popup = useRef<HTMLDivElement>(null)
+  useEffect(() => onOutsidePress(closeSuggestions, { ref: popup }), [])
+  const { selected, month } = date
+  return (
+    <EditorPopup
+      ref={popup}
+      role="dialog"
+      aria-label={translate("suggestPopup.pickDate")}
+      data-date-pick={selected}
+      focus="editor"
+      keepFocus="always"
+      style={belowCaret(date, 212, 308)}
+    >
+      <Calendar
+        selected={selected}
+        month={month}
+        onPick={day => activeEditor && insertDayLink(activeEditor.view, day)}
+        onMonth={next => changePick({ month: next })}
+      />
+    </EditorPopup>
+  )
+}
+
+export const DatePickPopup = () => {
+  const date = useStateStore(suggestMenuState, state => state.date)
+  return date && <DatePicker date={date} />
+}

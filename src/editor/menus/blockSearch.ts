@@ -1,0 +1,68 @@
+/** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
+import { createDebouncedSearch } from "#data/api/debouncedSearch.ts"
+import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
+import { reportSearchError } from "#data/api/searchErrors.ts"
+import { contentSearchText } from "#model/content/contentText.ts"
+import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
+
+type BlockItem = SuggestItemOf<"block">
+
+const limit = 10
+
+/** The block with the caret, which cannot mean itself. */
+let editedId: string | null = null
+
+const blocksOfNote = ({ tree, objectId }: ResolvedPane, query: string): BlockItem[] => {
+  const wanted = query.toLowerCase()
+  const objectTitle = outlineStore.getState().objects.get(objectId)?.title ?? ""
+  const found: { item: BlockItem; time: number }[] = []
+  for (const { id: blockId, content, lastUpdated: time } of tree.blocks.values()) {
+    const text = contentSearchText(content)
+    if (blockId === editedId || !text.toLowerCase().includes(wanted)) continue
+    found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })
+  }
+  return found
+    .sort((a, b) => b.time - a.time)
+    .slice(0, limit)
+    .map(({ item }) => item)
+}
+
+const blockOfHit = ({ id, object_id, content, title }: ServerHit): BlockItem => ({
+  kind: "block",
+  blockId: id,
+  objectId: object_id,
+  text: contentSearchText(JSON.parse(content)),
+  objectTitle: title ?? "",
+})
+
+const showFound = (hits: readonly ServerHit[], query: string): void => {
+  const { open, kind, query: typed } = suggestMenuState.getState()
+  const outline = outlineStore.getState()
+  const pane = resolvePane(outline, currentPane(outline))
+  if (!open || kind !== "block" || typed.trim() !== query || !pane) return
+  // The note's own blocks are newer here than on the server.
+  const elsewhere = hits.filter(hit => hit.object_id !== pane.objectId).map(blockOfHit)
+  const items = [...blocksOfNote(pane, query), ...elsewhere].slice(0, limit)
+  suggestMenuState.setState({ items, index: 0 })
+}
+
+const search = createDebouncedSearch(
+  (query, signal) => searchBlocks({ query, limit, signal }),
+  ({ rows }, query) => showFound(rows, query),
+  (error, query) => {
+    const failure = reportSearchError(error)
+    if (!failure) throw error
+    if (failure !== "errors.serverBusy") showFound([], query)
+  },
+)
+
+whenSuggestionsClose(search.cancel)
+
+/** `isFresh` begins anew even when the same text was searched for before. */
+export const startBlockSearch = (query: string, blockId: string, isFresh: boolean): void => {
+  if (isFresh) search.cancel()
+  editedId = blockId
+  if (!search.search(query)) suggestMenuState.setState({ items: [], index: 0 })
+}

@@ -1,0 +1,91 @@
+/** The one way by which menus and pickers put links into the text that is being edited. */
+import type { Node } from "prosemirror-model"
+import type { EditorView } from "prosemirror-view"
+import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import { breakHistoryGroup, outlineStore } from "#model/store/outlineStore.ts"
+import { contentSchema } from "../content/schema.ts"
+import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
+
+export interface LinkedObject {
+  readonly id: string
+  /** It was made for the link. */
+  readonly created: boolean
+}
+
+export const withCreatedFlag = (resolve: () => string): LinkedObject => {
+  const { objects } = outlineStore.getState()
+  const id = resolve()
+  return { id, created: !objects.has(id) }
+}
+
+export const emitLinkCreated = (targetId: string, createdTarget: boolean): void => {
+  const state = outlineStore.getState()
+  const pane = resolvePane(state, currentPane(state))
+  if (pane) emitEvent("link.created", { objectId: pane.objectId, targetId, createdTarget })
+}
+
+/** What happens inside is undone by one step, and nothing else by it. */
+export const historyGroup = (run: () => void): void => {
+  breakHistoryGroup()
+  run()
+  breakHistoryGroup()
+}
+
+export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
+  const { left, top, bottom } = view.coordsAtPos(from)
+  return { from, x: left, top, y: bottom }
+}
+
+const replaceText = (view: EditorView, from: number, to: number, node: Node): void =>
+  historyGroup(() => view.dispatch(view.state.tr.replaceWith(from, to, node)))
+
+/** Without an end it replaces everything up to the caret. */
+export const insertObjectLink = (
+  view: EditorView,
+  from: number,
+  { id, created }: LinkedObject,
+  { to = view.state.selection.from, label }: { to?: number; label?: string | undefined } = {},
+): void => {
+  replaceText(view, from, to, contentSchema.nodes.wikiLink.create({ id, label: label || null }))
+  emitLinkCreated(id, created)
+  view.focus()
+}
+
+/** May throw an `AppError` when the title is a name of several objects; the text then stays. */
+export const insertSuggestion = (
+  view: EditorView,
+  from: number,
+  item: SuggestItemOf<"object" | "newObject" | "block">,
+  label?: string,
+): void => {
+  if (item.kind === "block") {
+    closeSuggestions()
+    const reference = contentSchema.nodes.blockRef.create({ id: item.blockId })
+    replaceText(view, from, view.state.selection.from, reference)
+    view.focus()
+    return
+  }
+  const target =
+    item.kind === "object"
+      ? { id: item.objectId, created: false }
+      : withCreatedFlag(() => resolveOrCreateId(item.title, item.objectClassId))
+  closeSuggestions()
+  const alias = item.kind === "object" ? item.alias : undefined
+  insertObjectLink(view, from, target, { label: label ?? alias })
+}
+
+/** Code has no links. */
+export const canInsertWikiLink = ({ state }: EditorView): boolean => {
+  const { $head } = state.selection
+  return $head.parent.canReplaceWith($head.index(), $head.index(), contentSchema.nodes.wikiLink)
+}
+
+/** For what offers links beside the text. */
+export const insertWikiLinkAtCaret = (view: EditorView, id: string): boolean => {
+  if (!canInsertWikiLink(view)) return false
+  const { head } = view.state.selection
+  insertObjectLink(view, head, { id, created: false }, { to: head })
+  return true
+}

@@ -1,0 +1,100 @@
+import { beforeEach, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { initialOutlineState } from "#model/store/outlineState.ts"
+import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
+import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
+import { type SuggestItem, suggestMenuState } from "./suggestState.ts"
+import { suggestTags } from "./tagSuggestions.ts"
+
+let time = 0
+
+const object = (
+  title: string,
+  { classId = classIds.concept, ...rest }: Partial<ObjectRecord> & { classId?: string } = {},
+): ObjectRecord => ({
+  id: title,
+  title,
+  objectClassId: classId,
+  properties: {},
+  createdAt: 0,
+  lastUpdated: ++time,
+  ...rest,
+})
+
+const tag = (title: string, aliases: readonly string[] = []) =>
+  object(title, { classId: classIds.tag, properties: { aliases } })
+
+beforeEach(() => outlineStore.setState(initialOutlineState))
+
+const shown = (items: readonly SuggestItem[]) =>
+  items.map(item => {
+    if (item.kind === "object" || item.kind === "tag") {
+      return item.alias ? `${item.title} (${item.alias})` : item.title
+    }
+    return "title" in item ? `${item.kind} ${item.title}` : item.kind
+  })
+
+test("notes: the best match first, then what lies under the typed parent, then the newest", () => {
+  setObjects([
+    object("Plan"),
+    object("My plan"),
+    object("Planning"),
+    object("Work/Planet"),
+    object("Roadmap", { properties: { aliases: ["Planned"] } }),
+    object("Plan B", { deletedAt: 1 }),
+    object("Plan template", { classId: classIds.template }),
+    tag("Plan tag"),
+  ])
+  outlineStore.setState({ objectId: "Planning" })
+  const found = shown(suggestObjects("plan"))
+  expect(found).toEqual(["Plan", "Roadmap (Planned)", "Planning", "Work/Planet", "My plan"])
+  expect(shown(suggestObjects("work/plan"))).toEqual([
+    "Work/Planet",
+    "newObject work/plan",
+    "newObject work/plan",
+    "moreTypes work/plan",
+  ])
+  expect(shown(suggestObjects("planned"))).toEqual(["Roadmap (Planned)"])
+  expect(shown(suggestObjects("new", false))).toEqual([])
+  expect(shown(suggestObjects(""))[4]).toBe("Planning")
+})
+
+test("the choice of classes and back", () => {
+  suggestMenuState.setState({ query: "2024", items: suggestObjects("2024") })
+  showMoreTypes("2024")
+  expect(suggestMenuState.getState()).toMatchObject({ moreFor: "2024", index: 0 })
+  expect(suggestMenuState.getState().items).toHaveLength(6)
+  hideMoreTypes()
+  expect(suggestMenuState.getState()).toMatchObject({ moreFor: null, index: 2 })
+})
+
+test("tags: by match, parent, recent use and how many notes carry them", () => {
+  setObjects([
+    tag("Travel", ["Trips"]),
+    tag("Travel/Japan"),
+    tag("Travel/Jazz"),
+    tag("Jam"),
+    tag("Ninja"),
+    object("a note", { properties: { tags: ["Ninja", "Travel/Jazz"] } }),
+    object("gone", { properties: { tags: ["Jam"] }, deletedAt: 1 }),
+  ])
+  const find = (query: string, recent: readonly string[] = []) =>
+    shown(suggestTags(outlineStore.getState().objects, recent, query))
+  expect(find("", ["Jam"])).toEqual(["Jam", "Ninja", "Travel/Jazz", "Travel", "Travel/Japan"])
+  expect(find("ja")).toEqual(["Jam", "Travel/Jazz", "Travel/Japan", "Ninja", "newTag ja"])
+  expect(find("trips/ja")).toEqual(["Travel/Jazz", "Travel/Japan", "newTag Travel/ja"])
+  expect(find("trips")).toEqual(["Travel (Trips)"])
+})
+
+test("ten thousand notes are ranked between two keys", () => {
+  setObjects(Array.from({ length: 10_000 }, (_, index) => object(`Note ${index} of 一万 many`)))
+  const queries = ["", "n", "note 12", "一万", "nothing of the kind"]
+  const rounds = Array.from({ length: 6 }, () => {
+    const start = performance.now()
+    for (const query of queries) suggestObjects(query)
+    return (performance.now() - start) / queries.length
+  })
+  // The best round, as other programs slow the others down.
+  expect(Math.min(...rounds)).toBeLessThan(16)
+})

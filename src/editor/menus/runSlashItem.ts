@@ -1,0 +1,122 @@
+import type { EditorView } from "prosemirror-view"
+import {
+  type ImportOptions,
+  type InsertTarget,
+  imageAccept,
+  type MediaInsertState,
+  mediaInsertStore,
+  mediaTarget,
+  pickFiles,
+} from "#data/assets/importFiles.ts"
+import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
+import { newTableCells } from "#model/kinds/table.ts"
+import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import {
+  dispatch,
+  dispatchAndFocus,
+  dispatchAndSelect,
+  outlineStore,
+  setEditing,
+} from "#model/store/outlineStore.ts"
+import { setKindAction } from "./blockStyles.ts"
+import { openDatePick } from "./DatePickPopup.tsx"
+import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
+import { openNewPagePick } from "./NewPagePopup.tsx"
+import type { SlashCommand, SlashItem } from "./slashItems.ts"
+import { closeSuggestions } from "./suggestState.ts"
+
+/** In the block with the given id, at the place where the slash was. */
+type Run = (view: EditorView, from: number, id: string) => void
+
+const openList =
+  (trigger: string): Run =>
+  (view, from) => {
+    view.dispatch(view.state.tr.insertText(trigger, from))
+    view.focus()
+  }
+
+const insertBlock =
+  (spec: () => BlockSpec): Run =>
+  (_view, _from, id) =>
+    void dispatchAndSelect({ type: "insertMedia", id, blocks: [spec()] })
+
+const importChosen =
+  (accept: string, options?: ImportOptions): Run =>
+  (view, _from, id) => {
+    const target = mediaTarget(id)
+    view.focus()
+    if (target) pickFiles(target, accept, options)
+  }
+
+const openDialog =
+  (stateFor: (target: InsertTarget) => Partial<MediaInsertState>): Run =>
+  (view, _from, id) => {
+    const target = mediaTarget(id)
+    if (!target) return view.focus()
+    setEditing(null)
+    mediaInsertStore.setState(stateFor(target))
+  }
+
+const openLinkDialog = (kind: "video" | "webembed" | "bookmark"): Run =>
+  openDialog(target => ({ linkTarget: { kind, target } }))
+
+const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
+
+/** The menu offers no command that is missing here. */
+const commands: { readonly [Command in SlashCommand]?: Run } = {
+  link: openList("[["),
+  blockRef: openList("(("),
+  tag: openList("#"),
+  newPage: openNewPagePick,
+  date: openDatePick,
+  tabs: insertBlock(() => tabsSpec([1, 2].map(v0 => translate("tabsBlock.newTab", { v0 })))),
+  table: insertBlock(() => ({ kind: "table", content: [], props: { cells: newTableCells } })),
+  query: insertBlock(() => ({ kind: "query", content: [], props: { query: newQuery } })),
+  image: importChosen(imageAccept, { imagesOnly: true }),
+  file: importChosen(""),
+  audio: importChosen("audio/*"),
+  video: openLinkDialog("video"),
+  webembed: openLinkDialog("webembed"),
+  bookmark: openLinkDialog("bookmark"),
+  database: openDialog(databaseTarget => ({ databaseTarget })),
+  embed: openDialog(embedTarget => ({ embedTarget })),
+  template: openDialog(templateTarget => ({ templateTarget })),
+  divider: (view, _from, id) => {
+    dispatchAndFocus({ type: "makeDivider", id })
+    view.focus()
+  },
+}
+
+const setKind = (id: string, kind: string | null, lang?: string): void => {
+  const state = outlineStore.getState()
+  const tree = resolvePane(state, currentPane(state))?.tree
+  dispatch({ ...setKindAction(tree, [id], kind), ...(lang && { lang }) })
+  if (lang === "tikz") emitEvent("tikz.inserted", { via: "slash" })
+}
+
+/** Takes away what was typed from the slash to the caret, and does what it stood for. */
+export const runSlashItem = (view: EditorView, from: number, { action }: SlashItem): void => {
+  const id = outlineStore.getState().editing?.id
+  closeSuggestions()
+  if (action.type === "day") {
+    const day = addDays(todayString(), action.offset)
+    insertObjectLink(
+      view,
+      from,
+      withCreatedFlag(() => dailyNoteIdNow(day)),
+    )
+    return
+  }
+  view.dispatch(view.state.tr.delete(from, view.state.selection.from))
+  if (!id) return
+  if (action.type === "kind") {
+    setKind(id, action.kind, action.lang)
+    view.focus()
+  } else commands[action.type]?.(view, from, id)
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest"
+import { filterSlashItems, slashItems } from "./slashItems.ts"
+
+const find = (query: string, blockEmpty = true, items = slashItems) =>
+  filterSlashItems(query, { blockEmpty }, items).map(({ id }) => id)
+
+test("days are hidden until one types them, and a divider needs the block to itself", () => {
+  expect(slashItems).toHaveLength(36)
+  expect(find("")).toHaveLength(33)
+  expect(find("", false)).toHaveLength(32)
+  expect(find(" ")).not.toContain("today")
+  expect(find("to")).toEqual(expect.arrayContaining(["todo", "today", "tomorrow"]))
+  expect(find("to")).not.toContain("yesterday")
+  expect(find("day")).toEqual([])
+})
+
+test.each([
+  ["项目符号", ["bullet"]],
+  ["項目符號", ["bullet"]],
+  ["Bulleted", ["bullet"]],
+  ["google docs", ["webembed"]],
+  ["TS", ["callout", "diagram"]],
+  ["zt", ["yesterday"]],
+])("%s finds its rows in the order of the menu, whatever the language", (query, ids) => {
+  expect(find(query)).toEqual(ids)
+})

@@ -1,0 +1,99 @@
+import { createStateStore } from "#model/store/stateStore.ts"
+import type { SlashItem } from "./slashItems.ts"
+
+/** A row of the list at the caret. */
+export type SuggestItem =
+  | {
+      readonly kind: "object"
+      readonly objectId: string
+      readonly title: string
+      readonly objectClassId: string
+      /** The name that matched in place of the title. */
+      readonly alias?: string
+    }
+  | {
+      readonly kind: "newObject"
+      readonly title: string
+      readonly objectClassId: string
+      /** A row of the choice of classes. */
+      readonly pick?: true
+    }
+  /** Leads to the choice of classes. */
+  | { readonly kind: "moreTypes"; readonly title: string }
+  | {
+      readonly kind: "block"
+      readonly blockId: string
+      readonly objectId: string
+      readonly text: string
+      readonly objectTitle: string
+    }
+  | {
+      readonly kind: "tag"
+      readonly objectId: string
+      readonly title: string
+      readonly alias?: string
+    }
+  | { readonly kind: "newTag"; readonly title: string }
+  | { readonly kind: "slash"; readonly item: SlashItem }
+
+export type SuggestItemOf<Kind extends SuggestItem["kind"]> = Extract<
+  SuggestItem,
+  { readonly kind: Kind }
+>
+
+/** A position in the editor's document with the box of the caret there, in pixels of the window. */
+export interface CaretAnchor {
+  readonly from: number
+  readonly x: number
+  readonly top: number
+  /** The bottom. */
+  readonly y: number
+}
+
+export interface DatePick extends CaretAnchor {
+  /** YYYY-MM-DD */
+  readonly selected: string
+  /** The month on show, YYYY-MM. */
+  readonly month: string
+}
+
+export type SuggestKind = "object" | "block" | "tag" | "slash"
+
+/** The anchor is the first character of the trigger: choosing a row replaces all from there on. */
+export interface SuggestMenu extends CaretAnchor {
+  readonly open: boolean
+  readonly kind: SuggestKind
+  /** What was typed behind the trigger. */
+  readonly query: string
+  /** The highlighted row; -1 for none. */
+  readonly index: number
+  readonly items: readonly SuggestItem[]
+  /** The title that a class is being chosen for. */
+  readonly moreFor: string | null
+  /** The calendar, which stands in place of the list. */
+  readonly date: DatePick | null
+}
+
+const closed = { open: false, items: [], index: 0, moreFor: null, date: null } as const
+
+export const suggestMenuState = createStateStore<SuggestMenu>({
+  ...closed,
+  kind: "object",
+  query: "",
+  from: 0,
+  x: 0,
+  top: 0,
+  y: 0,
+})
+
+const onClose: (() => void)[] = []
+
+/** For what a list has under way when it closes. */
+export const whenSuggestionsClose = (callback: () => void): void => {
+  onClose.push(callback)
+}
+
+export const closeSuggestions = (): void => {
+  for (const callback of onClose) callback()
+  suggestMenuState.setState(closed)
+}

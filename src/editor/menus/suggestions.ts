@@ -1,0 +1,227 @@
+/** Watches the text at the caret and opens, fills, steers and closes the list that it asks for. */
+import type { EditorView } from "prosemirror-view"
+import { findNote } from "#data/objects/findObjects.ts"
+import { recentTagsStore } from "#data/prefs/recentTags.ts"
+import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { objectCharacter } from "#model/content/contentText.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { findBlock } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
+import { holdsCode, marksAtCaret, textBefore, textEnd } from "../keys/editorText.ts"
+import type { MenuKey } from "../keys/keyHooks.ts"
+import { tagTrigger, wikiLinkTrigger } from "../surface/triggerTracker.ts"
+import { startBlockSearch } from "./blockSearch.ts"
+import { caretAnchorAt, insertSuggestion } from "./linkInsertion.ts"
+import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
+import { runSlashItem } from "./runSlashItem.ts"
+import { filterSlashItems } from "./slashItems.ts"
+import {
+  closeSuggestions,
+  type SuggestItem,
+  type SuggestKind,
+  type SuggestMenu,
+  suggestMenuState,
+} from "./suggestState.ts"
+import { beginsTag, insertTag, suggestTags } from "./tagSuggestions.ts"
+import {
+  blockQuery,
+  isInFormula,
+  isLongForTag,
+  slashQuery,
+  type TypedQuery,
+  tagQuery,
+  typedWikiLink,
+  wikiQuery,
+} from "./triggers.ts"
+
+/** The text before the caret, and the editor that it stands in. */
+interface Typed {
+  readonly view: EditorView
+  readonly text: string
+  readonly blockId: string
+}
+
+/** Indexes in the text before the caret count from 0, positions in the document from 1. */
+const positionOf = (at: number): number => at + 1
+
+const { getState, setState } = suggestMenuState
+
+/** The list may be open already, for this very trigger. */
+const isOpenAt = (kind: SuggestKind, { at }: TypedQuery): boolean => {
+  const menu = getState()
+  return menu.open && menu.kind === kind && menu.from === positionOf(at)
+}
+
+const openMenu = (
+  { view }: Typed,
+  kind: SuggestKind,
+  { at, query }: TypedQuery,
+  rows: Partial<SuggestMenu>,
+): void => {
+  setState({ open: true, kind, query, ...caretAnchorAt(view, positionOf(at)), ...rows })
+}
+
+/** The highlight stays while the text does. */
+const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 0): number => {
+  const { query, index } = getState()
+  return isOpenAt(kind, typed) && query === typed.query ? Math.min(index, count - 1) : first
+}
+
+// What was typed to its end
+
+/** True when the text was a link and has become one. */
+const completeWikiLink = ({ view, text }: Typed): boolean => {
+  const link = typedWikiLink(text)
+  if (!link || !wikiLinkTrigger.allows(positionOf(link.at))) return false
+  const { title } = link
+  const found = findNote(title)
+  const isAlias = found && titleKey(found.title) !== titleKey(title)
+  const item = { kind: "newObject", title, objectClassId: classIds.concept } as const
+  try {
+    insertSuggestion(view, positionOf(link.at), item, link.label ?? (isAlias ? title : undefined))
+  } catch (error) {
+    // Several notes are called so: the text stays as it is.
+    if (!(error instanceof AppError)) throw error
+    closeSuggestions()
+  }
+  return true
+}
+
+// The lists. Each opens, or answers that the text doesn't ask for it.
+
+type OpenList = (typed: Typed) => boolean
+
+const openObjectMenu: OpenList = typed => {
+  const found = wikiQuery(typed.text)
+  if (!found) return false
+  if (!wikiLinkTrigger.allows(positionOf(found.at))) {
+    closeSuggestions()
+    return true
+  }
+  const isSame = isOpenAt("object", found) && getState().query === found.query
+  if (isSame && getState().moreFor !== null) openMenu(typed, "object", found, {})
+  else {
+    const items = suggestObjects(found.query)
+    const index = keptIndex("object", found, items.length)
+    openMenu(typed, "object", found, { items, index: Math.max(0, index), moreFor: null })
+  }
+  return true
+}
+
+const openBlockMenu: OpenList = typed => {
+  const found = blockQuery(typed.text)
+  if (!found) return false
+  const isOpen = isOpenAt("block", found)
+  const isChanged = !isOpen || getState().query !== found.query
+  openMenu(typed, "block", found, { moreFor: null, ...(!isOpen && { items: [], index: 0 }) })
+  if (isChanged) startBlockSearch(found.query, typed.blockId, !isOpen)
+  return true
+}
+
+const openTagMenu: OpenList = typed => {
+  const { view, text } = typed
+  const found = tagQuery(text)
+  if (!found || !tagTrigger.allows(positionOf(found.at)) || isInFormula(text)) return false
+  if (marksAtCaret(view.state).some(({ type }) => ["code", "link"].includes(type.name)))
+    return false
+  const { objects } = outlineStore.getState()
+  const isSpaced = /\s/.test(found.query) && !beginsTag(objects, found.query)
+  if (isSpaced && isLongForTag(found.query)) return false
+  const items = suggestTags(objects, recentTagsStore.getState().ids, found.query)
+  if (!items.length) return false
+  const first = items[0]!.kind === "tag" && !isSpaced ? 0 : -1
+  openMenu(typed, "tag", found, {
+    items,
+    index: keptIndex("tag", found, items.length, first),
+    moreFor: null,
+  })
+  return true
+}
+
+const openSlashMenu: OpenList = typed => {
+  const found = slashQuery(typed.text)
+  if (!found) return false
+  const { doc, selection } = typed.view.state
+  const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
+  const blockEmpty = !(typed.text.slice(0, found.at) + behind).trim()
+  const block = findBlock(outlineStore.getState().trees, typed.blockId)?.block
+  const items = filterSlashItems(found.query, { blockEmpty })
+    .filter(({ action }) => !hasCaption(block?.kind) || !["kind", "divider"].includes(action.type))
+    .map(item => ({ kind: "slash", item }) as const)
+  if (!items.length) return false
+  openMenu(typed, "slash", found, {
+    items,
+    index: keptIndex("slash", found, items.length),
+    moreFor: null,
+  })
+  return true
+}
+
+/** In the order in which they are tried; the first that takes the text ends the search. */
+const lists: readonly OpenList[] = [
+  completeWikiLink,
+  openObjectMenu,
+  openBlockMenu,
+  openTagMenu,
+  openSlashMenu,
+]
+
+export const updateSuggestions = (view: EditorView, blockId: string): void => {
+  const { state } = view
+  const isCell = outlineStore.getState().editing?.cell !== undefined
+  if (view.composing || isCell || !state.selection.empty || holdsCode(state)) {
+    closeSuggestions()
+    return
+  }
+  wikiLinkTrigger.cancelLeadingSpaces(state.doc)
+  tagTrigger.cancelLeadingSpaces(state.doc)
+  const typed = { view, blockId, text: textBefore(state) }
+  if (!lists.some(open => open(typed))) closeSuggestions()
+}
+
+// Choosing
+
+export const chooseSuggestion = (view: EditorView, from: number, item: SuggestItem): void => {
+  if (item.kind === "slash") runSlashItem(view, from, item.item)
+  else if (item.kind === "moreTypes") showMoreTypes(item.title)
+  else if (item.kind === "tag" || item.kind === "newTag") insertTag(view, from, item)
+  else insertSuggestion(view, from, item)
+}
+
+// Keys
+
+export const suggestKeyHandled = (key: string): boolean => {
+  const { open, items, index, moreFor } = getState()
+  if (!open) return false
+  if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
+  if (key === "ArrowLeft") return moreFor !== null
+  return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)
+}
+
+/** What was typed is text from now on, as long as its trigger stands. */
+const dismiss = ({ kind, from }: SuggestMenu): void => {
+  if (kind === "object") wikiLinkTrigger.cancel(from)
+  if (kind === "tag") tagTrigger.cancel(from)
+  closeSuggestions()
+}
+
+export const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
+  const menu = getState()
+  const { items, index, from, moreFor } = menu
+  const item = items[index]
+  const direction = arrowDirection(key)
+  if (direction) {
+    // With nothing highlighted, up leads to the last row and down to the first.
+    const start = direction < 0 ? Math.max(index, 0) : index
+    setState({ index: wrapIndex(start, direction, items.length) })
+  } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
+  else if (key === "Escape") dismiss(menu)
+  else if (item) chooseSuggestion(view, from, item)
+  else closeSuggestions()
+}
+
+export const suggestMenuKey: MenuKey = (view, event) =>
+  suggestKeyHandled(event.key) ? () => handleSuggestKey(view, event) : null

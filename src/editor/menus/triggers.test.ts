@@ -1,0 +1,71 @@
+import { expect, test } from "vitest"
+import {
+  blockQuery,
+  isInFormula,
+  isLongForTag,
+  slashQuery,
+  tagQuery,
+  typedWikiLink,
+  wikiQuery,
+} from "./triggers.ts"
+
+test.each([
+  ["note", wikiQuery, "see [[", 4, ""],
+  ["note", wikiQuery, "看【【间隔 重复", 1, "间隔 重复"],
+  ["note", wikiQuery, "a [[b]] c", null],
+  ["note", wikiQuery, "[[b\ufffc", null],
+  ["block", blockQuery, "x ((some text", 2, "some text"],
+  ["block", blockQuery, "f((x) ", null],
+  ["command", slashQuery, "/", 0, ""],
+  ["command", slashQuery, "and/or", 3, "or"],
+  ["command", slashQuery, "/123456789012", 0, "123456789012"],
+  ["command", slashQuery, "/1234567890123", null],
+  ["command", slashQuery, "和 、bt", 2, "bt"],
+  ["command", slashQuery, "苹果、梨", null],
+  ["command", slashQuery, "/a b", null],
+  ["tag", tagQuery, "#", 0, ""],
+  ["tag", tagQuery, "学习#方法", 2, "方法"],
+  ["tag", tagQuery, "𠮷＃a/b c", 2, "a/b c"],
+  ["tag", tagQuery, "（#a", 1, "a"],
+  ["tag", tagQuery, "\ufffc#a", 1, "a"],
+  ["tag", tagQuery, "C#a", null],
+  ["tag", tagQuery, "#a, b", null],
+  ["tag", tagQuery, "#a  b", null],
+  ["tag", tagQuery, `#${"a".repeat(61)}`, null],
+] as const)("opens a list or none (%s): %#", (_list, read, text, at, query = "") => {
+  expect(read(text)).toEqual(at === null ? null : { at, query })
+})
+
+test("what a tag's name may look like", () => {
+  expect(isLongForTag("one two three four")).toBe(false)
+  expect(isLongForTag("one two three four five")).toBe(true)
+  expect(isLongForTag("a".repeat(45))).toBe(false)
+  expect(isLongForTag(`${"a".repeat(40)} b`)).toBe(true)
+  expect(isInFormula("costs \\$5 and $x #")).toBe(true)
+  expect(isInFormula("$x$ #")).toBe(false)
+})
+
+test.each([
+  ["a [[Foo]]", { at: 2, title: "Foo" }],
+  ["[[Foo|that thing]]", { at: 0, title: "Foo", label: "that thing" }],
+  ["[[a [[ b]]", { at: 4, title: "b" }],
+  ["[[a\\]\\]]]", { at: 0, title: "a]]" }],
+  ["【【间隔|那个】】", { at: 0, title: "间隔", label: "那个" }],
+  ["【【a\\【b】】", { at: 0, title: "a【b" }],
+  ["【【a【b】】", null],
+  ["[[ ]]", null],
+  ["[[Foo|]]", null],
+  ["[[Foo】】", null],
+  ["[[Foo]] ", null],
+])("a link is complete with its brackets: %s", (text, link) => {
+  expect(typedWikiLink(text)).toEqual(link)
+})
+
+test("a long line of brackets is read in no time", () => {
+  const start = performance.now()
+  for (const text of ["[".repeat(100_000), "[[a".repeat(50_000)]) {
+    expect(typedWikiLink(`${text}\n]]`)).toBeNull()
+    expect(wikiQuery(`${text}\n`)).toBeNull()
+  }
+  expect(performance.now() - start).toBeLessThan(1000)
+})

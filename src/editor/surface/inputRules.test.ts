@@ -1,0 +1,72 @@
+import { EditorState, type Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { expect, test } from "vitest"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { inputRules } from "./inputRules.ts"
+
+/** Types into a block, key by key. A chip stands for itself. */
+const typeText = (text: string, kind?: string): InlineContent => {
+  const view = {
+    state: EditorState.create({
+      doc: contentSchema.nodeFromJSON(contentToEditorDoc([], kind)),
+    }),
+    composing: false,
+    dispatch: (change: Transaction) => {
+      view.state = view.state.apply(change)
+    },
+  }
+  const { handleTextInput } = inputRules.props
+  for (const character of text) {
+    const { from, to } = view.state.selection
+    const typed = () => view.state.tr.insertText(character)
+    const given = view as unknown as EditorView
+    if (character === "◆") {
+      const chip = contentSchema.nodes.wikiLink.create({ id: "foo" })
+      view.dispatch(view.state.tr.replaceSelectionWith(chip))
+    } else if (!handleTextInput!.call(inputRules, given, from, to, character, typed)) {
+      view.dispatch(typed())
+    }
+  }
+  return editorDocToContent(view.state.doc.toJSON())
+}
+
+const drawn = (node: InlineNode): string => {
+  const text = node.type === "text" ? node.text : "◆"
+  const marks = (node.marks ?? []).map(mark =>
+    mark.type === "link" ? mark.attrs.href : mark.type.slice(0, 2),
+  )
+  return marks.length ? `<${marks.join(" ")}: ${text}>` : text
+}
+
+test.each([
+  ["这是**重点**了", "这是<bo: 重点>了"],
+  ["a *b* ~~c~~ ==d== `e` f", "a <it: b> <st: c> <hi: d> <co: e> f"],
+  ["**a ◆ b**c", "<bo: a ><bo: ◆><bo:  b>c"],
+  ["2 * 3 * 4 ** 5", "2 * 3 * 4 ** 5"],
+  ["\\*a* \\`b`", "\\*a* \\`b`"],
+  ["`a*b*c` `x==y==z`", "<co: a*b*c> <co: x==y==z>"],
+])("emphasis is written with its delimiters: %s", (typed, expected) => {
+  expect(typeText(typed).map(drawn).join("")).toBe(expected)
+})
+
+const href = "https://e.com/a"
+
+test.each([
+  [`[a ◆ **b**](${href})!`, `<${href}: a >◆<${href}:  ><${href} bo: b>!`],
+  ["[a](example.com) b", "<http://example.com: a> b"],
+  [`![a](${href}) \\[b](${href}) \`[c](${href})`, undefined],
+  ["list[0](x) and [a](javascript:alert(1))", undefined],
+  [`see ${href} now`, `see <${href}: ${href}> now`],
+  [`见${href}。好`, `见<${href}: ${href}>。好`],
+  ["write to a@b.com, or not", "write to a@b.com, or not"],
+  ["write to a@b.com or not", "write to <mailto:a@b.com: a@b.com> or not"],
+  ["the file main.py is `https://e.com now", undefined],
+])("a link is written as Markdown or as its address: %s", (typed, expected = typed) => {
+  expect(typeText(typed).map(drawn).join("")).toBe(expected)
+})
+
+test("code stays as it is typed", () => {
+  const code = `**a** [b](${href}) ${href} \`c\``
+  expect(typeText(code, "code")).toEqual([{ type: "text", text: code }])
+})

@@ -1,0 +1,28 @@
+import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import { expect, test } from "vitest"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { plainChips, setTextColor } from "./markCommands.ts"
+
+test("a text colour leaves out code and links to objects", () => {
+  const content: InlineContent = [
+    { type: "text", text: "abc" },
+    { type: "text", text: "code", marks: [{ type: "code" }] },
+    { type: "wikiLink", attrs: { id: "foo" } },
+  ]
+  const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content))
+  const selection = TextSelection.create(doc, 2, doc.content.size - 1)
+  let state = EditorState.create({ doc, selection, plugins: [plainChips] })
+  const dispatch = (change: Transaction) => {
+    state = state.apply(change)
+  }
+  expect(setTextColor("mauve")(state, dispatch)).toBe(false)
+  expect(setTextColor("red")(state, dispatch)).toBe(true)
+  const drawn = () =>
+    editorDocToContent(state.doc.toJSON()).map(({ marks = [] }) => marks.map(({ type }) => type))
+  expect(drawn()).toEqual([[], ["textColor"], ["code"], []])
+  // Pasted text may bring a coloured link.
+  const red = contentSchema.mark("textColor", { color: "red" })
+  dispatch(state.tr.addMark(1, state.doc.content.size - 1, red))
+  expect(drawn()).toEqual([["textColor"], ["code", "textColor"], []])
+})

@@ -1,0 +1,90 @@
+/** Months to choose days from. Days are texts of the form YYYY-MM-DD, on nobody's clock. */
+import { ChevronLeft, ChevronRight } from "lucide-react"
+import { type ClassNames, DayPicker, type DayPickerProps } from "react-day-picker"
+import { enUS } from "react-day-picker/locale/en-US"
+import { zhCN } from "react-day-picker/locale/zh-CN"
+import { zhTW } from "react-day-picker/locale/zh-TW"
+import { useToday } from "#core/navigation/currentNote.ts"
+import { monthLabel } from "#model/dates/dayLabels.ts"
+import { localDayString, parseDay } from "#model/dates/dayMath.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+
+const locales = { "zh-CN": zhCN, "zh-TW": zhTW, en: enUS } as const
+
+const monthOf = (date: Date): string => localDayString(date).slice(0, 7)
+
+const navButton =
+  "grid size-7 place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-accent-foreground"
+
+/** The width of a cell follows from that of the calendar. */
+const looks: Partial<ClassNames> = {
+  months: "relative",
+  nav: "absolute end-0 top-0.5 flex",
+  button_previous: navButton,
+  button_next: navButton,
+  month_caption: "mb-1 flex h-8 items-center ps-1.5 font-medium",
+  month_grid: "w-full table-fixed border-collapse",
+  weekday: "h-7 p-0 text-xs font-normal text-muted-foreground",
+  day: "h-(--cell) p-0 text-center",
+  day_button:
+    "size-7 rounded-md text-[13px] tabular-nums outline-none hover:bg-accent focus-visible:ring-2 focus-visible:ring-ring",
+  outside: "text-muted-foreground",
+  today: "*:font-semibold *:text-primary",
+  selected: "*:bg-primary! *:text-primary-foreground!",
+}
+
+const Chevron: NonNullable<DayPickerProps["components"]>["Chevron"] = ({ orientation }) =>
+  orientation === "left" ? <ChevronLeft aria-hidden /> : <ChevronRight aria-hidden />
+
+/** What all calendars have in common. */
+const useCalendarProps = () => {
+  const language = useLanguage()
+  const today = useToday()
+  return {
+    ISOWeek: true,
+    fixedWeeks: true,
+    showOutsideDays: true,
+    today: parseDay(today),
+    locale: locales[language],
+    formatters: { formatCaption: (date: Date) => monthLabel(monthOf(date), language) },
+    components: { Chevron },
+    classNames: looks,
+  } satisfies DayPickerProps
+}
+
+interface DatePickCalendarProps {
+  readonly selected: string
+  /** YYYY-MM */
+  readonly month: string
+  readonly onPick: (day: string) => void
+  readonly onMonth: (month: string) => void
+  /** As wide as its container. */
+  readonly fill?: boolean
+  /** For fingers. */
+  readonly large?: boolean
+}
+
+/** One day out of a month. */
+export const DatePickCalendar = ({
+  selected,
+  month,
+  onPick,
+  onMonth,
+  fill = false,
+  large = false,
+}: DatePickCalendarProps) => (
+  <DayPicker
+    {...useCalendarProps()}
+    mode="single"
+    required
+    selected={parseDay(selected)}
+    month={parseDay(`${month}-01`)}
+    onMonthChange={date => onMonth(monthOf(date))}
+    onDayClick={date => onPick(localDayString(date))}
+    className={classNames(
+      fill ? "w-full" : "w-53 p-2",
+      large ? "[--cell:40px]" : fill ? "[--cell:32px]" : "[--cell:36px]",
+    )}
+  />
+)
