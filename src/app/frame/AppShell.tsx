@@ -53,13 +53,7 @@ const MainColumn = () => {
       {!isZen && <TopBar />}
       {FindBar && <FindBar side="main" />}
       <div data-scroll="" className="note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain">
-        <div
-          className={classNames(
-            isGraph ? "h-full" : "mx-auto px-14 pt-5 pb-24 max-lg:px-10 max-md:px-5 max-md:pt-2.5",
-            isZen && !isGraph && "pt-14 max-md:pt-8",
-            !isGraph && column,
-          )}
-        >
+        <div className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}>
           <LazyBoundary
             fallback={<SkeletonLines label={translate("graphTools.loadingView")} lines={6} />}
           >

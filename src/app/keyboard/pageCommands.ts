@@ -1,9 +1,9 @@
 /** What single keys do to the page and to the note in view. */
 import {
   currentNote,
-  dailyNotesByDate,
   dayOfNote,
   journalDayHref,
+  journalNotes,
   mainNoteId,
   routeDay,
 } from "#core/navigation/currentNote.ts"
@@ -93,13 +93,14 @@ const markIteration = (side: Side): boolean => {
 }
 
 const goByDays = (distance: number): boolean => {
-  const { objectId, objects } = outlineStore.getState()
+  const state = outlineStore.getState()
+  const { objectId, objects } = state
   const today = todayString()
   const shown = objectId ? dayOfNote(objects.get(objectId)) : null
   const day = routeDay(getRouter().state.location.pathname, shown, today)
   if (!day) return false
   const target = addDays(day, distance)
-  const noteId = dailyNotesByDate(objects.values()).get(target)?.id
+  const noteId = journalNotes(state).get(target)
   navigateToHref(journalDayHref(target, today, noteId))
   return true
 }

@@ -72,7 +72,10 @@ const places: Readonly<Record<string, Row>> = {
   "/changelog": toJournal,
   "/tasks": { ...toJournal, search: ownSearch("s", textOnly) },
   "/search": { ...toJournal, search: ownSearch("q", searchText) },
-  "/path": { ...toJournal, search: ownSearch("p", searchText) },
+  "/path": {
+    search: ownSearch("p", searchText),
+    screen: lazyRoute(() => import("#objects/path/PathPage.tsx"), "PathPage"),
+  },
   "/o/$objectId": {
     leadsTo: ({ params: { objectId = "" } }) =>
       realId(objectId) === objectId ? null : objectPath(realId(objectId)),

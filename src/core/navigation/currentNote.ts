@@ -56,6 +56,37 @@ export const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string>
   return keys
 }
 
+type Loaded = Pick<OutlineState, "objects" | "redirects">
+
+/**
+ * Reads all objects only when one of them has changed, and answers with the same map as long as the
+ * result is equal, so that nothing is drawn again when somebody just writes.
+ */
+const readOnce = <Value>(
+  read: (loaded: Loaded) => ReadonlyMap<string, Value>,
+): ((loaded: Loaded) => ReadonlyMap<string, Value>) => {
+  let seen: Loaded | null = null
+  let result: ReadonlyMap<string, Value> = new Map()
+  return ({ objects, redirects }) => {
+    if (seen?.objects === objects && seen.redirects === redirects) return result
+    seen = { objects, redirects }
+    const next = read(seen)
+    const isSame = next.size === result.size && [...next].every(([key, v]) => result.get(key) === v)
+    if (!isSame) result = next
+    return result
+  }
+}
+
+/** The id of each day's note. Of two notes of a day, the one that leads to the other doesn't count. */
+export const journalNotes = readOnce(({ objects, redirects }) => {
+  const notes = dailyNotesByDate([...objects.values()].filter(({ id }) => !redirects.has(id)))
+  return new Map(Array.from(notes, ([day, { id }]) => [day, id]))
+})
+
+export const periodsWithNote = readOnce(
+  ({ objects }) => new Map(Array.from(existingPeriodKeys(objects.values()), key => [key, true])),
+)
+
 /** The day that a path shows; that of an object's path is known only by its daily note. */
 export const routeDay = (
   path: string,
@@ -83,9 +114,9 @@ export const currentNoteId = (view: {
 
 const currentPath = (): string => getRouter().state.location.pathname
 
-const journalNoteId = (path: string, { objects }: OutlineState): string | null => {
+const journalNoteId = (path: string, state: OutlineState): string | null => {
   const day = routeDay(path, null, todayString())
-  return (day && dailyNotesByDate(objects.values()).get(day)?.id) || null
+  return (day && journalNotes(state).get(day)) || null
 }
 
 export const panelNoteId = (): string | null => {

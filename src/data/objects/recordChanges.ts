@@ -6,6 +6,7 @@ import { makeIssue, toIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
+import { keepUntilWritten, takeUnwrittenRecords } from "../saving/unwrittenRecords.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {
@@ -50,15 +51,23 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
   const records = changes.map(({ after }) => after)
   upsertObjects(records)
   try {
-    await (records.length === 1
-      ? dataStore.updateObject({ object: objectToRow(records[0]!) })
-      : writeRecords(records))
+    await keepUntilWritten(changes, () =>
+      records.length === 1
+        ? dataStore.updateObject({ object: objectToRow(records[0]!) })
+        : writeRecords(records),
+    )
     return true
   } catch (error) {
     revertChanges(changes)
     showSaveFailure(error)
     return false
   }
+}
+
+/** For the open sequence, once the objects are loaded. */
+export const saveLeftRecords = async (): Promise<void> => {
+  const changes = takeUnwrittenRecords()
+  if (changes.length) await saveTogether(changes)
 }
 
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */

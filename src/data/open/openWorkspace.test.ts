@@ -41,6 +41,8 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   expect(await first.data.openWorkspace("unknown", options)).toEqual({ ok: true })
   expect(calls).toEqual(["templates", "views", "layouts", "health"])
   expect(stateOf(first)).toMatchObject({ objectId: first.data.homeObjectId(), saveState: "saved" })
+  const { skeletons } = first.data.officialTemplatesStore.getState()
+  expect([...skeletons.keys()].sort()).toEqual(["agency", "reference"])
   const note = await createNote(first, "Plan", line("one"))
   const other = await createNote(first, "Other", line("two"))
   await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
@@ -84,4 +86,27 @@ test("when the data can't be read there is one note, of which nothing is written
   await new Promise(resolve => setTimeout(resolve, 700))
   expect(linesOf(client, objectId!)[0]).toBe("only here")
   expect(await storedBlocks()).toEqual(before)
+})
+
+test("official templates that can't be read are left out", async () => {
+  account = await createAccount(server, "Cleo")
+  const { data } = await openDevice()
+  const rows = [
+    ["a", '["day"]', "[]", 2],
+    ["b", "[]", '[{"content":[]}]', 1],
+    ["broken", "[", "[]", 0],
+    ["no blocks", "[]", "{}", 0],
+  ]
+  for (const row of rows) {
+    await data.syncDatabase.execute(
+      `INSERT INTO official_templates (id, kind, name, scopes, blocks, sort)
+      VALUES (?, 'template', ?, ?, ?, ?)`,
+      [row[0], ...row],
+    )
+  }
+  await data.loadOfficialTemplates()
+  expect(data.officialTemplatesStore.getState().templates).toEqual([
+    { name: "b", scopes: [], blocks: [{ content: [] }] },
+    { name: "a", scopes: ["day"], blocks: [] },
+  ])
 })

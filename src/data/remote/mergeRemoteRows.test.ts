@@ -43,7 +43,12 @@ test.each([
     null,
   ],
 ])("%s", (_, local, remote, edits, expected) => {
-  const { protectedIds, follow } = protectLocal({ unsaved: none, folds: none, caret: null, ...edits })
+  const { protectedIds, follow } = protectLocal({
+    unsaved: none,
+    folds: none,
+    caret: null,
+    ...edits,
+  })
   const merged = mergeRemoteRows(rowsOf(local), rowsOf(remote), protectedIds, follow)
   expect(shown(merged)).toBe(expected)
 })

@@ -81,7 +81,7 @@ export const startRemoteRefresh = (): void => {
     },
   })
   // Much can have arrived since the workspace was read.
-  requestRefresh(watchedTables)
+  requestRefresh(["objects", "blocks", ...settingTables])
 }
 
 /** What the caret was in the way of follows as soon as it no longer is. */

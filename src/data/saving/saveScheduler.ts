@@ -20,6 +20,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { saveLeftRecords } from "../objects/recordChanges.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -70,6 +71,7 @@ export const setTreeWatchIgnored = (ignored: boolean): void => {
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
+  void saveLeftRecords()
   void showRestoredEdits()
   globalThis.addEventListener?.("pagehide", saveWhileLeaving)
   if (typeof document === "undefined") return

@@ -35,6 +35,12 @@ const noonOf = (day: string): Date => {
   return date
 }
 
+export const weekdayLabel = (
+  day: string,
+  length: "narrow" | "short",
+  language: Language = defaultLanguage,
+): string => dateFormatter({ weekday: length }, language).format(noonOf(day))
+
 const yearUnlessSame = (day: string, reference: string): FormatOptions =>
   day.slice(0, 4) === reference.slice(0, 4) ? {} : { year: "numeric" }
 
@@ -48,7 +54,7 @@ export const dayLabel = (
   const options: FormatOptions = { ...yearUnlessSame(day, reference), month, day: "numeric" }
   return {
     label: dateFormatter(options, language).format(date),
-    weekday: dateFormatter({ weekday: "short" }, language).format(date),
+    weekday: weekdayLabel(day, "short", language),
   }
 }
 

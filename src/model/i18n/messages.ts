@@ -22,6 +22,7 @@ import { convertTexts } from "./texts/convert.ts"
 import { copyTexts } from "./texts/copy.ts"
 import { crashTexts } from "./texts/crash.ts"
 import { databaseTexts } from "./texts/database.ts"
+import { dataMenuTexts } from "./texts/dataMenu.ts"
 import { datesTexts } from "./texts/dates.ts"
 import { desktopAppTexts } from "./texts/desktopApp.ts"
 import { diagramTexts } from "./texts/diagram.ts"
@@ -53,6 +54,7 @@ import { memoryNoteTexts } from "./texts/memoryNote.ts"
 import { mergeTexts } from "./texts/merge.ts"
 import { mergeCandidateTexts } from "./texts/mergeCandidate.ts"
 import { messagesTexts } from "./texts/messages.ts"
+import { nameConflictsTexts } from "./texts/nameConflicts.ts"
 import { newPageTexts } from "./texts/newPage.ts"
 import { noteFindTexts } from "./texts/noteFind.ts"
 import { noteLayoutTexts } from "./texts/noteLayout.ts"
@@ -148,6 +150,7 @@ export const messages = {
   ...copyTexts,
   ...crashTexts,
   ...databaseTexts,
+  ...dataMenuTexts,
   ...datesTexts,
   ...desktopAppTexts,
   ...diagramTexts,
@@ -179,6 +182,7 @@ export const messages = {
   ...mergeTexts,
   ...mergeCandidateTexts,
   ...messagesTexts,
+  ...nameConflictsTexts,
   ...newPageTexts,
   ...noteFindTexts,
   ...noteLayoutTexts,

@@ -94,12 +94,7 @@ const Content = () => {
           )}
         >
           {tab ? (
-            <div
-              className={classNames(
-                "mx-auto px-8 pt-3.5 pb-24 max-md:px-5",
-                !isWide && "max-w-[810px]",
-              )}
-            >
+            <div className={classNames("panel-column mx-auto", !isWide && "max-w-[810px]")}>
               <PanelTabBody key={tab.id} tab={tab} scroller={scroller} />
             </div>
           ) : (

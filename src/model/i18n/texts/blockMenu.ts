@@ -2,6 +2,7 @@ import type { TextTable } from "../textRow.ts"
 
 export const blockMenuTexts = {
   "blockMenu.copied": ["已复制", "已複製", "Copied"],
+  "blockMenu.refCopied": ["已复制块引用", "已複製區塊參照", "Block reference copied"],
   "blockMenu.copyBlockReference": ["复制块引用", "複製區塊參照", "Copy block reference"],
   "blockMenu.delete": ["删除", "刪除", "Delete"],
   "blockMenu.text": ["正文", "內文", "Text"],

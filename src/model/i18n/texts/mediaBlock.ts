@@ -11,4 +11,10 @@ export const mediaBlockTexts = {
   "mediaBlock.image": ["图片", "圖片", "Image"],
   "mediaBlock.file": ["文件", "檔案", "File"],
   "mediaBlock.audio": ["音频", "音訊", "Audio"],
+  "mediaBlock.loadingImage": ["正在读取图片…", "正在讀取圖片…", "Reading the picture…"],
+  "mediaBlock.imageUnavailableMissingFileOrInvalidUrl": [
+    "图片无法显示：文件缺失或地址无效",
+    "圖片無法顯示：檔案遺失或網址無效",
+    "The picture can’t be shown: its file is missing or its address is wrong",
+  ],
 } as const satisfies TextTable

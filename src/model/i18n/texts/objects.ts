@@ -90,4 +90,14 @@ export const objectsTexts = {
     "新增{{type}}「{{title}}」",
     "New {{type}} “{{title}}”",
   ],
+  "objects.missingLink": [
+    "{{title}}（不在此设备上）",
+    "{{title}}（不在此裝置上）",
+    "{{title}} (not on this device)",
+  ],
+  "objects.missingLinkHint": [
+    "这条笔记已被删除，或还没有同步到此设备。",
+    "這則筆記已被刪除，或還沒有同步到此裝置。",
+    "The note was deleted, or hasn’t reached this device yet.",
+  ],
 } as const satisfies TextTable

@@ -1,0 +1,204 @@
+import type { BrowserContext, Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const dayMs = 86_400_000
+
+/** The day of the devices, which are in Shanghai. */
+const dayFromNow = (distance: number): string =>
+  new Date(Date.now() + distance * dayMs).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
+
+const today = dayFromNow(0)
+
+const outline = '[data-outline][data-pane="main"]'
+
+/** The page's clock can be set forward; coming back to the window is when the day is looked up. */
+const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
+  await device.addInitScript(`{
+    const RealDate = Date
+    let ahead = 0
+    globalThis.Date = class extends RealDate {
+      constructor(...args) {
+        if (args.length) super(...args)
+        else super(RealDate.now() + ahead)
+      }
+      static now() { return RealDate.now() + ahead }
+    }
+    globalThis.setClockForward = ms => {
+      ahead += ms
+      dispatchEvent(new Event("focus"))
+    }
+  }`)
+  return openPage(device, route)
+}
+
+const setClockForward = (page: Page, ms: number) =>
+  page.evaluate(by => {
+    const { setClockForward } = globalThis as unknown as { setClockForward(ms: number): void }
+    setClockForward(by)
+  }, ms)
+
+const waitForDay = (page: Page, day: string) =>
+  page.getByRole("heading", { level: 1, name: day }).waitFor()
+
+const write = async (page: Page, text: string) => {
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.type(text)
+}
+
+/** The notes of a day, by way of the store that the page shows for debugging. */
+const notesOf = (page: Page, day: string): Promise<{ id: string; text: string }[]> =>
+  page.evaluate(date => {
+    type Tree = { blocks: Map<string, { content: { text?: string }[] }> }
+    type Note = { id: string; properties: { date?: string }; deletedAt?: number }
+    const { __outline } = globalThis as unknown as {
+      __outline: { getState(): { objects: Map<string, Note>; trees: Map<string, Tree> } }
+    }
+    const { objects, trees } = __outline.getState()
+    return [...objects.values()]
+      .filter(({ properties, deletedAt }) => properties.date === date && !deletedAt)
+      .map(({ id }) => {
+        const blocks = [...(trees.get(id)?.blocks.values() ?? [])]
+        const texts = blocks.map(({ content }) => content.map(({ text }) => text).join(""))
+        return { id, text: texts.sort().join("|") }
+      })
+  }, day)
+
+/** Where the calendar and the day's title stand, frame after frame, until asked for. */
+const watchHead = async (page: Page): Promise<() => Promise<string[]>> => {
+  await page.evaluate(`
+    globalThis.places = new Set()
+    const look = () => {
+      const places = ["nav[data-note-visualization]", "h1"].map(selector => {
+        const box = document.querySelector("main " + selector)?.getBoundingClientRect()
+        return box ? Math.round(box.top) + "+" + Math.round(box.height) : "gone"
+      })
+      globalThis.places.add(places.join(" "))
+      requestAnimationFrame(look)
+    }
+    look()
+  `)
+  return () => page.evaluate("[...globalThis.places]")
+}
+
+test("today is there on a fresh account, and the next day and back moves nothing", async () => {
+  const device = await app.openDevice("Day")
+  const page = await openJournal(device)
+  const errors = collectErrors(page)
+  await page.locator(outline).waitFor()
+  await waitForDay(page, today)
+  await write(page, "first words")
+  const places = await watchHead(page)
+
+  await page.getByRole("button", { name: "Next day" }).click()
+  await waitForDay(page, dayFromNow(1))
+  expect(new URL(page.url()).hash).toBe(`#/journal/${dayFromNow(1)}`)
+  await page.getByRole("button", { name: "Start writing" }).click()
+  await page.locator(outline).waitFor()
+  await page.getByRole("button", { name: "Previous day" }).click()
+  await page.getByText("first words").waitFor()
+  expect(new URL(page.url()).hash).toBe("#/journal")
+  await page
+    .getByRole("link", { name: dayFromNow(1), exact: true })
+    .first()
+    .click()
+  await waitForDay(page, dayFromNow(1))
+  await page.getByRole("button", { name: "Today", exact: true }).click()
+  await page.getByText("first words").waitFor()
+
+  expect(await places()).toHaveLength(1)
+  expect(await notesOf(page, today)).toHaveLength(1)
+  expect(errors).toEqual([])
+  await device.close()
+})
+
+test("another day gets its note only when asked for, with the keyboard alone", async () => {
+  const device = await app.openDevice("Keys")
+  const page = await openJournal(device, "/journal/2026-01-31")
+  await waitForDay(page, "2026-01-31")
+  // The month is looked through from its first day, or January would be followed by March.
+  await page.getByRole("button", { name: "January 2026" }).press("Enter")
+  await page.getByRole("button", { name: "Next month" }).press("Enter")
+  await page.getByRole("button", { name: "February 2026" }).waitFor()
+  await waitForDay(page, "2026-01-31")
+
+  await page.getByRole("button", { name: "Next day" }).focus()
+  await page.keyboard.press("Enter")
+  await waitForDay(page, "2026-02-01")
+  await page.keyboard.press("Enter")
+  await waitForDay(page, "2026-02-02")
+  expect(await notesOf(page, "2026-02-02")).toEqual([])
+
+  for (let tabs = 0; tabs < 80; tabs++) {
+    if (await page.locator("[data-start-writing]:focus").count()) break
+    await page.keyboard.press("Tab")
+  }
+  await page.keyboard.press("Enter")
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await page.keyboard.type("typed at once")
+  await waitUntilSaved(page)
+  expect(await notesOf(page, "2026-02-02")).toMatchObject([{ text: "typed at once" }])
+  expect(await notesOf(page, "2026-02-01")).toEqual([])
+
+  await page.reload()
+  await page.getByText("typed at once").waitFor()
+  await device.close()
+})
+
+test("a day that two devices began offline is one note with the words of both", async () => {
+  const tomorrow = dayFromNow(1)
+  const devices = [await app.openDevice("Two"), await app.openDevice("Two")]
+  const pages: Page[] = []
+  for (const device of devices) {
+    const page = await openJournal(device)
+    await page.locator(outline).waitFor()
+    await waitUntilSaved(page)
+    pages.push(page)
+  }
+  for (const [index, page] of pages.entries()) {
+    await devices[index]!.setOffline(true)
+    await setClockForward(page, dayMs)
+    await waitForDay(page, tomorrow)
+    await page.locator(outline).waitFor()
+    await write(page, `device ${index + 1}`)
+    await waitUntilSaved(page)
+  }
+  for (const device of devices) await device.setOffline(false)
+  for (const page of pages) {
+    await page.getByText("device 1").waitFor()
+    await page.getByText("device 2").waitFor()
+    expect(await notesOf(page, tomorrow)).toHaveLength(1)
+  }
+  for (const device of devices) await device.close()
+})
+
+test("a page left open shows the new day; whoever writes at midnight stays in the note", async () => {
+  const device = await app.openDevice("Midnight")
+  const page = await openJournal(device)
+  await page.locator(outline).waitFor()
+  await setClockForward(page, dayMs)
+  await waitForDay(page, dayFromNow(1))
+  await page.locator(outline).waitFor()
+  expect(await notesOf(page, dayFromNow(1))).toHaveLength(1)
+
+  const untilMidnight = dayMs - ((Date.now() + 8 * 3_600_000) % dayMs)
+  await setClockForward(page, untilMidnight - 4000)
+  await write(page, "one ")
+  for (let n = 0; n < 50; n++) {
+    await page.keyboard.type("x")
+    await page.waitForTimeout(100)
+  }
+  await waitUntilSaved(page)
+  expect(await notesOf(page, dayFromNow(1))).toMatchObject([{ text: `one ${"x".repeat(50)}` }])
+  expect(new URL(page.url()).hash).toMatch(/^#\/o\//)
+  await page.getByRole("button", { name: "Today", exact: true }).click()
+  await waitForDay(page, dayFromNow(2))
+  await device.close()
+})

@@ -1,0 +1,112 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const outline = '[data-outline][data-pane="main"]'
+
+const titleField = (page: Page) => page.locator("main").getByRole("textbox", { name: "Title" })
+
+const openNote = async (page: Page, objectId: string) => {
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, `/o/${objectId}`)
+}
+
+const notes = [
+  { title: "Gardening", lines: ["Soil and seeds"] },
+  { title: "Reading list", lines: [{ to: "Gardening" }] },
+  { title: "Taken" },
+]
+
+test("links follow a renamed note, here and on another device", async () => {
+  const { device, ids } = await openWithNotes(app, "Rename", notes)
+  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const errors = collectErrors(page)
+  await titleField(page).fill("The garden")
+  await page.keyboard.press("Enter")
+  await openNote(page, ids["Reading list"]!)
+  await page.locator(outline).getByText("The garden").waitFor()
+
+  const other = await app.openDevice("Rename")
+  const there = await openPage(other, `/o/${ids["Reading list"]}`)
+  await there.locator(outline).getByText("The garden").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+  await other.close()
+})
+
+test("a name that is taken stays in the field, with the note that has it", async () => {
+  const { device, ids } = await openWithNotes(app, "Taken", notes)
+  const page = await openPage(device, `/o/${ids.Gardening}`)
+  await titleField(page).fill("taken")
+  await page.keyboard.press("Enter")
+  await page.getByRole("alert").getByText("“Taken”").waitFor()
+  expect(await titleField(page).inputValue()).toBe("taken")
+  await page.getByRole("alert").getByRole("button", { name: "View" }).click()
+  await page.locator(`[data-panel-object="${ids.Taken}"]`).waitFor()
+
+  await titleField(page).fill("")
+  await page.keyboard.press("Enter")
+  expect(await titleField(page).inputValue()).toBe("Gardening")
+  await device.close()
+})
+
+test("a title is kept when the page goes away under the caret", async () => {
+  const { device, ids } = await openWithNotes(app, "Leave", notes)
+  const page = await openPage(device, `/o/${ids["Reading list"]}`)
+  await titleField(page).waitFor()
+  await openNote(page, ids.Gardening!)
+  const isShown = (title: string) =>
+    page.waitForFunction(
+      text => document.querySelector<HTMLTextAreaElement>("main textarea")?.value === text,
+      title,
+    )
+  await isShown("Gardening")
+  await titleField(page).click()
+  await page.keyboard.type(" at night")
+  await page.goBack()
+  await isShown("Reading list")
+  await page.goForward()
+  await isShown("Gardening at night")
+
+  await titleField(page).click()
+  await page.keyboard.type(" and day")
+  await page.reload()
+  await waitUntilSaved(page)
+  await isShown("Gardening at night and day")
+  await device.close()
+})
+
+test("a path and a day read as such until they are edited, without moving", async () => {
+  const { device, ids } = await openWithNotes(app, "Path", [
+    { title: "Trips/Japan/Packing" },
+    { title: "Trips" },
+  ])
+  const page = await openPage(device, `/o/${ids["Trips/Japan/Packing"]}`)
+  const heading = page.getByRole("heading", { name: "Trips/Japan/Packing" })
+  const links = heading.getByRole("link")
+  await links.first().waitFor()
+  expect(await links.allTextContents()).toEqual(["Trips", "Japan"])
+  const place = await heading.boundingBox()
+  await heading.getByRole("button", { name: "Title" }).click()
+  expect(await heading.boundingBox()).toEqual(place)
+  await page.keyboard.type(" list")
+  await page.keyboard.press("Enter")
+  await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
+
+  await links.getByText("Japan").click()
+  await page.getByText("This path has no note of its own yet.").waitFor()
+  await page.getByRole("button", { name: "Start writing" }).click()
+  await page.getByRole("heading", { name: "Trips/Japan", exact: true }).waitFor()
+  await page.goBack()
+  await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
+  await device.close()
+})

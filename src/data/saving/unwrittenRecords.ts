@@ -1,0 +1,88 @@
+/**
+ * A rename and the closing of the window can be one gesture, and the database is not that fast. So
+ * changes of object records wait in local storage until they are written; what a closed page has left
+ * there is taken up by the next one.
+ */
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
+import { currentUserId } from "../sync/currentSpace.ts"
+
+interface RecordChange {
+  readonly before: ObjectRecord
+  readonly after: ObjectRecord
+}
+
+interface PageChanges {
+  readonly userId: string
+  readonly changes: readonly RecordChange[]
+}
+
+const keyPrefix = "plenk-os:unwritten-records:"
+
+const changesIn = (key: string) => storedJson(key, value => value as PageChanges | null)
+
+/** Each page has its own key, so that tabs which close together don't overwrite each other. */
+const ownChanges = changesIn(keyPrefix + crypto.randomUUID())
+const underWay = new Set<RecordChange>()
+
+const noteDown = (): void => {
+  if (underWay.size) ownChanges.write({ userId: currentUserId(), changes: [...underWay] })
+  else ownChanges.remove()
+}
+
+export const keepUntilWritten = async (
+  changes: readonly RecordChange[],
+  write: () => Promise<unknown>,
+): Promise<void> => {
+  for (const change of changes) underWay.add(change)
+  noteDown()
+  try {
+    await write()
+  } finally {
+    for (const change of changes) underWay.delete(change)
+    noteDown()
+  }
+}
+
+/** What closed pages could not write, laid over the loaded objects. */
+export const takeUnwrittenRecords = (): RecordChange[] => {
+  const { objects } = outlineStore.getState()
+  const restored = new Map<string, ObjectRecord>()
+  const storage = safeLocalStorage()
+  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+  for (const key of keys) {
+    if (!key.startsWith(keyPrefix)) continue
+    const page = changesIn(key)
+    const left = page.read()
+    if (left && left.userId !== currentUserId()) continue
+    for (const change of left?.changes ?? []) {
+      const { id } = change.after
+      const current = restored.get(id) ?? objects.get(id)
+      if (current) restored.set(id, withChange(current, change))
+    }
+    page.remove()
+  }
+  return [...restored].flatMap(([id, after]) => {
+    const before = objects.get(id)!
+    return sameValue(before, after) ? [] : [{ before, after }]
+  })
+}
+
+/** What has changed since, in another tab or on another device, is newer and stays. */
+const withChange = (current: ObjectRecord, { before, after }: RecordChange): ObjectRecord => {
+  const newest = <T>(was: T, is: T, now: T): T => (sameValue(was, now) ? is : now)
+  const names = Object.keys({ ...before.properties, ...after.properties })
+  const properties = names.map(name => [
+    name,
+    newest(before.properties[name], after.properties[name], current.properties[name]),
+  ])
+  return {
+    ...current,
+    title: newest(before.title, after.title, current.title),
+    objectClassId: newest(before.objectClassId, after.objectClassId, current.objectClassId),
+    properties: { ...current.properties, ...(Object.fromEntries(properties) as ObjectProperties) },
+    lastUpdated: newest(before.lastUpdated, after.lastUpdated, current.lastUpdated),
+  }
+}

@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { act } from "react"
+import { createRoot, type Root } from "react-dom/client"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { InlineTextField, type InlineTextFieldProps } from "./InlineTextField.tsx"
+
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+
+let root: Root
+const onCommit = vi.fn(async (_text: string) => true)
+const onDone = vi.fn()
+
+const field = () => document.querySelector<HTMLInputElement>("input, textarea")!
+
+const draw = (props: Partial<InlineTextFieldProps> = {}) =>
+  act(async () =>
+    root.render(
+      <InlineTextField
+        autoFocus
+        label="Name"
+        value="old"
+        onCommit={onCommit}
+        onDone={onDone}
+        {...props}
+      />,
+    ),
+  )
+
+const type = (text: string) =>
+  act(async () => {
+    const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field()), "value")!
+    set?.call(field(), text)
+    field().dispatchEvent(new Event("input", { bubbles: true }))
+  })
+
+const press = (key: string, options: KeyboardEventInit = {}) =>
+  act(async () => {
+    const event = { key, bubbles: true, cancelable: true, ...options }
+    field().dispatchEvent(new KeyboardEvent("keydown", event))
+  })
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  root = createRoot(document.body.appendChild(document.createElement("div")))
+})
+afterEach(async () => {
+  await act(async () => root.unmount())
+  document.body.replaceChildren()
+})
+
+const leaveWith = (key: string) => () => press(key)
+const removeField = () => act(async () => root.render(null))
+
+test.each<[string, Partial<InlineTextFieldProps>, string, () => Promise<void>, string[]]>([
+  ["Enter", {}, "new", leaveWith("Enter"), ["new"]],
+  ["leaving", {}, "new", () => act(async () => field().blur()), ["new"]],
+  ["the page going away", {}, "new", removeField, ["new"]],
+  ["Escape", {}, "new", leaveWith("Escape"), []],
+  ["blanks at the ends", {}, " old ", leaveWith("Enter"), []],
+  ["an emptied field", {}, " ", leaveWith("Enter"), []],
+  ["an emptied field that may be", { allowEmpty: true }, "", leaveWith("Enter"), [""]],
+  ["pasted lines", { wrap: true }, "one\r\n two", leaveWith("Enter"), ["one two"]],
+])("%s commits what it should", async (_name, props, text, leave, committed) => {
+  await draw(props)
+  await type(text)
+  await leave()
+  expect(onCommit.mock.calls.flat()).toEqual(committed)
+})
+
+test("Enter that ends a composition goes on editing", async () => {
+  await draw()
+  await type("拼音")
+  await press("Enter", { isComposing: true })
+  expect(document.activeElement).toBe(field())
+  expect(onCommit).not.toHaveBeenCalled()
+})
+
+test("a refused text stays with the reason, until it is mended", async () => {
+  onCommit.mockResolvedValueOnce(false)
+  await draw({ keepRejectedDraft: true, errorFor: text => `${text} is taken` })
+  await type("new")
+  await press("Enter")
+  expect(field().value).toBe("new")
+  expect(document.querySelector("[role=alert]")?.textContent).toBe("new is taken")
+  expect(onDone).toHaveBeenCalledOnce()
+  await type("newer")
+  expect(document.querySelector("[role=alert]")).toBeNull()
+})

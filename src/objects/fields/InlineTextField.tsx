@@ -1,0 +1,170 @@
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefCallback,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+
+/** How long a refused text is explained before the field forgets about it. */
+const refusalTime = 2000
+
+export interface InlineTextFieldProps
+  extends Pick<ComponentProps<"input">, "placeholder" | "inputMode" | "readOnly"> {
+  readonly label: string
+  /** The stored text. */
+  readonly value: string
+  /** Gets what was typed once the field is left; false refuses it. */
+  readonly onCommit: (text: string) => boolean | Promise<boolean>
+  /** The field was left, and what was typed is settled. */
+  readonly onDone?: () => void
+  /** Says under the field why a text was refused. */
+  readonly errorFor?: (refused: string) => ReactNode
+  /** A refused text stays to be mended. */
+  readonly keepRejectedDraft?: boolean
+  readonly allowEmpty?: boolean
+  /** Long texts go on in the next line, and the field grows. The text stays one paragraph. */
+  readonly wrap?: boolean
+  /** Both take the focus when the field appears. */
+  readonly autoSelect?: boolean
+  readonly autoFocus?: boolean
+  readonly className?: string | undefined
+  readonly inputClassName?: string | undefined
+}
+
+const asOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ")
+
+/**
+ * Text that is edited where it stands. What was typed is committed when the field is left, be it that
+ * the whole page goes away under the caret; the browser has no event for that.
+ */
+export const InlineTextField = ({
+  label,
+  value,
+  onCommit,
+  onDone,
+  errorFor,
+  keepRejectedDraft = false,
+  allowEmpty = false,
+  wrap = false,
+  autoSelect = false,
+  autoFocus = false,
+  className,
+  inputClassName,
+  ...input
+}: InlineTextFieldProps) => {
+  /** Shown in place of the value. */
+  const [draft, setDraft] = useState<string | null>(null)
+  const [refused, setRefused] = useState<string | null>(null)
+  /** What was typed and not yet handed over. */
+  const typed = useRef<string | null>(null)
+
+  const edit = (text: string | null) => {
+    typed.current = text
+    setDraft(text)
+    setRefused(null)
+  }
+
+  const commit = async () => {
+    const text = typed.current
+    typed.current = null
+    const isChanged =
+      text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
+    const isAccepted = !isChanged || (await onCommit(text))
+    // Somebody went on typing meanwhile.
+    if (typed.current !== null) return
+    if (isAccepted || !errorFor) {
+      setDraft(null)
+      return
+    }
+    if (keepRejectedDraft) typed.current = text
+    else setDraft(null)
+    setRefused(text)
+  }
+
+  const latestCommit = useRef(commit)
+  useEffect(() => {
+    latestCommit.current = commit
+  })
+  useEffect(() => {
+    const commitWhenHidden = () => {
+      // The window may be about to close, and nothing else says so in time.
+      if (document.visibilityState === "hidden") void latestCommit.current()
+    }
+    document.addEventListener("visibilitychange", commitWhenHidden)
+    return () => {
+      document.removeEventListener("visibilitychange", commitWhenHidden)
+      void latestCommit.current()
+    }
+  }, [])
+
+  useEffect(() => {
+    if (refused === null || keepRejectedDraft) return
+    const timer = setTimeout(() => setRefused(null), refusalTime)
+    return () => clearTimeout(timer)
+  }, [refused, keepRejectedDraft])
+
+  const takeFocus: RefCallback<HTMLInputElement | HTMLTextAreaElement> = useCallback(field => {
+    if (!field || !(autoFocus || autoSelect)) return
+    field.focus()
+    if (autoSelect) field.select()
+    else field.setSelectionRange(field.value.length, field.value.length)
+  }, [])
+
+  const text = draft ?? value
+  const control = {
+    ref: takeFocus,
+    value: text,
+    "aria-label": label,
+    "aria-invalid": refused !== null || undefined,
+    autoComplete: "off",
+    enterKeyHint: "done",
+    ...input,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      edit(wrap ? asOneLine(target.value) : target.value),
+    onBlur: async () => {
+      await commit()
+      onDone?.()
+    },
+    onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
+      if (isComposingKey(event.nativeEvent)) return
+      if (event.key === "Escape") edit(null)
+      else if (event.key !== "Enter") return
+      event.preventDefault()
+      event.currentTarget.blur()
+    },
+  } as const
+  return (
+    <span className={classNames("block min-w-0", className)}>
+      {wrap ? (
+        // The copy behind the text area gives it its height.
+        <span
+          data-text={`${text || input.placeholder || ""} `}
+          className="grid *:col-start-1 *:row-start-1 after:invisible after:col-start-1 after:row-start-1 after:min-w-0 after:whitespace-pre-wrap after:wrap-anywhere after:content-[attr(data-text)]"
+        >
+          <textarea
+            rows={1}
+            {...control}
+            className={classNames(
+              "block w-full min-w-0 resize-none overflow-hidden bg-transparent wrap-anywhere outline-none placeholder:text-muted-foreground",
+              inputClassName,
+            )}
+          />
+        </span>
+      ) : (
+        <input {...control} className={inputClassName} />
+      )}
+      {refused !== null && errorFor && (
+        <span role="alert" className="mt-1 block text-compact text-warning">
+          {errorFor(refused)}
+        </span>
+      )}
+    </span>
+  )
+}

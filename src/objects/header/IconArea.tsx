@@ -1,0 +1,72 @@
+import { ImagePlus, SmilePlus } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { coverPresets, readIcon } from "#model/links/iconsAndCovers.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { IconField } from "./IconField.tsx"
+import { writeWhileLive } from "./writeWhileLive.ts"
+
+interface IconAreaProps {
+  readonly object: ObjectRecord
+  readonly hasCover: boolean
+}
+
+const addAnyCover = (objectId: string) => {
+  const preset = coverPresets[Math.floor(Math.random() * coverPresets.length)]!.name
+  return writeWhileLive(objectId, { cover: { preset, y: 50 } })
+}
+
+/** The page's emoji and, under the pointer, what a page without one can be given. */
+export const IconArea = ({ object, hasCover }: IconAreaProps) => {
+  const icon = readIcon(object) ?? null
+  const [isOpen, setOpen] = useState(false)
+  if (!isLive(object)) {
+    return (
+      <>
+        {icon && <span className="page-icon on-cover">{icon}</span>}
+        <div className="head-actions" />
+      </>
+    )
+  }
+  const choose = async (chosen: string | null) => {
+    if (await writeWhileLive(object.id, { icon: chosen ?? undefined })) setOpen(false)
+  }
+  const trigger = (children: ReactNode) => <PopoverTrigger asChild>{children}</PopoverTrigger>
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      {icon &&
+        trigger(
+          <button
+            type="button"
+            aria-label={translate("iconCover.chooseIcon")}
+            className="page-icon on-cover rounded-lg"
+          >
+            {icon}
+          </button>,
+        )}
+      <div className="head-actions" data-app-hide="">
+        {!icon &&
+          trigger(
+            <Button look="quiet" size="sm">
+              <SmilePlus aria-hidden />
+              {translate("iconCover.addIcon")}
+            </Button>,
+          )}
+        {!hasCover && (
+          <Button look="quiet" size="sm" onClick={() => void addAnyCover(object.id)}>
+            <ImagePlus aria-hidden />
+            {translate("iconCover.addCover")}
+          </Button>
+        )}
+      </div>
+      <PopoverContent
+        label={translate("iconCover.chooseIcon")}
+        className="w-80 max-w-[calc(100vw-2rem)]"
+      >
+        <IconField icon={icon} onSelect={chosen => void choose(chosen)} />
+      </PopoverContent>
+    </Popover>
+  )
+}

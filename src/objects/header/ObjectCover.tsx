@@ -1,0 +1,175 @@
+import { type PointerEvent, type ReactNode, useRef, useState } from "react"
+import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { coverRange, draggedCoverY } from "./coverDrag.ts"
+import { schemeBackground, schemeBackgroundClass } from "./schemeBackground.ts"
+import { writeWhileLive } from "./writeWhileLive.ts"
+
+const LoadingPicker = () => (
+  <p role="status" className="text-muted-foreground">
+    {translate("graphTools.loadingView")}
+  </p>
+)
+
+const CoverPicker = lazyComponent(
+  async () => (await import("./CoverPicker.tsx")).default,
+  <LoadingPicker />,
+)
+
+interface ObjectCoverProps {
+  readonly object: ObjectRecord
+  readonly cover: CoverValue
+}
+
+const CoverMenu = ({ objectId }: { readonly objectId: string }) => {
+  const [isOpen, setOpen] = useState(false)
+  const choose = async (chosen: CoverValue | null) => {
+    if (await writeWhileLive(objectId, { cover: chosen ?? undefined })) setOpen(false)
+  }
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button look="outline" size="sm">
+          {translate("iconCover.changeCover")}
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        label={translate("iconCover.changeCover")}
+        align="end"
+        className="w-80 max-w-[calc(100vw-2rem)]"
+      >
+        <CoverPicker onSelect={cover => void choose(cover)} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+interface Drag {
+  readonly pointerId: number
+  readonly pointerY: number
+  readonly y: number
+  readonly range: number
+}
+
+/** The band at the head of a page. Its picture can be moved, but not its frame. */
+export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
+  /** Where the picture stands while it is being moved. */
+  const [draftY, setDraftY] = useState<number | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const [failed, setFailed] = useState(false)
+  const image = useRef<HTMLImageElement>(null)
+  const drag = useRef<Drag | null>(null)
+  const asset = useAssetUrl("assetId" in cover ? { assetId: cover.assetId } : null, "image/png")
+
+  const preset = "preset" in cover && coverPresets.find(({ name }) => name === cover.preset)
+  const src = "src" in cover ? cover.src : asset.src
+  const isMissing = failed || ("assetId" in cover && asset.error)
+  const isAdjusting = draftY !== null
+  const y = draftY ?? cover.y
+
+  const startDrag = (event: PointerEvent<HTMLElement>) => {
+    const isButton = event.target instanceof Element && event.target.closest("button")
+    if (!isAdjusting || isSaving || event.button !== 0 || isButton) return
+    const { currentTarget: band, pointerId, clientY } = event
+    const { naturalWidth: width = 0, naturalHeight: height = 0 } = image.current ?? {}
+    const range = coverRange(band.clientWidth, { width, height })
+    drag.current = { pointerId, pointerY: clientY, y, range }
+    band.setPointerCapture(pointerId)
+  }
+  const moveDrag = ({ pointerId, clientY }: PointerEvent) => {
+    const from = drag.current
+    if (from?.pointerId !== pointerId) return
+    setDraftY(draggedCoverY(from.y, clientY - from.pointerY, from.range))
+  }
+  const endDrag = () => {
+    drag.current = null
+  }
+  const savePlace = async () => {
+    setSaving(true)
+    const isSaved = await updateObjectFields(object.id, { properties: { cover: { ...cover, y } } })
+    if (isSaved) setDraftY(null)
+    setSaving(false)
+  }
+
+  const buttons = (): ReactNode => {
+    if (!isAdjusting) {
+      return (
+        <>
+          {/* A colour has no part to choose. */}
+          {!preset && !isMissing && (
+            <Button look="outline" size="sm" onClick={() => setDraftY(cover.y)}>
+              {translate("iconCover.reposition")}
+            </Button>
+          )}
+          <CoverMenu objectId={object.id} />
+        </>
+      )
+    }
+    return (
+      <>
+        <Button look="outline" size="sm" disabled={isSaving} onClick={() => setDraftY(null)}>
+          {translate("iconCover.cancel")}
+        </Button>
+        <Button look="primary" size="sm" disabled={isSaving} onClick={() => void savePlace()}>
+          {translate("iconCover.savePosition")}
+        </Button>
+      </>
+    )
+  }
+
+  return (
+    <div
+      data-object-cover=""
+      data-adjusting={isAdjusting ? "" : undefined}
+      className={classNames("cover-band group/cover", preset && schemeBackgroundClass)}
+      style={preset ? schemeBackground(preset.light, preset.dark) : undefined}
+      onPointerDown={startDrag}
+      onPointerMove={moveDrag}
+      onPointerUp={endDrag}
+      onPointerCancel={endDrag}
+      onLostPointerCapture={endDrag}
+    >
+      {!preset && src && !isMissing && (
+        <img
+          ref={image}
+          src={src}
+          alt=""
+          draggable={false}
+          className="size-full object-cover"
+          style={{ objectPosition: `50% ${y}%` }}
+          onError={() => setFailed(true)}
+        />
+      )}
+      {!preset && isMissing && (
+        <p role="status" className="cover-note text-muted-foreground">
+          {translate("mediaBlock.imageUnavailableMissingFileOrInvalidUrl")}
+        </p>
+      )}
+      {isAdjusting && (
+        <p className="cover-note">
+          <span className="rounded-md bg-foreground/70 px-2.5 py-1 text-xs text-background">
+            {translate("iconCover.dragHint")}
+          </span>
+        </p>
+      )}
+      {isLive(object) && (
+        <div
+          className={classNames(
+            "absolute end-3 bottom-3 flex gap-1.5 transition-opacity",
+            !isAdjusting &&
+              "opacity-0 group-focus-within/cover:opacity-100 group-hover/cover:opacity-100 has-aria-expanded:opacity-100",
+          )}
+        >
+          {buttons()}
+        </div>
+      )}
+    </div>
+  )
+}

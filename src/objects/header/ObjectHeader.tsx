@@ -1,0 +1,68 @@
+import { Fragment, type ReactNode } from "react"
+import { dayOfNote } from "#core/navigation/currentNote.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { articleBanner } from "#model/links/articles.ts"
+import { readCover } from "#model/links/iconsAndCovers.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
+import { CollapsedMeta } from "../properties/CollapsedMeta.tsx"
+import { ArticleBand, ArticleTile } from "./ArticleBanner.tsx"
+import "./header.css"
+import { IconArea } from "./IconArea.tsx"
+import { ObjectCover } from "./ObjectCover.tsx"
+import { ObjectTitle } from "./ObjectTitle.tsx"
+
+interface ObjectHeaderProps {
+  readonly objectId: string
+  /** Stands above everything, but under the title of a page with a cover. */
+  readonly navigation: ReactNode
+}
+
+export const ObjectHeader = ({ objectId, navigation }: ObjectHeaderProps) => {
+  const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useLanguage()
+  if (!object) return null
+  const cover = readCover(object)
+  const banner = articleBanner(object)
+  const hasBand = cover !== undefined || banner !== null
+  const day = dayOfNote(object) ?? undefined
+  const context: PageSlotContext = {
+    classId: object.objectClassId,
+    day,
+    zoom: false,
+    readonly: !isLive(object),
+  }
+  return (
+    <>
+      {!hasBand && navigation}
+      <Fragment key={objectId}>
+        {cover && <ObjectCover key={sourceOf(cover)} object={object} cover={cover} />}
+        {banner && <ArticleBand seed={banner.seed} />}
+        <header
+          data-object-class={object.objectClassId}
+          data-after-calendar={day && !hasBand ? "" : undefined}
+          data-on-cover={hasBand ? "" : undefined}
+          className="page-head"
+        >
+          {banner && <ArticleTile {...banner} />}
+          <IconArea object={object} hasCover={cover !== undefined} />
+          <ObjectTitle
+            object={object}
+            day={day}
+            leading={renderPageSlots("titleLeading", context, { object })}
+          />
+          {hasBand && navigation}
+          {renderPageSlots("banners", context, { object })}
+          <CollapsedMeta object={object} />
+        </header>
+      </Fragment>
+    </>
+  )
+}
+
+/** Another picture gets a band of its own; the same one moved within its band does not flicker. */
+const sourceOf = ({ y: _, ...source }: NonNullable<ReturnType<typeof readCover>>): string =>
+  Object.values(source).join()

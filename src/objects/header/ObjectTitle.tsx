@@ -1,0 +1,109 @@
+import { type ReactNode, useEffect, useRef, useState } from "react"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { issueText } from "#model/errors/issueText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import type { TitleConflict } from "#model/titles/titleConflicts.ts"
+import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
+import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { NameConflicts } from "../links/NameConflicts.tsx"
+
+/** Why a title was not taken, when no other object has it. */
+const refusalReason = (): string => {
+  const { mergeBusy, saveError } = outlineStore.getState()
+  return mergeBusy ? translate("merge.busy") : issueText(saveError)
+}
+
+interface ObjectTitleProps {
+  readonly object: ObjectRecord
+  /** The day of a daily note. */
+  readonly day: string | undefined
+  readonly leading: ReactNode
+}
+
+/**
+ * A title that is a path or a day reads as one, with links to what lies above it, until it is edited.
+ */
+export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
+  const { title } = object
+  const [isEditing, setEditing] = useState(false)
+  const [conflicts, setConflicts] = useState<readonly TitleConflict[]>([])
+  const isThere = useRef(true)
+  useEffect(() => {
+    isThere.current = true
+    return () => {
+      isThere.current = false
+    }
+  }, [])
+
+  const rename = async (typed: string): Promise<boolean> => {
+    setConflicts([])
+    let found: readonly TitleConflict[] = []
+    const isRenamed = await updateObjectFields(object.id, { title: typed }, next => {
+      found = next
+    })
+    if (isRenamed) return true
+    setConflicts(found)
+    // Whoever has left the page still learns that the note kept its old title.
+    if (!isThere.current) {
+      const [first] = found
+      showErrorToast(
+        first ? translate(`nameConflicts.${first.kind}`, { ...first }) : refusalReason(),
+      )
+    }
+    return false
+  }
+
+  const { parent, leaf } = splitTitleParent(title)
+  const isPlain = !parent && !day
+  if (!isPlain && !isEditing && !conflicts.length) {
+    return (
+      <h1
+        aria-label={title}
+        className="page-title text-wrap"
+        {...(parent ? { "data-path-title": "" } : { "data-note-title": "", "data-day-title": "" })}
+      >
+        {parent && <TitlePathLinks title={title} tree={isTag(object) ? "tags" : "notes"} />}
+        <button
+          type="button"
+          aria-label={translate("objectHeader.objectTitle")}
+          className="cursor-text text-start outline-none"
+          onClick={() => setEditing(true)}
+          onFocus={() => setEditing(true)}
+        >
+          {parent ? leaf : title}
+        </button>
+      </h1>
+    )
+  }
+  const isClosed = object.objectClassId === classIds.task && isTaskClosed(object)
+  return (
+    <div className="flex gap-2.5">
+      {leading}
+      <div className="min-w-0 flex-1">
+        <h1 aria-label={title} data-note-title="" className="page-title text-wrap">
+          <InlineTextField
+            wrap
+            keepRejectedDraft
+            autoFocus={!isPlain}
+            label={translate("objectHeader.objectTitle")}
+            placeholder={translate("objectHeader.objectTitle")}
+            value={title}
+            onCommit={rename}
+            onDone={() => setEditing(false)}
+            errorFor={() => conflicts.length === 0 && refusalReason()}
+            inputClassName={classNames(isClosed && "text-muted-foreground line-through")}
+          />
+        </h1>
+        {conflicts.length > 0 && <NameConflicts conflicts={conflicts} />}
+      </div>
+    </div>
+  )
+}

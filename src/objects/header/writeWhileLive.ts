@@ -1,0 +1,12 @@
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { isLive, type ObjectProperties } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+
+/** What lies in the trash keeps its looks, though a picker may still be open. False: not written. */
+export const writeWhileLive = async (
+  objectId: string,
+  properties: ObjectProperties,
+): Promise<boolean> => {
+  const object = outlineStore.getState().objects.get(objectId)
+  return object !== undefined && isLive(object) && updateObjectFields(objectId, { properties })
+}

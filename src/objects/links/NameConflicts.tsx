@@ -1,0 +1,23 @@
+import { openInPanel } from "#core/navigation/panel.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { TitleConflict } from "#model/titles/titleConflicts.ts"
+
+/** What stands in the way of a name. The object that has it opens beside the one being named. */
+export const NameConflicts = ({ conflicts }: { readonly conflicts: readonly TitleConflict[] }) => (
+  <ul role="alert" data-name-conflicts="" className="mt-1 grid gap-0.5 text-compact text-warning">
+    {conflicts.map(({ kind, name, objectId, title }) => (
+      <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
+        {translate(`nameConflicts.${kind}`, { name, title })}
+        {(kind === "title" || kind === "alias") && (
+          <button
+            type="button"
+            className="font-medium underline underline-offset-4"
+            onClick={() => openInPanel(objectId)}
+          >
+            {translate("nameConflicts.view")}
+          </button>
+        )}
+      </li>
+    ))}
+  </ul>
+)

@@ -1,0 +1,50 @@
+import { dayOfNote } from "#core/navigation/currentNote.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ZoomBar } from "#outline/commands/ZoomBar.tsx"
+import { OutlineView } from "#outline/pane/OutlinePane.tsx"
+import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
+import { ObjectHeader } from "../header/ObjectHeader.tsx"
+import { PartDrawer } from "../parts/PartDrawer.tsx"
+import { renderPageSlots } from "./PageSlots.tsx"
+
+interface ObjectPageProps {
+  /** It shows the object already. */
+  readonly pane: string
+  readonly objectId: string
+  /** The block that is zoomed into. */
+  readonly zoom: string | null
+}
+
+/** The page of an object of any class. What it shows follows the object by itself. */
+export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
+  const classId = useOutlineStore(({ objects }) => objects.get(objectId)?.objectClassId)
+  const day = useOutlineStore(({ objects }) => dayOfNote(objects.get(objectId))) ?? undefined
+  const context = { classId, day, zoom: zoom !== null, readonly: false }
+  const navigation = renderPageSlots("navigation", context, {
+    objectId,
+    main: pane === "main",
+    day,
+  })
+  const drawer = (part: "agency" | "reference") =>
+    zoom === null && <PartDrawer key={objectId} host={pane} objectId={objectId} part={part} />
+  return (
+    <>
+      {zoom === null ? (
+        <ObjectHeader objectId={objectId} navigation={navigation} />
+      ) : (
+        <>
+          {navigation}
+          <ZoomBar pane={pane} objectId={objectId} zoomId={zoom} />
+        </>
+      )}
+      {renderPageSlots("aboveBody", context, { objectId })}
+      {renderPageSlots("day", context, { date: day ?? "" })}
+      {drawer("agency")}
+      <OutlineView pane={pane} />
+      <OutlineTail pane={pane} />
+      {renderPageSlots("belowBody", context, { pane, objectId })}
+      {drawer("reference")}
+      {renderPageSlots("bottom", context, { pane, objectId, day })}
+    </>
+  )
+}

@@ -1,0 +1,110 @@
+import { useSearch } from "@tanstack/react-router"
+import { PenLine } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
+import { objectPath } from "#core/navigation/linkForms.ts"
+import { getRouter } from "#core/navigation/router.ts"
+import { openNote } from "#data/notes/bodyLoading.ts"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { PathChildren } from "./PathTree.tsx"
+
+/** The caret goes into the note that was just begun, before the browser paints it. */
+const beginWriting = async (objectId: string): Promise<void> => {
+  await openNote(objectId)
+  const tree = outlineStore.getState().trees.get(objectId)
+  const [first] = tree ? childrenOf(tree, null) : []
+  if (first === undefined) return
+  flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
+}
+
+const replaceByNote = async (objectId: string, isNew: boolean): Promise<void> => {
+  try {
+    await getRouter().navigate({ href: objectPath(objectId), replace: true })
+    if (isNew) await beginWriting(objectId)
+  } catch (error) {
+    console.error(error)
+  }
+}
+
+/** The place of a path that no note has as its title: what lies below it, and a way to write it. */
+export const PathPage = () => {
+  const { p = "" } = useSearch({ strict: false }) as { readonly p?: string }
+  useLanguage()
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const node = useTitlePathIndex().nodes.get(titlePathKey(p))
+  const [state, setState] = useState<"idle" | "creating" | "failed">("idle")
+  const isCreatedHere = useRef(false)
+  const objectId = isLoading ? undefined : node?.objectId
+
+  useEffect(() => {
+    if (!objectId) return
+    const isNew = isCreatedHere.current
+    isCreatedHere.current = false
+    void replaceByNote(objectId, isNew)
+  }, [objectId])
+
+  if (isLoading || objectId) return null
+  const steps = titlePathSteps(p)
+  const title = joinTitlePath(steps.map(({ label }) => label))
+
+  const start = async () => {
+    setState("creating")
+    isCreatedHere.current = true
+    try {
+      const object = await findOrCreateTitled(title, classIds.page)
+      const isTitled = titlePathKey(object.title) === titlePathKey(title)
+      // Titles without a parent and without children are in no tree that would lead there.
+      if (isTitled && isCreatedHere.current) void replaceByNote(object.id, true)
+      // A note that has the path as an alias stays where it is, and so does this page.
+      isCreatedHere.current = false
+      setState("idle")
+    } catch (error) {
+      console.error(error)
+      isCreatedHere.current = false
+      setState("failed")
+    }
+  }
+
+  const isCreating = state === "creating"
+  return (
+    <div data-path-page={title}>
+      <h1 className="page-title mb-1.5">
+        <TitlePathLinks title={title} />
+        {steps.at(-1)?.label}
+      </h1>
+      <p className="mb-5.5 text-compact text-muted-foreground">{translate("titlePath.gapHint")}</p>
+      <button
+        type="button"
+        data-start-writing=""
+        className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
+        disabled={isCreating}
+        onClick={() => void start()}
+      >
+        <PenLine aria-hidden />
+        {translate(isCreating ? "journal.creating" : "journal.startWriting")}
+      </button>
+      {state === "failed" && (
+        <InlineAlert kind="error" className="mt-2.5">
+          {translate("titlePath.couldNotCreate")}
+        </InlineAlert>
+      )}
+      {node && node.children.length > 0 && (
+        <section data-path-page-children="" className="mt-8.5">
+          <h2 className="mb-1.5 font-medium text-muted-foreground">
+            {translate("titlePath.childrenTab")}
+          </h2>
+          <PathChildren node={node} />
+        </section>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,88 @@
+/** The week, month, quarter and year of a day, each a way to its note. */
+import { CalendarDays, CalendarRange, type LucideIcon } from "lucide-react"
+import { periodsWithNote } from "#core/navigation/currentNote.ts"
+import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
+import { ensurePeriodNote } from "#data/objects/datedNotes.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import {
+  type PeriodUnit,
+  parsePeriodKey,
+  periodKeysOf,
+  periodUnits,
+} from "#model/dates/weeksAndPeriods.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+
+export interface PeriodItem {
+  readonly key: PeriodUnit
+  /** The period's key, such as w2610; also the title of its note. */
+  readonly name: string
+  readonly exists: boolean
+  readonly icon: LucideIcon
+}
+
+const unitIcons: Readonly<Record<PeriodUnit, LucideIcon>> = {
+  week: CalendarDays,
+  month: CalendarDays,
+  quarter: CalendarRange,
+  year: CalendarRange,
+}
+
+export const usePeriodItems = (day: string): PeriodItem[] => {
+  const periods = useOutlineStore(periodsWithNote)
+  const names = periodKeysOf(day)
+  return periodUnits.map(key => ({
+    key,
+    name: names[key],
+    exists: periods.has(names[key]),
+    icon: unitIcons[key],
+  }))
+}
+
+/** Opens the period's note, made if need be, in the half of the window that the element stands in. */
+export const openPeriodNote = async (name: string, element: Element | null): Promise<void> => {
+  const period = parsePeriodKey(name, { year: true })
+  if (!period) return
+  try {
+    openObjectFrom(element, await ensurePeriodNote(period))
+  } catch (error) {
+    showSaveFailure(error)
+  }
+}
+
+interface PeriodButtonProps {
+  readonly item: PeriodItem
+  /** What kind of period it is. */
+  readonly label?: string
+}
+
+export const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProps) => {
+  const hint = translate(exists ? "propertyList.openPeriod" : "propertyList.createPeriod", { name })
+  return (
+    <HintTooltip label={label ? `${label} · ${hint}` : hint}>
+      <button
+        type="button"
+        data-exists={exists ? "" : undefined}
+        onClick={event => void openPeriodNote(name, event.currentTarget)}
+        className="group tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
+      >
+        <span className="border-b border-dashed border-control/70 group-data-exists:border-solid group-data-exists:border-type-daily/40">
+          {name}
+        </span>
+      </button>
+    </HintTooltip>
+  )
+}
+
+export const DayPeriodInline = ({ date }: { readonly date: string }) => {
+  useLanguage()
+  return (
+    <span data-day-periods="" className="inline-flex flex-wrap items-center gap-x-3.5">
+      {usePeriodItems(date).map(item => (
+        <PeriodButton key={item.key} item={item} label={translate(`propertyList.${item.key}`)} />
+      ))}
+    </span>
+  )
+}

@@ -1,0 +1,183 @@
+/**
+ * Blocks under a finger, inside the shells for phones: a long press selects a block and asks for its
+ * menu, and the finger then drags it. The handle beside an edited block needs no long press.
+ */
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
+import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
+import { moveDragGhost } from "./dragGhost.ts"
+
+/** What the gesture asks of the shell and of the page's own menu. */
+export interface TouchHost {
+  /** A long press has been felt. */
+  readonly haptic: () => void
+  readonly openShellMenu: (block: Element, pane: string, id: string) => void
+  readonly openPageMenu: (pane: string, id: string, x: number, y: number) => void
+}
+
+const longPressTime = 450
+/** A finger that moves farther before that is scrolling. */
+const pressTolerance = 10
+const dragStart = 6
+/** So far to the right of where it began, the finger asks for a place under the row. */
+const childDistance = 40
+const edgeZone = 72
+const edgeStep = 8
+
+/** Blocks that the shells have a menu for. */
+const textKinds: ReadonlySet<string | undefined> = new Set([
+  undefined,
+  ...["h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "numbered", "bullet"],
+  ...["code", "task"],
+])
+
+interface Touch {
+  readonly id: string
+  readonly pane: string
+  readonly block: Element
+  readonly startX: number
+  readonly startY: number
+  x: number
+  y: number
+  readonly onHandle: boolean
+  readonly hasPageMenu: boolean
+  isHeld: boolean
+  isDragging: boolean
+  readonly scroller: EdgeScroller
+}
+
+const aim = ({ x, y, startX }: Touch): void => aimBlockDrag(x, y, x - startX > childDistance)
+
+const edgeStepAt = (y: number): number => {
+  const { offsetTop = 0, height = innerHeight } = visualViewport ?? {}
+  if (y < offsetTop + edgeZone) return -edgeStep
+  return y > offsetTop + height - edgeZone ? edgeStep : 0
+}
+
+const select = ({ pane, id }: Touch): void => {
+  setSelection({ anchor: id, head: id }, pane)
+  document.getSelection()?.removeAllRanges()
+}
+
+/** Null where a touch is no business of ours. */
+const readTouch = (event: TouchEvent): Touch | null => {
+  const [finger, ...others] = event.touches
+  const target = event.target instanceof Element ? event.target : null
+  const block = target?.closest(`${attributeSelector("outline")} ${attributeSelector("blockId")}`)
+  const id = readAttribute(block, "blockId")
+  if (!finger || others.length || !target || !block || !id) return null
+  const pane = readAttribute(block.closest(attributeSelector("pane")), "pane") ?? "main"
+  const onHandle = target.closest("[data-block-handle]") !== null
+  const hasPageMenu = !textKinds.has(block.getAttribute("data-kind") || undefined)
+  const { editing } = outlineStore.getState()
+  const isOwnTouch =
+    hasPageMenu ||
+    target.closest("button") !== null ||
+    isInside(target, ["input", "textarea", "noteVisualization"]) ||
+    (editing?.id === id && editing.pane === pane)
+  if (onHandle ? hasPageMenu : isOwnTouch && !target.closest("[data-bullet]")) return null
+  const { clientX: x, clientY: y } = finger
+  const touch: Touch = {
+    id,
+    pane,
+    block,
+    startX: x,
+    startY: y,
+    x,
+    y,
+    onHandle,
+    hasPageMenu,
+    isHeld: onHandle,
+    isDragging: false,
+    scroller: createEdgeScroller(
+      block.closest(".note-scroll"),
+      () => edgeStepAt(touch.y),
+      () => aim(touch),
+    ),
+  }
+  return touch
+}
+
+/** Installed once, by start-up. */
+export const installBlockTouch = (host: TouchHost): void => {
+  const root = document.documentElement
+  let touch: Touch | null = null
+  let pressTimer: ReturnType<typeof setTimeout> | undefined
+
+  const reset = () => {
+    clearTimeout(pressTimer)
+    root.removeAttribute("data-block-touch")
+    root.removeAttribute("data-block-hold")
+    touch?.scroller.stop()
+    if (touch?.isDragging) endBlockDrag()
+    touch = null
+  }
+
+  const hold = (held: Touch) => {
+    held.isHeld = true
+    host.haptic()
+    if (held.hasPageMenu) return host.openPageMenu(held.pane, held.id, held.x, held.y)
+    select(held)
+    root.setAttribute("data-block-hold", "")
+  }
+
+  const onStart = (event: TouchEvent) => {
+    reset()
+    const started = readTouch(event)
+    if (!started) return
+    touch = started
+    root.setAttribute("data-block-touch", "")
+    if (!started.isHeld) pressTimer = setTimeout(() => hold(started), longPressTime)
+  }
+
+  const onMove = (event: TouchEvent) => {
+    const [finger] = event.touches
+    if (!touch || !finger) return
+    touch.x = finger.clientX
+    touch.y = finger.clientY
+    const distance = Math.hypot(touch.x - touch.startX, touch.y - touch.startY)
+    if (!touch.isHeld) {
+      if (distance > pressTolerance) reset()
+      return
+    }
+    if (touch.hasPageMenu) return
+    event.preventDefault()
+    if (!touch.isDragging) {
+      if (distance <= dragStart) return
+      if (touch.onHandle) select(touch)
+      touch.isDragging = true
+      beginBlockDrag(touch.block, touch.pane, [touch.id])
+    }
+    moveDragGhost(0, touch.y - touch.startY)
+    aim(touch)
+    touch.scroller.start()
+  }
+
+  const openMenu = (held: Touch) => host.openShellMenu(held.block, held.pane, held.id)
+
+  const onEnd = (event: TouchEvent) => {
+    if (touch?.isHeld) {
+      event.preventDefault()
+      if (touch.isDragging) {
+        touch.isDragging = false
+        dropBlocks()
+      } else if (!touch.hasPageMenu) {
+        if (touch.onHandle) select(touch)
+        openMenu(touch)
+      }
+    }
+    reset()
+  }
+
+  const onCancel = () => {
+    if (touch?.isHeld && !touch.isDragging && !touch.hasPageMenu) openMenu(touch)
+    reset()
+  }
+
+  document.addEventListener("touchstart", onStart, { passive: true })
+  document.addEventListener("touchmove", onMove, { passive: false })
+  document.addEventListener("touchend", onEnd, { passive: false })
+  document.addEventListener("touchcancel", onCancel)
+}

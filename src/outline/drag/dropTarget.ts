@@ -1,0 +1,76 @@
+import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import { ancestorsOf, hasChildren } from "#model/blocks/treeReading.ts"
+import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { inAppShell } from "#shared/lib/platform.ts"
+import type { DropPlace, DropTarget } from "../state/dragState.ts"
+
+/** From the left edge of a row to its text: the fold mark and the bullet. */
+const textOffset = 40
+/** This far right of where the text begins, the block lands under the row instead of after it. */
+const childOffset = 40
+const shortestLine = 40
+
+/** What a row takes. */
+export interface RowRules {
+  readonly isScope: boolean
+  readonly isOpenParent: boolean
+  /** Tabs hold nothing but tabs. */
+  readonly isContainer: boolean
+}
+
+/** Null where the row takes nothing. */
+export const placeOnRow = (
+  row: Pick<DOMRect, "left" | "top" | "bottom">,
+  { isScope, isOpenParent, isContainer }: RowRules,
+  x: number,
+  y: number,
+  childIntent = x > row.left + textOffset + childOffset,
+): DropPlace | null => {
+  if (isScope) return isContainer ? null : "child"
+  if (y < (row.top + row.bottom) / 2) return "before"
+  return !isContainer && (childIntent || isOpenParent) ? "child" : "after"
+}
+
+const rulesOf = ({ tree, scope }: ResolvedPane, id: string): RowRules => {
+  const { kind, collapsed } = tree.blocks.get(id)!
+  return {
+    isScope: id === scope,
+    isOpenParent: !collapsed && hasChildren(tree, id),
+    isContainer: isContainerKind(kind),
+  }
+}
+
+const blockInOutline = `${attributeSelector("outline")} ${attributeSelector("blockId")}`
+
+/** Measures nothing but the row under the pointer, so that it takes as long in a note of any size. */
+export const dropTargetAt = (
+  x: number,
+  y: number,
+  pane: string,
+  draggedIds: readonly string[],
+  childIntent?: boolean,
+): DropTarget | null => {
+  const element = document.elementFromPoint(x, y)?.closest(blockInOutline)
+  const row = element?.firstElementChild
+  const id = readAttribute(element, "blockId")
+  if (!row || !id || readAttribute(element?.closest(attributeSelector("pane")), "pane") !== pane) {
+    return null
+  }
+  const shown = resolvePane(outlineStore.getState(), pane)
+  if (!shown?.tree.blocks.has(id)) return null
+  if ([id, ...ancestorsOf(shown.tree, id)].some(each => draggedIds.includes(each))) return null
+  const edges = row.getBoundingClientRect()
+  const place = y > edges.bottom ? null : placeOnRow(edges, rulesOf(shown, id), x, y, childIntent)
+  if (!place) return null
+  const indent = place === "child" ? (inAppShell() ? 21 : 29.5) : 0
+  return {
+    target: { id, place },
+    line: {
+      top: place === "before" ? edges.top : edges.bottom,
+      left: edges.left + textOffset + indent,
+      width: Math.max(shortestLine, edges.right - edges.left - textOffset - indent),
+    },
+  }
+}

@@ -1,0 +1,164 @@
+/** Selecting whole blocks by dragging the mouse from the text of one into another. */
+import { TextSelection } from "prosemirror-state"
+import { activeEditor } from "#editor/surface/sharedEditor.ts"
+import { extendSelection } from "#model/blocks/treeSelection.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import {
+  createEdgeScroller,
+  type EdgeScroller,
+  edgeScrollStep,
+  scrollParentOf,
+} from "./edgeScroll.ts"
+
+interface BlockPlace {
+  readonly id: string
+  readonly pane: string
+}
+
+const outline = attributeSelector("outline")
+const rowLine = attributeSelector("blockRow")
+
+const placeOf = (element: Element | null | undefined): BlockPlace | null => {
+  const block = element?.closest(attributeSelector("blockId"))
+  const id = readAttribute(block, "blockId")
+  const pane = readAttribute(block?.closest(attributeSelector("pane")), "pane")
+  return id && pane ? { id, pane } : null
+}
+
+/** Beside and between the rows it is the row at that height. */
+export const blockAtPoint = (x: number, y: number): BlockPlace | null => {
+  const element = document.elementFromPoint(x, y)
+  const around = element?.closest(outline)
+  if (!element || !around || element.closest(rowLine)) return placeOf(element)
+  const beside = document.elementFromPoint(around.getBoundingClientRect().right - 4, y)
+  return placeOf(beside?.closest(rowLine) ? beside : element)
+}
+
+/** These have drags of their own. */
+const ownDrags = [
+  "video",
+  "audio",
+  "input",
+  ...["image", "video", "pdf", "frame", "column", "diagram", "code-diagram"].map(
+    name => `[data-${name}-resize]`,
+  ),
+].join(", ")
+
+interface Press {
+  /** Where the selection starts. */
+  readonly anchor: BlockPlace
+  readonly outline: Element
+  readonly scroller: EdgeScroller
+  readonly container: Element | null
+  /** The browser selects text only where the editor already was; else we do. */
+  readonly selectsText: boolean
+  /** Whole blocks are selected; from then on even the first one is, alone. */
+  hasBlocks: boolean
+  x: number
+  y: number
+}
+
+let press: Press | null = null
+
+const between = (value: number, low: number, high: number): number =>
+  Math.max(low, Math.min(value, high))
+
+/** Whether whole blocks are selected. */
+const selectToPointer = (current: Press): boolean => {
+  const { anchor, container } = current
+  const sides = current.outline.getBoundingClientRect()
+  const x = between(current.x, sides.left + 1, sides.right - 4)
+  const ends = container?.getBoundingClientRect()
+  const y = ends ? between(current.y, ends.top + 2, ends.bottom - 2) : current.y
+  const place = blockAtPoint(x, y)
+  if (place?.pane !== anchor.pane) return current.hasBlocks
+  if (place.id === anchor.id && !current.hasBlocks) return false
+  current.hasBlocks = true
+  const { selection } = outlineStore.getState()
+  const isSame =
+    selection?.pane === anchor.pane && selection.anchor === anchor.id && selection.head === place.id
+  if (!isSame) setSelection({ anchor: anchor.id, head: place.id }, anchor.pane)
+  return true
+}
+
+/** The press that opened the editor was taken from the browser, and with it the drag. */
+const selectText = ({ anchor, x, y }: Press): void => {
+  const { editing } = outlineStore.getState()
+  if (!activeEditor || editing?.id !== anchor.id || editing.pane !== anchor.pane) return
+  const { view } = activeEditor
+  const head = view.posAtCoords({ left: x, top: y })?.pos
+  if (head === undefined) return
+  const { doc, selection, tr } = view.state
+  const text = TextSelection.between(selection.$anchor, doc.resolve(head))
+  if (!text.eq(selection)) view.dispatch(tr.setSelection(text))
+}
+
+const startPress = (event: MouseEvent, target: Element, text: Element): void => {
+  const place = placeOf(text)
+  const around = text.closest(outline)
+  if (!place || !around) return
+  const state = outlineStore.getState()
+  const extended = event.shiftKey ? extendSelection(state, place.pane, place.id) : null
+  const container = scrollParentOf(text)
+  const current: Press = {
+    anchor: extended ? { id: extended.anchor, pane: place.pane } : place,
+    outline: around,
+    container,
+    scroller: createEdgeScroller(
+      container,
+      element => {
+        const { top, bottom } = element.getBoundingClientRect()
+        return edgeScrollStep(current.y, top, bottom)
+      },
+      () => selectToPointer(current),
+    ),
+    selectsText: !target.closest(attributeSelector("blockEditor")),
+    hasBlocks: extended !== null,
+    x: event.clientX,
+    y: event.clientY,
+  }
+  press = current
+}
+
+const endPress = (): void => {
+  press?.scroller.stop()
+  press = null
+}
+
+const onDown = (event: MouseEvent): void => {
+  if (event.button !== 0) return
+  endPress()
+  const target = event.target instanceof Element ? event.target : null
+  if (!target || target.closest(ownDrags)) return
+  const text = target.closest(attributeSelector("blockText"))
+  if (text) startPress(event, target, text)
+  else if (!target.closest("button") && !isInside(target, ["menu", "dialog", "alertdialog"])) {
+    setSelection(null)
+  }
+}
+
+const onMove = (event: MouseEvent): void => {
+  if (!press) return
+  if (!(event.buttons & 1)) return endPress()
+  press.x = event.clientX
+  press.y = event.clientY
+  if (selectToPointer(press)) {
+    document.getSelection()?.removeAllRanges()
+    event.preventDefault()
+    press.scroller.start()
+  } else if (press.selectsText) selectText(press)
+}
+
+export const installDragSelect = (): (() => void) => {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  document.addEventListener("mousedown", onDown, options)
+  document.addEventListener("mousemove", onMove, options)
+  document.addEventListener("mouseup", endPress, options)
+  return () => {
+    listening.abort()
+    endPress()
+  }
+}

@@ -1,0 +1,59 @@
+/** Scrolling while something is dragged to the edge of a note. */
+
+/** How far to scroll in the next frame: farther the nearer the pointer is to the edge, or past it. */
+export const edgeScrollStep = (
+  y: number,
+  top: number,
+  bottom: number,
+  zone = 56,
+  maxStep = 28,
+): number => {
+  const depth = Math.min(zone, (bottom - top) / 3)
+  const stepAt = (distance: number) => Math.round(maxStep * Math.min(1, distance / depth))
+  if (y < top + depth) return 0 - stepAt(top + depth - y)
+  return y > bottom - depth ? stepAt(y - (bottom - depth)) : 0
+}
+
+const scrolls = (element: Element): boolean =>
+  element.scrollHeight > element.clientHeight &&
+  ["auto", "scroll"].includes(getComputedStyle(element).overflowY)
+
+export const scrollParentOf = (element: Element | null): Element | null => {
+  let parent = element?.parentElement ?? null
+  while (parent && !scrolls(parent)) parent = parent.parentElement
+  return parent
+}
+
+export interface EdgeScroller {
+  /** To be called whenever the pointer has moved. */
+  readonly start: () => void
+  readonly stop: () => void
+}
+
+/** Scrolls once in every frame until the step is 0 or the end is reached. */
+export const createEdgeScroller = (
+  container: Element | null,
+  stepWithin: (container: Element) => number,
+  onScroll: () => void,
+): EdgeScroller => {
+  let frame = 0
+  const scroll = () => {
+    frame = 0
+    const step = container && stepWithin(container)
+    if (!step) return
+    const before = container.scrollTop
+    container.scrollTop += step
+    if (container.scrollTop === before) return
+    frame = requestAnimationFrame(scroll)
+    onScroll()
+  }
+  return {
+    start: () => {
+      frame ||= requestAnimationFrame(scroll)
+    },
+    stop: () => {
+      cancelAnimationFrame(frame)
+      frame = 0
+    },
+  }
+}

@@ -1,0 +1,74 @@
+/** What the outlines need of the whole page: keys, clipboard and mouse while blocks are selected. */
+import { useEffect } from "react"
+import { flushSync } from "react-dom"
+import { installExternalLinkHandler } from "#core/navigation/externalLinks.ts"
+import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
+import { installDragSelect } from "./dragSelect.ts"
+import { installFileDrop } from "./fileDrop.ts"
+import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
+import { copySelected, cutSelected, pasteAfterSelected } from "./selectionClipboard.ts"
+import { handleSelectionKey } from "./selectionKeys.ts"
+
+/** Their keys and their clipboard are their own. */
+const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
+const ownKeys: readonly OverlayName[] = [
+  ...fields,
+  "select",
+  "alertdialog",
+  "menu",
+  "tablist",
+  "formatToolbar",
+  "inert",
+]
+
+const handleKey = (event: KeyboardEvent): void => {
+  if (event.defaultPrevented || isInside(event.target, ownKeys)) return
+  if (handleSelectionKey(event)) return event.preventDefault()
+  const step = undoRedoKey(event)
+  if (!step) return
+  event.preventDefault()
+  flushSync(step)
+}
+
+/** Answers whether the event has been dealt with. */
+type ClipboardAction = (selected: SelectedBlocks, clipboard: DataTransfer) => unknown
+
+const clipboardActions: Readonly<Record<"copy" | "cut" | "paste", ClipboardAction>> = {
+  copy: copySelected,
+  cut: cutSelected,
+  paste: pasteAfterSelected,
+}
+
+const handleClipboard = (event: ClipboardEvent): void => {
+  const { clipboardData } = event
+  if (event.defaultPrevented || !clipboardData || isInside(event.target, fields)) return
+  const selected = selectedBlocks()
+  const run = clipboardActions[event.type as keyof typeof clipboardActions]
+  if (selected && run(selected, clipboardData) !== false) event.preventDefault()
+}
+
+const installClipboard = (): (() => void) => {
+  const listening = new AbortController()
+  for (const type of ["copy", "cut", "paste"] as const) {
+    document.addEventListener(type, handleClipboard, { signal: listening.signal })
+  }
+  return () => listening.abort()
+}
+
+const install = (): (() => void) => {
+  const removals = [
+    onKeyLayer("page", handleKey),
+    installClipboard(),
+    installDragSelect(),
+    installFileDrop(),
+    installExternalLinkHandler(),
+  ]
+  return () => {
+    for (const remove of removals) remove()
+  }
+}
+
+/** Called once, before the keyboard of the page, which takes what is left. */
+export const useOutlineDocumentEvents = (): void => useEffect(install, [])

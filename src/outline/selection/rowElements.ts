@@ -1,0 +1,15 @@
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+
+/** The row of a block in one pane: previews and lists of references may show the block again. */
+export const rowElement = (pane: string, id: string): Element | null => {
+  const rows = document.querySelectorAll(
+    `${attributeSelector("blockId", id)} > ${attributeSelector("blockRow")}`,
+  )
+  const isInPane = (row: Element) =>
+    readAttribute(row.closest(attributeSelector("pane")), "pane") === pane
+  return [...rows].find(isInPane) ?? null
+}
+
+/** Scrolls no farther than needed. */
+export const scrollToRow = (pane: string, id: string): void =>
+  rowElement(pane, id)?.scrollIntoView({ block: "nearest" })

@@ -1,0 +1,46 @@
+/** The selected blocks of a pane, and the ways to change them by a key or a paste. */
+import { flushSync } from "react-dom"
+import type { BlockRange } from "#model/blocks/block.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import {
+  dispatch,
+  dispatchAndFocus,
+  outlineStore,
+  setSelection,
+} from "#model/store/outlineStore.ts"
+import { scrollToRow } from "./rowElements.ts"
+
+export interface SelectedBlocks {
+  readonly pane: ResolvedPane
+  /** From top to bottom. */
+  readonly ids: readonly string[]
+  readonly anchor: string
+  readonly head: string
+}
+
+/** Null while the caret is in a block, or the selection's pane is not shown. */
+export const selectedBlocks = (): SelectedBlocks | null => {
+  const state = outlineStore.getState()
+  const { selection, editing, selectedList: ids } = state
+  const pane = selection && !editing ? resolvePane(state, selection.pane) : null
+  if (!selection || !pane || !ids.length) return null
+  return { pane, ids, anchor: selection.anchor, head: selection.head }
+}
+
+// All of these are on the page before the next key comes.
+
+export const selectRange = ({ pane: { pane } }: SelectedBlocks, range: BlockRange): void => {
+  flushSync(() => setSelection(range, pane))
+  scrollToRow(pane, range.head)
+}
+
+export const editBlocks = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void => {
+  flushSync(() => dispatch(op, undefined, pane))
+}
+
+/** Leaves the caret where the edit points to. */
+export const editAndFocus = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void => {
+  const { focus } = flushSync(() => dispatchAndFocus(op, null, pane))
+  if (focus) scrollToRow(pane, focus.id)
+}

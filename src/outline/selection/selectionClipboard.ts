@@ -1,0 +1,109 @@
+/** Whole blocks through the clipboard: copied with all that is under them, or moved by a cut. */
+import { flushSync } from "react-dom"
+import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { type NoteLayout, noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import {
+  type ClipboardBlocks,
+  clipboardHasFiles,
+  consumeCutToken,
+  htmlClipboardSpecs,
+  issueCutToken,
+  readClipboardBlocks,
+  stripBlockIds,
+  writeBlocksToClipboard,
+} from "#editor/content/blockClipboard.ts"
+import { contentSchema } from "#editor/content/schema.ts"
+import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
+import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
+import {
+  findBlock,
+  type OutlineState,
+  type ResolvedPane,
+  resolveRedirect,
+} from "#model/store/outlineState.ts"
+import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { editAndFocus, type SelectedBlocks } from "./selectedBlocks.ts"
+
+const linkedObject = (id: string) => {
+  const { objects, redirects } = outlineStore.getState()
+  return objects.get(resolveRedirect(id, redirects))
+}
+
+/** How links to the notes of this space are written for other programs. */
+export const appMarkdownOptions: MarkdownOptions = {
+  objectTitle: id => linkedObject(id)?.title ?? id,
+  isTag: id => {
+    const object = linkedObject(id)
+    return object !== undefined && isTag(object)
+  },
+}
+
+const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
+  noteLayoutOf(objectId) === layout
+
+/** What `copyBlocks` and the copy event write of some blocks. */
+export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
+  specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
+  ctx: appMarkdownOptions,
+  document: layoutIs(pane, "document"),
+})
+
+export const copySelected = ({ pane, ids }: SelectedBlocks, clipboard: DataTransfer): void => {
+  const { specs, ctx, document } = blocksToCopy(pane, ids)
+  writeBlocksToClipboard(clipboard, specs, ctx, undefined, document)
+}
+
+export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): void => {
+  const { tree } = selected.pane
+  const ids = topLevelBlocks(tree, selected.ids)
+  const { specs, ctx, document } = blocksToCopy(selected.pane, ids, true)
+  const token = issueCutToken(ids.flatMap(id => subtreeIds(tree, id)))
+  writeBlocksToClipboard(clipboard, specs, ctx, token, document)
+  editAndFocus(selected, { type: "delete", ids })
+}
+
+const isInAnyTree = (specs: readonly BlockSpec[], trees: OutlineState["trees"]): boolean =>
+  specs.some(
+    ({ id, children = [] }) =>
+      (id !== undefined && findBlock(trees, id) !== null) || isInAnyTree(children, trees),
+  )
+
+/**
+ * Blocks that were cut come back as themselves, so that references to them hold: once, and only
+ * while they are nowhere else, which an undo may have changed. All others get ids of their own.
+ */
+export const pastedBlocks = (
+  { specs, native, cut }: ClipboardBlocks,
+  trees: OutlineState["trees"],
+): readonly BlockSpec[] => {
+  const isMove = native && consumeCutToken(cut) && !isInAnyTree(specs, trees)
+  return isMove ? specs : stripBlockIds(specs)
+}
+
+const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks | null => {
+  const read = readClipboardBlocks(clipboard, { cut: true, bullets })
+  const html = htmlClipboardSpecs(clipboard, read, contentSchema, { bullets })
+  return html?.length ? { specs: html, native: false } : read
+}
+
+/** Pastes below the selected blocks. False when the clipboard holds nothing that makes a block. */
+export const pasteAfterSelected = (
+  { pane, ids, head }: SelectedBlocks,
+  clipboard: DataTransfer,
+): boolean => {
+  if (clipboardHasFiles(clipboard)) {
+    const target = mediaTarget(head, pane.pane)
+    if (target) void importFiles(clipboard.files, target)
+    return true
+  }
+  const read = readBlocks(clipboard, layoutIs(pane, "document"))
+  if (!read) return false
+  const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
+  const afterId = topLevelBlocks(pane.tree, ids).at(-1)!
+  flushSync(() => dispatchAndSelect({ type: "insertAfter", afterId, blocks }, pane.pane))
+  return true
+}

@@ -1,0 +1,126 @@
+/** The keyboard while whole blocks are selected. */
+import { flushSync } from "react-dom"
+import {
+  handledShortcutId,
+  matchesShortcut,
+  sequencePending,
+  singleKeyShortcutId,
+} from "#core/navigation/shortcutKeys.ts"
+import { showInlineCodeHint } from "#editor/keys/inlineCode.ts"
+import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { widenSelectAll } from "#model/blocks/treeSelection.ts"
+import { setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { enterHandlerFor } from "../state/blockRegistries.ts"
+import { type OutlineCommand, runOutlineCommand } from "../state/outlineCommandsPort.ts"
+import {
+  editAndFocus,
+  editBlocks,
+  type SelectedBlocks,
+  selectedBlocks,
+  selectRange,
+} from "./selectedBlocks.ts"
+import {
+  deleteSelected,
+  neighbourOf,
+  runSelectionCommand,
+  stepSelection,
+  toggleTodos,
+} from "./selectionCommands.ts"
+
+/** The modifiers that a key is pressed with; "mod" is the command or the control key. */
+type Held = "" | "shift" | "mod"
+
+const heldWith = (event: KeyboardEvent): Held | null => {
+  const isMod = isModHeld(event)
+  if (event.altKey || (isMod && event.shiftKey)) return null
+  return isMod ? "mod" : event.shiftKey ? "shift" : ""
+}
+
+/** Writes in the block, or under it where it holds no text. */
+const enterBlock = (selected: SelectedBlocks): void => {
+  const { pane, head } = selected
+  const block = pane.tree.blocks.get(head)!
+  if (block.kind === "divider") return
+  if (isMediaKind(block.kind)) return editAndFocus(selected, { type: "leaveMedia", id: head })
+  const handler = enterHandlerFor(block)
+  flushSync(() => {
+    if (!handler) return setEditing({ id: head, caret: "end", pane: pane.pane })
+    setSelection(null)
+    handler.enter(head)
+  })
+}
+
+const moveHead = (selected: SelectedBlocks, up: boolean): void => {
+  const { anchor, head } = selected
+  const next = neighbourOf(selected, head, up)
+  if (next) selectRange(selected, { anchor, head: next })
+}
+
+const selectMore = (selected: SelectedBlocks): void => {
+  const { tree, scope, pane } = selected.pane
+  const wider = widenSelectAll(tree, selected.ids, scope)
+  if (wider) flushSync(() => setSelection(wider, pane))
+}
+
+const clear = () => flushSync(() => setSelection(null))
+
+type Action = (selected: SelectedBlocks) => unknown
+
+/** By the held modifiers and the key. The clipboard's own events do the work of copy and cut. */
+const keys: Readonly<Record<string, Action>> = {
+  Enter: enterBlock,
+  Tab: selected => editBlocks(selected, { type: "indent", ids: selected.ids }),
+  "shift+Tab": selected => editBlocks(selected, { type: "outdent", ids: selected.ids }),
+  Backspace: deleteSelected,
+  "shift+Backspace": deleteSelected,
+  Delete: deleteSelected,
+  "shift+Delete": deleteSelected,
+  ArrowUp: selected => stepSelection(selected, true),
+  ArrowDown: selected => stepSelection(selected, false),
+  "shift+ArrowUp": selected => moveHead(selected, true),
+  "shift+ArrowDown": selected => moveHead(selected, false),
+  "mod+c": () => document.execCommand("copy"),
+  "mod+x": () => document.execCommand("cut"),
+  "mod+a": selectMore,
+}
+
+const actionOf = (event: KeyboardEvent): Action | null => {
+  if (event.key === "Escape") return clear
+  if (event.key === "`" && !isModHeld(event)) return showInlineCodeHint
+  const kind = headingShortcutKind(event)
+  if (kind !== undefined) {
+    return selected => editBlocks(selected, { type: "setKind", ids: selected.ids, kind })
+  }
+  if (matchesShortcut("todo", event)) return toggleTodos
+  const held = heldWith(event)
+  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  const name = held ? `${held}+${key}` : key
+  return held !== null && Object.hasOwn(keys, name) ? keys[name]! : null
+}
+
+/** A key still held when its command has put the caret into a text must not go on as letters. */
+const holdBackRepeats = ({ code }: KeyboardEvent): void => {
+  const release = onKeyLayer("first", event => {
+    if (!event.repeat || event.code !== code) return release()
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}
+
+/** True when the key was meant for the selected blocks. */
+export const handleSelectionKey = (event: KeyboardEvent): boolean => {
+  const selected = isComposingKey(event) ? null : selectedBlocks()
+  if (!selected) return false
+  const command = handledShortcutId(event)
+  if (command) return runOutlineCommand(command as OutlineCommand, selected.pane.pane)
+  const single = sequencePending() ? null : singleKeyShortcutId(event, "selection")
+  if (single && runSelectionCommand(single, selected, event.repeat)) {
+    if (!selectedBlocks()) holdBackRepeats(event)
+    return true
+  }
+  const action = actionOf(event)
+  action?.(selected)
+  return action !== null
+}

@@ -1,0 +1,68 @@
+import { Bean, Flower2, Leaf, type LucideIcon, Sprout, TreePine } from "lucide-react"
+import { chipClassOfOption } from "#core/navigation/classAppearance.tsx"
+import { optionLabel } from "#core/navigation/classLabels.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { type RatingLevel, ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import type { PropertyOption } from "#model/objects/propertyKinds.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+
+const maturityIcons: readonly LucideIcon[] = [Bean, Sprout, Leaf, Flower2, TreePine]
+
+const Stars = ({ level }: { readonly level: number }) => (
+  <span aria-hidden>
+    {"★".repeat(level)}
+    <span className="opacity-30">{"★".repeat(5 - level)}</span>
+  </span>
+)
+
+interface LabelChipProps {
+  readonly option: PropertyOption
+}
+
+/** "p2-🌱sprout" and "s3-★★★☆☆" put the level first, and the words step behind it. */
+const levelText = (name: string, { scale, level }: RatingLevel) => {
+  const prefix = `${scale === "maturity" ? "p" : "s"}${level}`
+  if (!name.startsWith(prefix)) return null
+  return {
+    prefix,
+    rest: name
+      .slice(prefix.length)
+      .replace(/^[\s-]+/, "")
+      .trimEnd(),
+  }
+}
+
+export const LabelChipContent = ({ option }: LabelChipProps) => {
+  const name = optionLabel(option, useLanguage())
+  const rating = ratingLevelOf(option.id)
+  const text = rating && levelText(name, rating)
+  if (!text) return <>{name}</>
+  const { scale, level } = rating
+  const Icon = scale === "maturity" && maturityIcons[level - 1]
+  const isStars = scale === "importance" && /^[★☆]+$/.test(text.rest)
+  return (
+    <>
+      {Icon && <Icon aria-hidden className="size-3 flex-none" />}
+      <span className="tabular-nums opacity-60">{text.prefix}</span>
+      {isStars ? <Stars level={level} /> : text.rest}
+    </>
+  )
+}
+
+/** An option of a label property, in its colour. */
+export const LabelChip = ({ option }: LabelChipProps) => {
+  const name = optionLabel(option, useLanguage())
+  return (
+    <span
+      role="img"
+      aria-label={name}
+      data-label-chip={name}
+      className={classNames(
+        "inline-flex max-w-full items-center gap-1 rounded-sm px-[7px] text-xs leading-5 whitespace-nowrap",
+        chipClassOfOption(option),
+      )}
+    >
+      <LabelChipContent option={option} />
+    </span>
+  )
+}

@@ -1,0 +1,103 @@
+import { useEffect, useLayoutEffect, useState } from "react"
+import { dayOfNote, journalNotes, useToday } from "#core/navigation/currentNote.ts"
+import { openNote } from "#data/notes/bodyLoading.ts"
+import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
+import { ObjectPage } from "#objects/page/ObjectPage.tsx"
+import { renderPageSlots } from "#objects/page/PageSlots.tsx"
+import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { EmptyDayView } from "./EmptyDayView.tsx"
+import { JournalTimeNav } from "./JournalTimeNav.tsx"
+
+const logFailure = (error: unknown): void => console.error(error)
+
+const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean => {
+  const note = objects.get(noteId)
+  return note !== undefined && isLive(note) && dayOfNote(note) === date && !redirects.has(noteId)
+}
+
+/**
+ * The day's note. Should a second one arrive from another device, the first stays on the screen:
+ * somebody may be writing in it.
+ */
+const useNoteOfDay = (date: string): string | null => {
+  const [kept, keep] = useState<string | null>(null)
+  const noteId = useOutlineStore(state =>
+    kept && isNoteOf(date, kept, state) ? kept : (journalNotes(state).get(date) ?? null),
+  )
+  useEffect(() => keep(noteId), [noteId])
+  return noteId
+}
+
+/** The head of the note, while its text is being read. */
+const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: string }) => {
+  const context = { classId: classIds.dailyNote, day: date, zoom: false, readonly: false }
+  const place = { objectId: noteId, main: true, day: date }
+  return (
+    <>
+      <ObjectHeader objectId={noteId} navigation={renderPageSlots("navigation", context, place)} />
+      {renderPageSlots("day", context, { date })}
+    </>
+  )
+}
+
+export const JournalDayScreen = ({ date }: { readonly date: string }) => {
+  const today = useToday()
+  const noteId = useNoteOfDay(date)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const isShown = useOutlineStore(
+    ({ objectId, panes }) => objectId === noteId && panes.get("main")?.objectId === noteId,
+  )
+  const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
+  const [justCreated, setJustCreated] = useState<string | null>(null)
+
+  // Only today's note is made without being asked for.
+  useEffect(() => {
+    if (!isLoading && !noteId && date === today) ensureTodayOnceCaughtUp(today).catch(logFailure)
+  }, [isLoading, noteId, date, today])
+
+  // Before the browser paints: a note that is in memory shows without an empty moment.
+  useLayoutEffect(() => {
+    if (isLoading || !noteId) return
+    let isWanted = true
+    openNote(noteId, () => isWanted).catch(logFailure)
+    return () => {
+      isWanted = false
+    }
+  }, [isLoading, noteId])
+
+  // A block of the same note may have been zoomed into before.
+  useLayoutEffect(() => {
+    if (isShown && noteId) setPane("main", { objectId: noteId, scope: null })
+  }, [isShown, noteId])
+
+  useLayoutEffect(() => {
+    if (!isShown || !hasBody || !noteId || justCreated !== noteId) return
+    setJustCreated(null)
+    const [first] = childrenOf(outlineStore.getState().trees.get(noteId)!, null)
+    if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
+  }, [isShown, hasBody, noteId, justCreated])
+
+  const tracking = usePaneFocusTracking(noteId, isShown, "main")
+  if (isLoading) return null
+  return (
+    <div {...tracking}>
+      {noteId === null ? (
+        <>
+          <JournalTimeNav date={date} />
+          <EmptyDayView key={date} date={date} onCreated={setJustCreated} />
+        </>
+      ) : isShown ? (
+        <ObjectPage pane="main" objectId={noteId} zoom={null} />
+      ) : (
+        <OpeningDay noteId={noteId} date={date} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,187 @@
+import { ChevronDown, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react"
+import { type MouseEvent, useLayoutEffect, useRef, useState } from "react"
+import { journalNotes, periodsWithNote, useToday } from "#core/navigation/currentNote.ts"
+import { handleJournalLinkClick } from "#core/navigation/linkClicks.tsx"
+import { devicePref, livePref, setPref, textCodec } from "#data/prefs/preference.ts"
+import { monthLabel, weekdayLabel } from "#model/dates/dayLabels.ts"
+import { addDays, addMonths } from "#model/dates/dayMath.ts"
+import { monthWeeks, weekDays, weekNumber } from "#model/dates/weeksAndPeriods.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { useDayContentIndicators } from "./dayContentIndicators.ts"
+import { JournalWeekRow } from "./JournalWeekRow.tsx"
+import "./journal.css"
+
+/** Whether the calendar shows a whole month. */
+const monthModePref = devicePref<boolean>(
+  "plenk-os:journal-month",
+  textCodec({ parse: raw => raw === "1", serialize: on => (on ? "1" : "0") }),
+)
+
+const monthOf = (day: string): string => day.slice(0, 7)
+
+/** From the first of the month, since the 31st would leap over short ones. */
+const stepMonth = (month: string, step: number): string => monthOf(addMonths(`${month}-01`, step))
+
+const monthSteps = [
+  { step: -12, label: "journal.previousYear", Icon: ChevronsLeft },
+  { step: -1, label: "journal.previousMonth", Icon: ChevronLeft },
+  { step: 1, label: "journal.nextMonth", Icon: ChevronRight },
+  { step: 12, label: "journal.nextYear", Icon: ChevronsRight },
+] as const
+
+/**
+ * The control from which the keyboard last went to a day. The calendar there is a new one, and the
+ * next key has to find the same control in it.
+ */
+let usedControl: { readonly name: string; readonly at: number } | null = null
+
+/** A day that takes longer to open no longer gets the focus. */
+const longestOpening = 3000
+
+const useFocusTakeover = (date: string) => {
+  const nav = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const isLost = () => document.activeElement === document.body
+    if (usedControl && isLost() && Date.now() - usedControl.at < longestOpening) {
+      nav.current?.querySelector<HTMLElement>(`[data-go="${usedControl.name}"]`)?.focus()
+    }
+    // The page of the day before may still stand there, where nothing can be focused.
+    if (!isLost()) usedControl = null
+  }, [date])
+  return nav
+}
+
+/** The calendar above a day: its week, or a month to look for other days in. */
+export const JournalTimeNav = ({ date }: { readonly date: string }) => {
+  const language = useLanguage()
+  const today = useToday()
+  const nav = useFocusTakeover(date)
+  const isMonthMode = useStateStore(livePref(monthModePref), ({ value }) => value)
+  const [shown, setShown] = useState({ date, month: monthOf(date) })
+  // Another day brings its own month.
+  const month = shown.date === date ? shown.month : monthOf(date)
+  const showMonth = (next: string) => setShown({ date, month: next })
+
+  const weeks = isMonthMode ? monthWeeks(month) : [weekDays(date)]
+  const notes = useOutlineStore(journalNotes)
+  const periods = useOutlineStore(periodsWithNote)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const dataVersion = useOutlineStore(state => state.dataVersion)
+  const noteOf = (day: string) => notes.get(day) ?? null
+  const noteIds = weeks.flat().flatMap(day => noteOf(day) ?? [])
+  const content = useDayContentIndicators(JSON.stringify(noteIds.sort()), dataVersion, !isLoading)
+
+  const go = (event: MouseEvent<HTMLElement>, day: string) => {
+    const { currentTarget: control } = event
+    const name = control.dataset.go ?? ""
+    usedControl = control.matches(":focus-visible") ? { name, at: Date.now() } : null
+    handleJournalLinkClick(event, day, today, noteOf(day))
+  }
+  const goTo = (name: string, day: string) => ({
+    "data-go": name,
+    onClick: (event: MouseEvent<HTMLElement>) => go(event, day),
+    onAuxClick: (event: MouseEvent<HTMLElement>) => {
+      if (event.button === 1) go(event, day)
+    },
+  })
+
+  return (
+    <nav
+      ref={nav}
+      aria-label={translate("journal.timeNavigation")}
+      data-note-visualization=""
+      data-app-hide=""
+      data-mode={isMonthMode ? "month" : "week"}
+      className="calendar"
+    >
+      <div className="calendar-bar">
+        <HintTooltip label={translate(isMonthMode ? "journal.showWeek" : "journal.showMonth")}>
+          <button
+            type="button"
+            aria-expanded={isMonthMode}
+            className="calendar-month"
+            onClick={() => {
+              setPref(monthModePref, !isMonthMode)
+              showMonth(monthOf(date))
+            }}
+          >
+            {monthLabel(month, language)}
+            <ChevronDown aria-hidden />
+          </button>
+        </HintTooltip>
+        {isMonthMode && (
+          <div className="calendar-steps">
+            {monthSteps.map(({ step, label, Icon }) => (
+              <IconButton
+                key={step}
+                size="sm"
+                label={translate(label)}
+                onClick={() => showMonth(stepMonth(month, step))}
+              >
+                <Icon />
+              </IconButton>
+            ))}
+          </div>
+        )}
+        <div className="calendar-days">
+          <IconButton
+            size="sm"
+            label={translate("journal.previousDay")}
+            {...goTo("previous", addDays(date, -1))}
+          >
+            <ChevronLeft />
+          </IconButton>
+          <HintTooltip label={translate("journal.backToToday")}>
+            <button
+              type="button"
+              className="calendar-today"
+              data-dimmed={date === today ? "" : undefined}
+              {...goTo("today", today)}
+            >
+              {translate("dataMenu.today")}
+            </button>
+          </HintTooltip>
+          <IconButton
+            size="sm"
+            label={translate("journal.nextDay")}
+            {...goTo("next", addDays(date, 1))}
+          >
+            <ChevronRight />
+          </IconButton>
+        </div>
+      </div>
+      <div className="calendar-row calendar-weekdays" aria-hidden>
+        <span />
+        {weekDays(date).map(day => (
+          <span key={day} data-viewed={day === date ? "" : undefined}>
+            {weekdayLabel(day, "narrow", language)}
+          </span>
+        ))}
+      </div>
+      <div className="calendar-weeks">
+        {weeks.map(week => (
+          <JournalWeekRow
+            key={week[0]}
+            {...{ week, today, noteOf, go }}
+            exists={periods.has(weekNumber(week[0]!).label)}
+            viewed={date}
+            month={isMonthMode ? month : null}
+            hasContent={day => content.ids?.has(noteOf(day) ?? "") ?? false}
+          />
+        ))}
+      </div>
+      {content.error !== undefined && (
+        <p role="alert" className="calendar-failure">
+          {translate("journal.couldNotLoadIndicators")}
+          <button type="button" onClick={content.retry}>
+            {translate("common.retry")}
+          </button>
+        </p>
+      )}
+    </nav>
+  )
+}
