@@ -2,14 +2,27 @@ import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
-import { scriptBudget } from "./scripts/scriptBudget.ts"
+import { preloadApplication } from "./scripts/preloadApplication.ts"
+import { scriptParts } from "./scripts/scriptParts.ts"
+import { splitTexts } from "./scripts/splitTexts.ts"
 
 export default defineConfig({
   root: "src/app",
   base: "/app/",
   publicDir: "../../public",
-  plugins: [react(), tailwindcss(), offlineBuild(), scriptBudget()],
-  build: { outDir: "../../dist/app", emptyOutDir: true, target: "es2023" },
+  plugins: [
+    splitTexts(),
+    react(),
+    tailwindcss(),
+    preloadApplication(),
+    offlineBuild(),
+    scriptParts(),
+  ],
+  build: {
+    outDir: "../../dist/app",
+    emptyOutDir: true,
+    target: "es2023",
+  },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
   worker: { format: "es" },

@@ -1,5 +1,6 @@
 import { access } from "node:fs/promises"
 import { fileURLToPath } from "node:url"
+import axe from "axe-core"
 import {
   type Browser,
   type BrowserContext,
@@ -98,7 +99,22 @@ export const addNote = async (page: Page, title: string): Promise<void> => {
   const field = page.getByRole("textbox", { name: "New note" })
   await field.fill(title)
   await page.keyboard.press("Enter")
-  await page.waitForFunction(input => (input as HTMLInputElement).value === "", await field.elementHandle())
+  await page.waitForFunction(
+    input => (input as HTMLInputElement).value === "",
+    await field.elementHandle(),
+  )
+}
+
+/** What keeps people with a screen reader or a weak sight from using the page as it is now. */
+export const accessProblems = async (page: Page): Promise<string[]> => {
+  await page.evaluate(axe.source)
+  return page.evaluate(async () => {
+    const { axe: checker } = globalThis as unknown as { axe: typeof axe }
+    const { violations } = await checker.run()
+    return violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  })
 }
 
 /** What went wrong in the page without anybody saying so. */

@@ -1,6 +1,14 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { Reply } from "../server/http/exchange.ts"
-import { addNote, openApp, openPage, signIn, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  accessProblems,
+  addNote,
+  openApp,
+  openPage,
+  signIn,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 
 let app: TestApp
 /** Answers in the place of the server; null lets a request through. */
@@ -57,6 +65,7 @@ describe("before the notes open", () => {
       const { morviBooted } = document.documentElement.dataset
       return { files, morviBooted, account: localStorage["plenk-os:last-me"] ?? null }
     })
+    expect(await accessProblems(page)).toEqual([])
     expect(left).toEqual({ files: [], morviBooted: "1", account: null })
 
     await page.getByRole("button", { name: "Sign in or sign up" }).click()
@@ -86,6 +95,15 @@ describe("before the notes open", () => {
     await device.close()
   })
 
+  test("an account that may not come in yet is asked to sign in", async () => {
+    const device = await app.openDevice()
+    const user = { id: "5f0c", displayName: "Ann" }
+    answer = path => (path === "/api/auth/me" ? json(200, { access: "invited", user }) : null)
+    const page = await openPage(device)
+    await page.locator('[data-gate="invited"] [data-login]').waitFor()
+    await device.close()
+  })
+
   test("a client that the server refuses can only reload", async () => {
     const device = await app.openDevice()
     answer = path => (path.startsWith("/api/") ? json(426, { minBuild: 900 }) : null)
@@ -94,12 +112,25 @@ describe("before the notes open", () => {
     await dialog.waitFor()
     await page.keyboard.press("Escape")
     expect(await dialog.isVisible()).toBe(true)
+    expect(await accessProblems(page)).toEqual([])
     expect(await page.locator("#root").innerHTML()).toBe("")
     answer = () => null
     await page.getByRole("button", { name: "Save and reload" }).click()
     await waitUntilSaved(page)
     await device.close()
   })
+})
+
+test("a first sync without a connection can be left", async () => {
+  const device = await app.openDevice("Fay")
+  answer = path => (path === "/api/auth/powersync/token" ? unreachable : null)
+  const page = await openPage(device)
+  await page.locator('[data-first-sync="offline"]').waitFor()
+  expect(await accessProblems(page)).toEqual([])
+  await page.getByRole("button", { name: "Sign out" }).click()
+  await page.locator("[data-login]").waitFor()
+  expect(await page.locator("[data-kept-copy]").count()).toBe(0)
+  await device.close()
 })
 
 describe("when the database does not open", () => {
@@ -120,6 +151,7 @@ describe("when the database does not open", () => {
     const device = await app.openDevice("Ann", { serviceWorkers: "block" })
     const page = await openPage(device)
     await page.locator('[data-open-db-failed="web"]').waitFor()
+    expect(await accessProblems(page)).toEqual([])
     answer = () => null
     await page.getByRole("button", { name: "Try again" }).click()
     await waitUntilSaved(page)
@@ -148,6 +180,48 @@ describe("with notes on the device", () => {
     await device.close()
   })
 
+  test("an application that can't draw itself saves and starts again", async () => {
+    const device = await app.openDevice("Cora")
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    await page.evaluate(() => {
+      const { __outline } = globalThis as unknown as {
+        __outline: { setState(state: object): void }
+      }
+      __outline.setState({ favorites: null })
+    })
+    await page.locator("[data-app-crashed]").waitFor()
+    await page.getByRole("button", { name: "Save and reload" }).click()
+    await waitUntilSaved(page)
+    await device.close()
+  })
+
+  test("signing out waits for what is not uploaded, and leaves nothing behind", async () => {
+    const device = await app.openDevice("Gus")
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    answer = path => (isUpload(path) ? unreachable : null)
+    await addNote(page, "Of Gus")
+    const signOut = async () => {
+      await page.getByRole("button", { name: "Account menu of Gus" }).click()
+      await page.getByRole("menuitem", { name: "Sign out" }).click()
+    }
+    await signOut()
+    await page.getByText("Some edits are not uploaded yet.").waitFor()
+    answer = () => null
+    const other = await openPage(await app.openDevice("Gus"))
+    await other.getByText("Of Gus").waitFor({ timeout: 40_000 })
+    await signOut()
+    await page.locator("[data-login]").waitFor()
+    expect(await page.locator("[data-kept-copy], [data-owner-hint]").count()).toBe(0)
+
+    await signIn(device, app.server, "Hal")
+    await page.reload()
+    await waitUntilSaved(page)
+    expect(await page.getByText("Of Gus").count()).toBe(0)
+    await device.close()
+  })
+
   test("another account's unsent changes are given up only when told so", async () => {
     const device = await app.openDevice("Dora")
     const page = await openPage(device)
@@ -158,6 +232,7 @@ describe("with notes on the device", () => {
     await page.reload()
     const guard = page.locator("[data-account-switch]")
     await page.getByText(/^Dora has \d edits? that/).waitFor()
+    expect(await accessProblems(page)).toEqual([])
     expect(await page.locator('[data-slot="sidebar-wrapper"]').getAttribute("inert")).not.toBeNull()
 
     // Back to the one who wrote them.

@@ -1,6 +1,13 @@
 import type { BrowserContext, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  accessProblems,
+  collectErrors,
+  openApp,
+  openPage,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 
 let app: TestApp
 
@@ -36,7 +43,11 @@ const openJournal = async (device: BrowserContext, route = "/journal"): Promise<
       dispatchEvent(new Event("focus"))
     }
   }`)
-  return openPage(device, route)
+  const page = await openPage(device, route)
+  await page.locator("main h1").waitFor()
+  // Until it has faded out, no key reaches the page.
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return page
 }
 
 const setClockForward = (page: Page, ms: number) =>
@@ -135,6 +146,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   await page.keyboard.press("Enter")
   await waitForDay(page, "2026-02-02")
   expect(await notesOf(page, "2026-02-02")).toEqual([])
+  expect(await accessProblems(page)).toEqual([])
 
   for (let tabs = 0; tabs < 80; tabs++) {
     if (await page.locator("[data-start-writing]:focus").count()) break

@@ -11,6 +11,8 @@ export interface Network {
   /** Ends all connections and accepts no new ones until `restore`. */
   cut(): void
   restore(): void
+  /** From now on everything takes so long, in each direction. */
+  slowDown(delayMs: number): void
   /**
    * Resolves when the server has begun to answer the next request that holds this text. That answer
    * is lost, and the network is cut.
@@ -23,11 +25,18 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
   const sockets = new Set<Socket>()
   let port = serverPort
   let up = true
+  let delayMs = 0
   let losing: { readonly text: string; readonly lost: () => void } | null = null
 
   const cut = () => {
     up = false
     for (const socket of sockets) socket.destroy()
+  }
+
+  /** Keeps the order, since a delay never gets shorter. */
+  const later = (work: () => void) => {
+    if (delayMs) setTimeout(work, delayMs)
+    else work()
   }
 
   const listener = createServer(client => {
@@ -43,12 +52,14 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
       socket.on("error", () => {})
       socket.on("close", () => {
         sockets.delete(socket)
-        other.destroy()
+        later(() => other.destroy())
       })
     }
     client.on("data", bytes => {
       awaited ||= losing !== null && bytes.includes(losing.text)
-      if (!server.write(bytes)) client.pause()
+      later(() => {
+        if (!server.write(bytes)) client.pause()
+      })
     })
     server.on("drain", () => client.resume())
     server.on("data", bytes => {
@@ -58,7 +69,9 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
         cut()
         return lost()
       }
-      if (!client.write(bytes)) server.pause()
+      later(() => {
+        if (!client.write(bytes)) server.pause()
+      })
     })
     client.on("drain", () => server.resume())
   })
@@ -72,6 +85,10 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     cut,
     restore: () => {
       up = true
+      losing = null
+    },
+    slowDown: ms => {
+      delayMs = Math.max(delayMs, ms)
     },
     loseAnswerTo: text =>
       new Promise(lost => {

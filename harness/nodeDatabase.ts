@@ -77,27 +77,40 @@ class Connection extends LockContext {
 class Turn {
   private last: Promise<unknown> = Promise.resolve()
 
-  take<T>(work: () => Promise<T>): Promise<T> {
+  /** Whoever is `gone` no longer keeps the others waiting. */
+  take<T>(work: () => Promise<T>, gone?: Promise<unknown>): Promise<T> {
     const result = this.last.then(work)
-    this.last = result.catch(() => {})
+    this.last = Promise.race(gone ? [result, gone] : [result]).catch(() => {})
     return result
   }
+}
+
+/** What the users of one file have in common. */
+export class SharedFile {
+  readonly writing = new Turn()
+  readonly users = new Set<LocalConnections>()
 }
 
 /**
  * Both connections in the thread of the test: a client opens in a few milliseconds and can be
  * killed between any two statements.
  */
-class LocalConnections extends DBAdapter {
+export class LocalConnections extends DBAdapter {
   readonly name: string
   private readonly writer: Connection
   private readonly reader: Connection
-  private readonly writing = new Turn()
+  private readonly file: SharedFile
   private readonly reading: Turn
+  private tellKilled = () => {}
+  private readonly killed = new Promise<void>(resolve => {
+    this.tellKilled = resolve
+  })
 
-  constructor(name: string, path: string) {
+  constructor(name: string, path: string, file = new SharedFile()) {
     super()
     this.name = name
+    this.file = file
+    file.users.add(this)
     this.writer = new Connection(path, {})
     this.writer.handle.pragma("journal_mode = WAL")
     this.writer.handle.pragma("synchronous = OFF")
@@ -105,7 +118,7 @@ class LocalConnections extends DBAdapter {
     // A database in memory has but one connection.
     const shared = path === ":memory:"
     this.reader = shared ? this.writer : new Connection(path, { readonly: true })
-    this.reading = shared ? this.writing : new Turn()
+    this.reading = shared ? file.writing : new Turn()
   }
 
   readLock<T>(work: (context: LockContext) => Promise<T>): Promise<T> {
@@ -113,27 +126,33 @@ class LocalConnections extends DBAdapter {
   }
 
   writeLock<T>(work: (context: LockContext) => Promise<T>): Promise<T> {
-    return this.writing.take(async () => {
+    return this.file.writing.take(async () => {
       try {
         return await work(this.writer)
       } finally {
         const { rawRows } = await this.writer.executeRaw("SELECT powersync_update_hooks('get')")
         const tables = JSON.parse(String(rawRows[0]?.[0])) as BatchedUpdateNotification["tables"]
-        if (tables.length) this.iterateListeners(listener => listener.tablesUpdated?.({ tables }))
+        if (tables.length) {
+          for (const user of this.file.users) {
+            user.iterateListeners(listener => listener.tablesUpdated?.({ tables }))
+          }
+        }
       }
-    })
+    }, this.killed)
   }
 
   async refreshSchema() {}
 
   async close() {
-    await this.writing.take(async () => this.kill())
+    await this.file.writing.take(async () => this.kill(), this.killed)
   }
 
   /** An open transaction is lost, as in a crash. */
   kill() {
+    this.file.users.delete(this)
     this.reader.handle.close()
     this.writer.handle.close()
+    this.tellKilled()
   }
 }
 

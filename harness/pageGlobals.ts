@@ -3,7 +3,14 @@
  * Storage outlives the page, as it does in a browser.
  */
 export class MemoryStorage implements Storage {
-  private readonly items = new Map<string, string>()
+  private readonly items: Map<string, string>
+  private readonly tell: (key: string, newValue: string | null) => void
+
+  /** Tabs share the items, and each is told what the others store. */
+  constructor(items = new Map<string, string>(), tell: MemoryStorage["tell"] = () => {}) {
+    this.items = items
+    this.tell = tell
+  }
 
   get length() {
     return this.items.size
@@ -16,14 +23,18 @@ export class MemoryStorage implements Storage {
   }
   setItem(key: string, value: string) {
     this.items.set(key, String(value))
+    this.tell(key, String(value))
   }
   removeItem(key: string) {
-    this.items.delete(key)
+    if (this.items.delete(key)) this.tell(key, null)
   }
   clear() {
     this.items.clear()
   }
 }
+
+/** Is told of each upload that the server has answered: what was sent and what came back. */
+export type OnUpload = (request: string, answer: string) => void
 
 export interface PageGlobals {
   readonly globals: Record<string, unknown>
@@ -36,6 +47,7 @@ export const createPageGlobals = (options: {
   readonly url: string
   readonly cookie: string
   readonly storage: Storage
+  readonly onUpload?: OnUpload | undefined
 }): PageGlobals => {
   const events = new EventTarget()
   const timers = new Set<NodeJS.Timeout>()
@@ -65,6 +77,9 @@ export const createPageGlobals = (options: {
     const settled = fetch(request)
     try {
       const response = await settled
+      if (options.onUpload && request.url.endsWith("/api/sync/upload") && response.ok) {
+        options.onUpload(String(init.body), await response.clone().text())
+      }
       return alive ? response : await new Promise<never>(() => {})
     } catch (error) {
       if (alive) throw error

@@ -6,7 +6,7 @@ import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
 import { openNodeFolder } from "./nodeFiles.ts"
-import { createPageGlobals, MemoryStorage } from "./pageGlobals.ts"
+import { createPageGlobals, MemoryStorage, type OnUpload } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
 export interface TestAccount {
@@ -30,11 +30,14 @@ export const createAccount = async (server: TestServer, name: string): Promise<T
 /** What is left of a device when its page is gone. */
 interface Device {
   readonly folder: string
-  readonly storage: Storage
+  /** Its local storage. */
+  readonly stored: Map<string, string>
   readonly network: Network
   readonly openDatabase: (options: NodeDatabaseOptions) => NodeDatabase
   /** How many pages it has had. */
   pages: number
+  /** Those that are open, by their way to hear of events. */
+  readonly openPages: Set<(event: Event) => unknown>
 }
 
 export interface PageOptions {
@@ -42,6 +45,9 @@ export interface PageOptions {
   readonly account?: TestAccount
   /** Runs before the page asks for its account and opens its database. */
   readonly beforeOpen?: (data: ClientModules) => void
+  readonly onUpload?: OnUpload
+  /** The device has no network yet. */
+  readonly isOffline?: boolean
 }
 
 /** One page of the real application's data layer on a device of its own. */
@@ -54,7 +60,7 @@ export interface TestClient {
   kill(): void
   /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
   closeTab(): void
-  /** Opens the next page on the same device, after `kill`. */
+  /** Opens the next page on the same device: after `kill`, or a further tab of a shared database. */
   reopen(options?: PageOptions): Promise<TestClient>
   /** Ends the page and throws the device away. */
   close(): Promise<void>
@@ -66,14 +72,23 @@ const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { 
 const openPage = async (
   account: TestAccount,
   device: Device,
-  { beforeOpen }: PageOptions = {},
+  { beforeOpen, onUpload, isOffline = false }: PageOptions = {},
 ): Promise<TestClient> => {
-  const { network } = device
+  const { network, openPages } = device
+  const tellOtherPages = (key: string, newValue: string | null) => {
+    for (const tell of openPages) {
+      if (tell !== hear) tell(Object.assign(new Event("storage"), { key, newValue }))
+    }
+  }
   const page = createPageGlobals({
     url: network.url,
     cookie: account.cookie,
-    storage: device.storage,
+    storage: new MemoryStorage(device.stored, tellOtherPages),
+    onUpload,
   })
+  const hear = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
+  openPages.add(hear)
+  if (isOffline) page.setOnline(false)
   const data = await runModules(page.globals)
   // The sync client locks by the file's name and never frees the lock of a killed page, so each page
   // has a spelling of its own for the file.
@@ -92,9 +107,10 @@ const openPage = async (
   data.connectOnce()
 
   const kill = () => {
+    openPages.delete(hear)
     page.kill()
     killConnections()
-    network.cut()
+    if (openPages.size === 0) network.cut()
     void data.syncDatabase.close()
   }
   return {
@@ -111,12 +127,11 @@ const openPage = async (
     },
     kill,
     closeTab: () => {
-      const dispatchEvent = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
-      dispatchEvent(new Event("pagehide"))
+      hear(new Event("pagehide"))
       kill()
     },
     reopen: (options = {}) => {
-      network.restore()
+      if (!options.isOffline) network.restore()
       return openPage(options.account ?? account, device, options)
     },
     close: async () => {
@@ -130,12 +145,18 @@ const openPage = async (
 export const openClient = async (
   server: TestServer,
   account: TestAccount,
-  { openDatabase = openLocalDatabase }: Partial<Pick<Device, "openDatabase">> = {},
-): Promise<TestClient> =>
-  openPage(account, {
+  {
+    openDatabase = openLocalDatabase,
+    ...page
+  }: Partial<Pick<Device, "openDatabase">> & PageOptions = {},
+): Promise<TestClient> => {
+  const device: Device = {
     openDatabase,
     folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
-    storage: new MemoryStorage(),
+    stored: new Map(),
     network: await openNetwork(server.port),
     pages: 0,
-  })
+    openPages: new Set(),
+  }
+  return openPage(account, device, page)
+}

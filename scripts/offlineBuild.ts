@@ -13,11 +13,14 @@ import type { WorkerBuild } from "../src/shared/lib/pwa/requestRules.ts"
 const unusedDatabases =
   /\/(?:mc-wa-sqlite|wa-sqlite-async|AccessHandlePoolVFS|IDBBatchAtomicVFS|MemoryVFS|OPFSWriteAheadVFS)-/
 
+/** What they do needs a connection anyway. */
+const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
+
 /** Larger files belong to things that few people use, and are kept once they have been. */
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  if (unusedDatabases.test(path) || path === "gallery.html") return false
+  if (unusedDatabases.test(path) || onlineOnly.test(path) || path === "gallery.html") return false
   const isPart = /^assets\/.*\.(?:js|css|wasm|woff2)$/.test(path) || !path.includes("/")
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }

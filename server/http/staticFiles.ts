@@ -50,12 +50,19 @@ export const serveStatic =
     const notFound: Reply = { status: 404, headers: { "Cache-Control": "no-store" } }
     const path = safeRelativePath(url.pathname.slice(prefix.length) || "index.html")
     if (path === null) return notFound
-    const file = join(root, path)
-    const found = await stat(file).catch(() => null)
-    if (!found?.isFile()) return notFound
+    const plain = join(root, path)
+    const plainFound = await stat(plain).catch(() => null)
+    if (!plainFound?.isFile()) return notFound
+    // The build leaves compressed copies beside its files.
+    const takesBrotli = /\bbr\b/.test(String(request.headers["accept-encoding"]))
+    const packed = takesBrotli ? await stat(`${plain}.br`).catch(() => null) : null
+    const file = packed ? `${plain}.br` : plain
+    const found = packed ?? plainFound
     const headers = {
       "Content-Type": mimeTypes[extname(path)] ?? "application/octet-stream",
       "Cache-Control": cacheControl(path),
+      Vary: "Accept-Encoding",
+      ...(packed && { "Content-Encoding": "br" }),
       ETag: `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`,
     }
     if (request.headers["if-none-match"] === headers.ETag) return { status: 304, headers }

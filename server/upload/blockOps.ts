@@ -1,7 +1,7 @@
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
-import { setAside } from "./conflicts.ts"
+import { isFromAside, setAside } from "./conflicts.ts"
 import { isRowEditedElsewhere, textWriterOf } from "./journal.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
@@ -154,7 +154,9 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     const value = values[column]
     if (value === undefined || value === row[column]) continue
     const isFree = isGone || !(column in before) || sameStored(row[column], before[column])
-    if (isFree || !isEditedElsewhere()) next[column] = value
+    const isOthers = () =>
+      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
+    if (isFree || !isOthers()) next[column] = value
     else if (!sameStored(row[column], value)) clashes[column] = value
   }
 

@@ -17,7 +17,10 @@ export interface RowOp {
   readonly values: Values
   /** What the device had before, as far as it says. */
   readonly before: Values
-  /** The `version` that the device had downloaded, which its own edits don't raise. */
+  /**
+   * The `version` that the device had downloaded, which its own edits don't raise. Negative when the
+   * page that made the edit didn't even know of all that the device itself had written.
+   */
   readonly baseVersion: number
 }
 

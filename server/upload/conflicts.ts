@@ -75,6 +75,20 @@ const isContinued = (aside: Changes, version: Changes, before: Changes): boolean
 }
 
 /**
+ * Whether the device has this value from a version of its own that was set aside. It has yet to hear
+ * of that, and what it writes next belongs to that version and not into the row.
+ */
+export const isFromAside = (
+  store: Store,
+  { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
+  column: string,
+  value: unknown,
+): boolean =>
+  statements(store)
+    .ofRow.all(rowId, clientId)
+    .some(row => sameValue(fromStored(row).changes[column], value))
+
+/**
  * `before` is what the device had before its change: someone who types on, not having heard yet of
  * the conflict, adds to the version that was set aside already.
  */

@@ -123,13 +123,19 @@ export const recordHistory = (
   }
 }
 
-/** Another device changed the row after the version that this one knew. */
+/**
+ * Another device changed the row after the version that this one knew; or another page of this one,
+ * for an edit that knew of no version.
+ */
 export const isRowEditedElsewhere = (
   store: Store,
   clientId: string,
   rowId: string,
   knownVersion: number,
-): boolean => statements(store).editOfRow.get(rowId, knownVersion, clientId) !== undefined
+): boolean => {
+  const knownClient = knownVersion < 0 ? "" : clientId
+  return statements(store).editOfRow.get(rowId, knownVersion, knownClient) !== undefined
+}
 
 /** The device that wrote what a block says now; others may have moved it since. */
 export const textWriterOf = (store: Store, blockId: string): string | undefined =>

@@ -2,7 +2,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { RowOp } from "./checkRowOp.ts"
-import { setAside } from "./conflicts.ts"
+import { isFromAside, setAside } from "./conflicts.ts"
 import { isRowEditedElsewhere } from "./journal.ts"
 import { reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
@@ -88,7 +88,9 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   for (const column of ["title", "class_id"] as const) {
     const value = values[column]
     if (value === undefined || value === object[column]) continue
-    if (object[column] === before[column] || !isEditedElsewhere()) next[column] = value
+    const isOthers = () =>
+      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
+    if (object[column] === before[column] || !isOthers()) next[column] = value
     else clashes[column] = value
   }
   const old = recordOf(before.properties)

@@ -1,14 +1,20 @@
+/** What takes long begins at once, while the browser reads the application. */
 import "./styles/app.css"
 import { setShellUpgradeState } from "#data/api/clientVersion.ts"
-import { setDatabaseFactory } from "#data/sync/syncDatabase.ts"
-import { openWebDatabase } from "#data/sync/webDatabase.ts"
-import { setReloadAfterUpdate } from "#model/i18n/LazyBoundary.tsx"
-import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
-import { bootApp } from "./startup/boot.ts"
+import { checkAccess } from "./startup/checkAccess.ts"
+import { loadFirstTexts } from "./startup/firstTexts.ts"
+import { warmDatabase } from "./startup/warmDatabase.ts"
 
 // A shell may tell of its own update at any time, also while the first request is on its way.
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
-setDatabaseFactory(openWebDatabase)
-setReloadAfterUpdate(() => void reloadAfterSave())
-void bootApp()
+const start = async (): Promise<void> => {
+  warmDatabase()
+  const access = checkAccess()
+  const texts = loadFirstTexts().catch(error => console.error("[startup] texts", error))
+  const { startApplication } = await import("./application.ts")
+  await texts
+  startApplication(access)
+}
+
+void start()

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useState } from "react"
 import { objectPath, zoomPath } from "#core/navigation/linkForms.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
+import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { partOfBlock, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -41,7 +42,9 @@ export const ObjectScreen = () => {
   const key = [objectId, blockId, zoomId].join(":")
   const [prepared, setPrepared] = useState("")
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const target = useOutlineStore(({ redirects }) => resolveRedirect(objectId, redirects))
+  const target = useOutlineStore(({ redirects }) =>
+    objectId === "main" ? homeObjectId() : resolveRedirect(objectId, redirects),
+  )
   const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
   const current = useOutlineStore(state => state.objectId)
   const paneObject = useOutlineStore(({ panes }) => panes.get("main")?.objectId)

@@ -77,7 +77,7 @@ const Confirmation = ({ held, onBack }: { held: Held; onBack: () => void }) => {
       hint={translate("sessionGuard.discardHint", { current: labelOf(currentAccount()?.user) })}
       actions={
         <>
-          <Button size="lg" autoFocus disabled={isBusy} onClick={onBack}>
+          <Button size="lg" disabled={isBusy} onClick={onBack}>
             {translate("sessionGuard.back")}
           </Button>
           <Button look="destructive" size="lg" disabled={isBusy} onClick={discard}>

@@ -66,8 +66,8 @@ export const BlockingOverlay = ({
         if (!isComposingKey(event.nativeEvent)) event.stopPropagation()
       }}
       className={classNames(
-        "fixed inset-0 flex overflow-y-auto bg-sidebar p-5 outline-none transition-opacity duration-300 max-md:p-0",
-        everything ? "z-90" : "z-80",
+        "fixed inset-0 flex overflow-y-auto p-5 outline-none transition-opacity duration-300 max-md:p-0",
+        everything ? "z-90 bg-scrim" : "z-80 bg-sidebar",
         fading && "pointer-events-none opacity-0",
         className,
       )}

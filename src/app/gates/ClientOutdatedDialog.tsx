@@ -1,4 +1,4 @@
-import { Info } from "lucide-react"
+import { Info, LoaderCircle } from "lucide-react"
 import { Fragment, useEffect, useState } from "react"
 import { clientVersionStore, outdatedStage } from "#data/api/clientVersion.ts"
 import { translate, translateObject } from "#model/i18n/translate.ts"
@@ -10,9 +10,8 @@ import { updateServiceWorkerNow } from "#shared/lib/pwa/registration.ts"
 import { reloadPage, saveForClose, saveThen } from "../session/saveBeforeLeaving.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
-import { outdatedClientScreen } from "./outdatedClientScreen.ts"
+import { type OutdatedClientScreen, outdatedClientScreen } from "./outdatedClientScreen.ts"
 import { outdatedPlatform, tellShellOutdated } from "./outdatedShell.ts"
-import { Working } from "./Progress.tsx"
 import { useTicking } from "./useTicking.ts"
 
 const titleId = "client-outdated-title"
@@ -41,9 +40,19 @@ const ReloadButton = ({ onFailure }: { onFailure: (failed: boolean) => void }) =
     onFailure(true)
   }
   return (
-    <Button look="primary" size="lg" autoFocus disabled={isSaving} onClick={reload}>
+    <Button look="primary" size="lg" disabled={isSaving} onClick={reload}>
       {translate(isSaving ? "clientVersion.saving" : "clientVersion.outdated.webReload")}
     </Button>
+  )
+}
+
+const Badge = ({ screen }: { screen: OutdatedClientScreen }) => {
+  const Icon = screen.spinning ? LoaderCircle : Info
+  return (
+    <p className="flex items-center gap-2 font-medium text-info">
+      <Icon aria-hidden className={screen.spinning ? "animate-spin" : undefined} />
+      {translate(screen.badge)}
+    </p>
   )
 }
 
@@ -73,6 +82,7 @@ const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
         title={translate(screen.title)}
         titleId={titleId}
         hint={translate(screen.body ?? screen.safe)}
+        badge={<Badge screen={screen} />}
         actions={isWeb && <ReloadButton onFailure={setSaveFailed} />}
       >
         {steps && (
@@ -81,16 +91,6 @@ const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
               <li key={step}>{renderEmphasis(step)}</li>
             ))}
           </ol>
-        )}
-        {screen.spinning ? (
-          <div className="mt-6.5">
-            <Working>{translate(screen.badge)}</Working>
-          </div>
-        ) : (
-          <p className="order-first mb-5 flex items-center gap-2 font-medium text-info">
-            <Info aria-hidden />
-            {translate(screen.badge)}
-          </p>
         )}
         {screen.body && <p className="mt-3.5 text-muted-foreground">{translate(screen.safe)}</p>}
         {screen.manual && (

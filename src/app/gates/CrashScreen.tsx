@@ -1,41 +1,48 @@
-import { useState } from "react"
-import { saveNow } from "#data/saving/saveNow.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
-import { reloadPage, saveThen } from "../session/saveBeforeLeaving.ts"
+import { useSaveAndReload } from "../session/useSaveAndReload.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
-/** In the place of an application that can no longer draw itself. Its notes are still in memory. */
+/** In the place of the whole application. */
 export const CrashScreen = () => {
-  const [state, setState] = useState<"idle" | "saving" | "failed">("idle")
-  const saveAndReload = async () => {
-    setState("saving")
-    if (!(await saveThen(saveNow, reloadPage))) setState("failed")
-  }
+  const { isSaving, hasFailed, saveAndReload } = useSaveAndReload()
   return (
     <GateWindow data-app-crashed="">
       <GateCard
         role="alert"
-        title={translate("crash.message")}
+        title={translate("crash.title")}
+        hint={translate("crash.message")}
         actions={
-          <Button
-            look="primary"
-            size="lg"
-            autoFocus
-            disabled={state === "saving"}
-            onClick={saveAndReload}
-          >
-            {translate(state === "saving" ? "crash.saving" : "crash.reload")}
+          <Button look="primary" size="lg" disabled={isSaving} onClick={saveAndReload}>
+            {translate(isSaving ? "crash.saving" : "crash.reload")}
           </Button>
         }
       >
-        {state === "failed" && (
+        {hasFailed && (
           <InlineAlert kind="error" className="mt-5">
             {translate("crash.saveFailed")}
           </InlineAlert>
         )}
       </GateCard>
     </GateWindow>
+  )
+}
+
+/** In the place of one screen; the frame around it still works. */
+export const RouteCrash = () => {
+  const { isSaving, hasFailed, saveAndReload } = useSaveAndReload()
+  return (
+    <InlineAlert
+      kind="error"
+      title={translate("crash.title")}
+      action={
+        <Button disabled={isSaving} onClick={saveAndReload}>
+          {translate(isSaving ? "crash.saving" : "crash.reload")}
+        </Button>
+      }
+    >
+      {translate(hasFailed ? "crash.saveFailed" : "crash.message")}
+    </InlineAlert>
   )
 }

@@ -9,6 +9,10 @@ interface GateCardProps extends Omit<ComponentProps<"section">, "title"> {
   readonly hint?: ReactNode
   /** Buttons, the most likely one first. */
   readonly actions?: ReactNode
+  /** A word under the buttons. */
+  readonly footer?: ReactNode
+  /** Stands in the place of the name of the application. */
+  readonly badge?: ReactNode
 }
 
 /** One thing to know and one to do, in the middle of the window; a phone's whole screen. */
@@ -17,6 +21,8 @@ export const GateCard = ({
   titleId,
   hint,
   actions,
+  footer,
+  badge,
   className,
   children,
   ...props
@@ -28,7 +34,7 @@ export const GateCard = ({
     )}
     {...props}
   >
-    <AccessBrand />
+    {badge ?? <AccessBrand />}
     <h1 id={titleId} className="mt-6.5 heading-2 text-balance">
       {title}
     </h1>
@@ -37,6 +43,7 @@ export const GateCard = ({
     {actions && (
       <div className="mt-6.5 flex flex-wrap gap-2 *:flex-1 max-md:flex-col">{actions}</div>
     )}
+    {footer && <p className="mt-3.5 text-center text-xs text-muted-foreground">{footer}</p>}
   </section>
 )
 

@@ -37,10 +37,11 @@ const LoginCard = () => (
     title={translate("access.loginTitle")}
     hint={translate("access.loginHint")}
     actions={
-      <Button look="primary" size="lg" autoFocus onClick={() => location.assign(loginAddress())}>
+      <Button look="primary" size="lg" onClick={() => location.assign(loginAddress())}>
         {translate("access.loginOrRegister")}
       </Button>
     }
+    footer={translate("access.loginMethodsHint")}
   >
     <DeviceNotes />
   </GateCard>
@@ -53,7 +54,7 @@ const OfflineCard = () => {
       title={translate(isExpired ? "offlineLimits.trustExpiredTitle" : "access.offlineTitle")}
       hint={translate(isExpired ? "offlineLimits.trustExpiredHint" : "access.offlineHint")}
       actions={
-        <Button look="primary" size="lg" autoFocus onClick={reloadPage}>
+        <Button look="primary" size="lg" onClick={reloadPage}>
           {translate("access.retry")}
         </Button>
       }

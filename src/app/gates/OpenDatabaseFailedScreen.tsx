@@ -91,7 +91,7 @@ export const OpenDatabaseFailedScreen = ({ failure }: { failure: OpenFailure }) 
         hint={translate(`openDbFailed.${kind}.${shell ? "bodyApp" : "body"}`)}
         actions={
           <>
-            <Button look="primary" size="lg" autoFocus onClick={retry}>
+            <Button look="primary" size="lg" onClick={retry}>
               {translate("openDbFailed.retry")}
             </Button>
             {!shell && <CopyAddress onRefused={() => setShowsAddress(true)} />}

@@ -10,9 +10,10 @@ import {
 import { currentAccount } from "#data/account/account.ts"
 import { editorPref } from "#data/prefs/editorPrefs.ts"
 import type { AnyPref } from "#data/prefs/preference.ts"
+import { recentTagsPref } from "#data/prefs/recentTags.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
-import { languagePref } from "./language.ts"
+import { languagePref } from "./firstTexts.ts"
 import { deviceTimeZonePref, followDeviceTimeZone, timeZonePref } from "./timeZone.ts"
 
 /** The preferences that belong to the user and not to the device. */
@@ -27,6 +28,7 @@ export const accountPrefList: readonly AnyPref[] = [
   graphSoundPref,
   graphPacePref,
   graphFiltersPref,
+  recentTagsPref,
   highlightColorPref,
   timeZonePref,
   deviceTimeZonePref,

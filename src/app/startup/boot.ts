@@ -1,6 +1,5 @@
 import { setRouter } from "#core/navigation/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes.ts"
-import { cachedAccount, fetchAccount } from "#data/account/account.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { fillSlotRegistries } from "./slotRegistries.ts"
@@ -15,18 +14,7 @@ import {
   type StartupProfile,
   selectStartupTasks,
 } from "./taskRunner.ts"
-
-/** Null when the notes may open. Every answer, or none, leads to one of the two. */
-export const checkAccess = async (): Promise<GateResult | null> => {
-  try {
-    const me = await fetchAccount()
-    if (!me) return { gate: "login", me }
-    return me.access === "ok" ? null : { gate: me.access, me }
-  } catch (error) {
-    console.warn("[startup] the server names no account", error)
-    return cachedAccount() ? null : { gate: "offline", me: null }
-  }
-}
+import { coolDatabase } from "./warmDatabase.ts"
 
 const onStartupError = (error: unknown): void => {
   console.error("[startup]", error)
@@ -34,7 +22,7 @@ const onStartupError = (error: unknown): void => {
 }
 
 /** Runs once for each page: every way back to the start reloads it. */
-export const bootApp = async (): Promise<void> => {
+export const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
   const router = createAppRouter()
   setRouter(router)
   const context: StartupContext = {
@@ -50,9 +38,10 @@ export const bootApp = async (): Promise<void> => {
     runStartupTasks(select(phase, profile), startupTaskRunners, context)
 
   run("entry")
-  context.blocked = await checkAccess()
+  context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
+    await coolDatabase()
     return
   }
   fillSlotRegistries()

@@ -1,12 +1,13 @@
-import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { onPrefsFollowRemote, setPref } from "#data/prefs/preference.ts"
+import { supportedLanguages } from "#model/i18n/languages.ts"
+import { hasTexts, loadTexts } from "#model/i18n/messages.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
+import { languagePref } from "./firstTexts.ts"
 
-/** As the user chose it; the choice of a newer version may be a language that is unknown here. */
-export const languagePref = accountPref<string | null>(
-  "plenk-os:language",
-  { item: "language", followRemote: true },
-  textCodec({ parse: text => text, serialize: language => language }),
-)
+const loadOtherTexts = async (): Promise<void> => {
+  for (const { code } of supportedLanguages) if (!hasTexts(code)) await loadTexts(code)
+}
 
 const applyLanguage = (): void =>
   initLanguage({
@@ -18,4 +19,5 @@ const applyLanguage = (): void =>
 export const followLanguage = (): void => {
   applyLanguage()
   onPrefsFollowRemote([languagePref], applyLanguage)
+  registerPreload(loadOtherTexts)
 }

@@ -4,7 +4,9 @@ import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { installEditor } from "#editor/installEditor.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+import { resumeExpiredSessions } from "../session/resumeSession.ts"
 
 let installed = false
 
@@ -12,6 +14,7 @@ let installed = false
 export const installModuleEffects = (): void => {
   if (installed) return
   installed = true
+  installEditor()
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()
@@ -21,4 +24,5 @@ export const installModuleEffects = (): void => {
     writing: () => mediaInsertStore.getState().pending > 0,
     settle: importsSettled,
   })
+  resumeExpiredSessions()
 }

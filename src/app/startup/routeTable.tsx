@@ -10,6 +10,7 @@ import { createHashHistory } from "#core/navigation/hashHistory.ts"
 import { lazyRoute } from "#core/navigation/lazyComponents.tsx"
 import { objectPath } from "#core/navigation/linkForms.ts"
 import {
+  mapObjectPath,
   type RouteSearch,
   readLegacyNotesSearch,
   readNotesSearch,
@@ -20,11 +21,13 @@ import { isDayString } from "#model/dates/dayMath.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ObjectScreen } from "../frame/ObjectScreen.tsx"
+import { RouteCrash } from "../gates/CrashScreen.tsx"
 import { FirstPage } from "./FirstPage.tsx"
 
 interface Place {
   readonly params: Readonly<Record<string, string>>
   readonly search: object
+  readonly location: { readonly pathname: string }
 }
 
 interface Row {
@@ -77,8 +80,10 @@ const places: Readonly<Record<string, Row>> = {
     screen: lazyRoute(() => import("#objects/path/PathPage.tsx"), "PathPage"),
   },
   "/o/$objectId": {
-    leadsTo: ({ params: { objectId = "" } }) =>
-      realId(objectId) === objectId ? null : objectPath(realId(objectId)),
+    leadsTo: ({ location: { pathname } }) => {
+      const path = mapObjectPath(pathname, realId)
+      return path === pathname ? null : path
+    },
     screen: ObjectScreen,
   },
   "/notes": { ...toJournal, search: readNotesSearch },
@@ -93,7 +98,14 @@ const places: Readonly<Record<string, Row>> = {
   $: toJournal,
 }
 
-const rootRoute = createRootRoute({ component: AppShell })
+const rootRoute = createRootRoute({
+  component: AppShell,
+  // Without its frame there is no application: the boundary around all of it takes over.
+  errorComponent: ({ error }) => {
+    throw error
+  },
+  onCatch: () => {},
+})
 
 /** Every redirect takes the place of the address that led there: going back must not return to it. */
 const routeOptions = ({ screen, leadsTo, search }: Row) => ({
@@ -121,6 +133,8 @@ export const createAppRouter = (): AnyRouter =>
   createRouter({
     routeTree: rootRoute.addChildren(routes),
     history: createHashHistory(),
+    disableGlobalCatchBoundary: true,
+    defaultErrorComponent: RouteCrash,
     defaultOnCatch: (error, info) =>
       reporter.reportError(error, { boundary: "route" }, info.componentStack ?? ""),
   })

@@ -21,7 +21,6 @@ import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
-import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
 import { GateScreen } from "../gates/GateScreen.tsx"
@@ -67,7 +66,6 @@ const drawApplication = ({ render }: StartupContext): void =>
     <AppErrorBoundary>
       <RouterProvider router={getRouter()} />
       <FirstSyncOverlay />
-      <AppHandoffOverlay />
       <SessionGuard />
     </AppErrorBoundary>,
   )

@@ -14,9 +14,9 @@ import {
   type RecordChange,
   saveInChunks,
   showSaveFailure,
-  writeRecords,
+  writeChange,
+  writeChanges,
 } from "../objects/recordChanges.ts"
-import { objectToRow } from "../rows/rowMappers.ts"
 import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -49,7 +49,7 @@ export const trashObject = async (objectId: string): Promise<void> => {
   upsertObjects([trashed])
   const { favorites } = outlineStore.getState()
   const unpinned = favorites.includes(objectId) && toggleFavoriteObject(objectId)
-  await dataStore.updateObject({ object: objectToRow(trashed) })
+  await writeChange({ before: object, after: trashed })
   await unpinned
 }
 
@@ -58,7 +58,7 @@ export const restoreObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || !isTrashed(object)) return
   const live = restored(object, freeTitles([object])[0]!)
-  await dataStore.updateObject({ object: objectToRow(live) })
+  await writeChange({ before: object, after: live })
   upsertObjects([live])
 }
 
@@ -148,17 +148,19 @@ export const restoreFromTrash = async (
 ): Promise<string[]> => {
   const objects = loadedObjects(ids, isTrashed)
   const titles = freeTitles(objects)
-  const live = objects.map((object, index) => restored(object, titles[index]!))
+  const changes = objects.map(
+    (before, index): RecordChange => ({ before, after: restored(before, titles[index]!) }),
+  )
   const written: string[] = []
-  for (const chunk of chunksOf(live)) {
+  for (const chunk of chunksOf(changes)) {
     try {
-      await writeRecords(chunk)
+      await writeChanges(chunk)
     } catch (error) {
       showSaveFailure(error)
       break
     }
-    upsertObjects(chunk)
-    for (const { id } of chunk) written.push(id)
+    upsertObjects(chunk.map(({ after }) => after))
+    for (const { after } of chunk) written.push(after.id)
   }
   if (favorites && written.length) {
     const current = outlineStore.getState().favorites

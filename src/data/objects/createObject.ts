@@ -5,7 +5,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, removeObject, upsertObject } from "#model/store/outlineStore.ts"
 import { rereadMarks, setBodyMark } from "../notes/bodyMarks.ts"
 import { objectFromRow, objectToRow } from "../rows/rowMappers.ts"
-import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
+import { createdHere, seededHere, trackCreation, unwrittenCreations } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { readObjectRows } from "../store/rowReads.ts"
 import { checkDatedDuplicate, isDatedNote } from "./datedLookup.ts"
@@ -30,14 +30,13 @@ export const persistNewObject = (
   const { id } = record
   const body = specs ? firstBody(id, { specs, templateLabel: "copy" }) : null
   // In the queue before anyone sees the object: whatever is done to it is written after it.
-  const written = dataStore.createObject({
-    object: objectToRow(record),
-    ...(body && { blocks: notesRows(id, body) }),
-  })
+  const creation = { object: objectToRow(record), ...(body && { blocks: notesRows(id, body) }) }
+  unwrittenCreations.set(id, creation)
+  const written = dataStore.createObject(creation).finally(() => unwrittenCreations.delete(id))
   createdHere.add(id)
-  const creation = trackCreation(id, finishCreation(record, body, written))
+  const finished = trackCreation(id, finishCreation(record, body, written))
   upsertObject(record)
-  return creation
+  return finished
 }
 
 /** The id at once; a failure shows in the save state. */

@@ -24,22 +24,38 @@ export const chunksOf = <T>(items: readonly T[]): T[][] =>
 export const showSaveFailure = (error: unknown): void =>
   setSaveState("error", makeIssue("errors.saveObject", { v0: toIssue(error) }))
 
-export const writeRecords = async (records: readonly ObjectRecord[]): Promise<void> => {
-  await dataStore.updateObjects({ objects: records.map(objectToRow) })
-}
-
 /** What was there before records that could not be written while a later change stood on them. */
 const beforeUnwritten = new WeakMap<ObjectRecord, ObjectRecord>()
+
+const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
+  let written = before
+  for (let older = beforeUnwritten.get(written); older; older = beforeUnwritten.get(written)) {
+    written = older
+  }
+  return written
+}
+
+export const writeChanges = async (changes: readonly RecordChange[]): Promise<void> => {
+  await dataStore.updateObjects({
+    objects: changes.map(({ after }) => objectToRow(after)),
+    seen: () => changes.map(change => objectToRow(writtenBefore(change))),
+  })
+}
+
+export const writeChange = async (change: RecordChange): Promise<void> => {
+  await dataStore.updateObject({
+    object: objectToRow(change.after),
+    seen: () => [objectToRow(writtenBefore(change))],
+  })
+}
 
 /** Takes back the changes that still stand. */
 export const revertChanges = (changes: readonly RecordChange[]): void => {
   const { objects } = outlineStore.getState()
   const reverted: ObjectRecord[] = []
-  for (const { before, after } of changes) {
-    let written = before
-    for (let older = beforeUnwritten.get(written); older; older = beforeUnwritten.get(written)) {
-      written = older
-    }
+  for (const change of changes) {
+    const { after } = change
+    const written = writtenBefore(change)
     if (objects.get(after.id) === after) reverted.push(written)
     else beforeUnwritten.set(after, written)
   }
@@ -48,13 +64,11 @@ export const revertChanges = (changes: readonly RecordChange[]): void => {
 
 /** Shows the changes and writes them, all or none. False when they were taken back. */
 export const saveTogether = async (changes: readonly RecordChange[]): Promise<boolean> => {
-  const records = changes.map(({ after }) => after)
-  upsertObjects(records)
+  const [first, ...others] = changes
+  upsertObjects(changes.map(({ after }) => after))
   try {
     await keepUntilWritten(changes, () =>
-      records.length === 1
-        ? dataStore.updateObject({ object: objectToRow(records[0]!) })
-        : writeRecords(records),
+      first && !others.length ? writeChange(first) : writeChanges(changes),
     )
     return true
   } catch (error) {
@@ -66,8 +80,9 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
 
 /** For the open sequence, once the objects are loaded. */
 export const saveLeftRecords = async (): Promise<void> => {
-  const changes = takeUnwrittenRecords()
+  const { changes, overtaken } = takeUnwrittenRecords()
   if (changes.length) await saveTogether(changes)
+  for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
 }
 
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */
@@ -75,7 +90,7 @@ export const saveInChunks = async (changes: readonly RecordChange[]): Promise<st
   const written: string[] = []
   for (const chunk of chunksOf(changes)) {
     try {
-      await writeRecords(chunk.map(({ after }) => after))
+      await writeChanges(chunk)
     } catch (error) {
       revertChanges(changes.slice(written.length))
       showSaveFailure(error)

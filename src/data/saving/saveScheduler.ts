@@ -21,16 +21,19 @@ import {
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { saveLeftRecords } from "../objects/recordChanges.ts"
+import { safeLocalStorage } from "../prefs/localValues.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { pendingCreations } from "./creations.ts"
 import {
   forgetUnsavedEdits,
+  isLeftEditsKey,
   keepUnsavedEdits,
   restoreUnsavedEdits,
   type UnsavedObject,
 } from "./unsavedEdits.ts"
+import { isLeftRecordsKey } from "./unwrittenRecords.ts"
 
 const flushDelay = 300
 
@@ -71,8 +74,8 @@ export const setTreeWatchIgnored = (ignored: boolean): void => {
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
-  void saveLeftRecords()
-  void showRestoredEdits()
+  void takeUpLeftWork()
+  globalThis.addEventListener?.("storage", takeUpOtherTab)
   globalThis.addEventListener?.("pagehide", saveWhileLeaving)
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {
@@ -80,9 +83,27 @@ export const watchTreeChanges = (): void => {
   })
 }
 
-const saveWhileLeaving = (): void => {
-  if (dirtyBlocks.size || inWriting.size) keepUnsavedEdits(unsavedObjects())
-  void flushSaves()
+const saveWhileLeaving = async (): Promise<void> => {
+  if (hasUnsavedWork()) keepUnsavedEdits(unsavedObjects())
+  await flushSaves()
+  await Promise.allSettled(pendingCreations.values())
+  if (!hasUnsavedWork()) forgetUnsavedEdits()
+}
+
+const takeUpLeftWork = async (): Promise<void> => {
+  await saveLeftRecords()
+  await showRestoredEdits()
+}
+
+/** A tab that is only hidden, or closes in peace, has long written everything by then. */
+const leftBehindMs = 3000
+
+/** Another tab has stored what it has yet to write, perhaps because it is being closed. */
+const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
+  if (!key || !newValue || !(isLeftEditsKey(key) || isLeftRecordsKey(key))) return
+  setTimeout(() => {
+    if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
+  }, leftBehindMs)
 }
 
 /** What an earlier page left behind may belong to outlines that are loaded already. */
@@ -162,7 +183,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
     inWriting.clear()
     return setSaveState("error", toIssue(error))
   }
-  if (!dirtyBlocks.size) forgetUnsavedEdits()
+  if (!hasUnsavedWork()) forgetUnsavedEdits()
   // An object that could not be saved meanwhile keeps its message.
   if (outlineStore.getState().saveState !== "error") {
     setSaveState(dirtyBlocks.size ? "unsaved" : "saved")

@@ -2,12 +2,14 @@
  * A page that is being closed has no time left for the database, but it can still write to local
  * storage. What it could not save goes there, and the next page brings it into the database.
  */
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { upsertObject } from "#model/store/outlineStore.ts"
 import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
-import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
+import { type BlockRow, keepEqualJsonText, objectFromRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { sameBlockRow } from "../store/snapshots.ts"
+import type { OvertakenEdit } from "../store/unseenChanges.ts"
 import { currentUserId } from "../sync/currentSpace.ts"
+import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 
 export interface UnsavedBlock {
   readonly id: string
@@ -24,6 +26,7 @@ export interface UnsavedObject {
 
 interface PageEdits {
   readonly userId: string
+  readonly creations?: readonly UnwrittenCreation[]
   readonly objects: readonly UnsavedObject[]
 }
 
@@ -36,7 +39,8 @@ const ownEdits = editsIn(keyPrefix + crypto.randomUUID())
 let isKept = false
 
 export const keepUnsavedEdits = (objects: readonly UnsavedObject[]): void => {
-  isKept = ownEdits.write({ userId: currentUserId(), objects })
+  const creations = [...unwrittenCreations.values()]
+  isKept = ownEdits.write({ userId: currentUserId(), creations, objects })
 }
 
 /** Once the database has everything. */
@@ -50,10 +54,14 @@ export const restoreUnsavedEdits = async (): Promise<string[]> => {
   const storage = safeLocalStorage()
   const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
   for (const key of keys) {
-    if (!key.startsWith(keyPrefix)) continue
+    if (!isLeftEditsKey(key)) continue
     const page = editsIn(key)
     const edits = page.read()
     if (edits && edits.userId !== currentUserId()) continue
+    for (const creation of edits?.creations ?? []) {
+      const { existed } = await dataStore.createObject(creation)
+      if (!existed) upsertObject(objectFromRow(creation.object))
+    }
     for (const object of edits?.objects ?? []) {
       if (await restoreObject(object)) changed.push(object.objectId)
     }
@@ -62,53 +70,84 @@ export const restoreUnsavedEdits = async (): Promise<string[]> => {
   return changed
 }
 
+export const isLeftEditsKey = (key: string): boolean => key.startsWith(keyPrefix)
+
 const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
-  if (!outlineStore.getState().objects.has(objectId)) return false
   const { rows } = await dataStore.readBlocks({ objectId })
   const storedById = new Map(rows.map(row => [row.id, row]))
   const upserts: BlockRow[] = []
   const deletes: string[] = []
-  for (const block of blocks) {
-    const stored = storedById.get(block.id) ?? null
-    const base = block.stored.find(row => sameBlockRow(row ?? undefined, stored ?? undefined))
-    if (block.edited) {
-      const newest = block.stored.findLast(row => row !== null) ?? null
-      const row = mergeEdit(stored, base === undefined ? newest : base, block.edited)
-      if (row) upserts.push(row)
-    } else if (stored && base) deletes.push(block.id)
+  const overtaken: OvertakenEdit[] = []
+  for (const { id, stored: known, edited } of blocks) {
+    const stored = storedById.get(id)
+    if (!edited) {
+      // What was changed since stays.
+      if (stored && known.some(row => row && sameBlockRow(row, stored))) deletes.push(id)
+      continue
+    }
+    // It was new, got into the database after all, and was changed there.
+    if (stored && known.every(row => row === null)) continue
+    const seen = seenBefore(known, stored)
+    const merged = stored && seen ? mergeEdit(stored, seen, edited) : { row: edited, lost: [] }
+    // Deleted since: a line that was only moved stays away, and text brings it back.
+    const isGone = !stored && seen !== undefined
+    if (isGone && textColumns.every(column => isEqual(column, seen, edited))) continue
+    if (!stored || !sameBlockRow(stored, merged.row)) upserts.push(merged.row)
+    if (!seen || !merged.lost.length) continue
+    const valuesOf = (row: BlockRow) =>
+      Object.fromEntries(merged.lost.map(column => [column, row[column]]))
+    overtaken.push({ table: "blocks", id, seen: valuesOf(seen), edited: valuesOf(edited) })
   }
-  if (!upserts.length && !deletes.length) return false
-  await dataStore.apply({ objectId, upserts, deletes })
-  return true
+  if (upserts.length || deletes.length) await dataStore.apply({ objectId, upserts, deletes })
+  for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
+  return upserts.length > 0 || deletes.length > 0
 }
+
+const textColumns = ["content", "props"] as const satisfies (keyof BlockRow)[]
 
 const columns = [
   "part",
   "parent_id",
   "sort_key",
   "kind",
-  "content",
-  "props",
   "collapsed",
+  ...textColumns,
 ] as const satisfies (keyof BlockRow)[]
+
+const isEqual = (column: (typeof columns)[number], a: BlockRow, b: BlockRow): boolean =>
+  column === "content" || column === "props"
+    ? keepEqualJsonText(a[column], b[column]) === a[column]
+    : a[column] === b[column]
+
+/**
+ * The block as it was before the edit. The last write may have been done or not, so each column is
+ * that of the database wherever it was ever so on the screen. Undefined for a new block.
+ */
+const seenBefore = (
+  known: readonly (BlockRow | null)[],
+  stored: BlockRow | undefined,
+): BlockRow | undefined => {
+  const rows = known.filter(row => row !== null)
+  const newest = rows.at(-1)
+  if (!newest || !stored) return newest
+  const taken = columns.map(column => {
+    const same = rows.find(row => isEqual(column, row, stored))
+    return [column, (same ?? newest)[column]]
+  })
+  return { ...newest, ...Object.fromEntries(taken) }
+}
 
 /**
  * The stored row with what was edited in it. Whatever has changed since then, in another tab or on
- * another device, is newer and stays. Null when there is nothing to write.
+ * another device, is newer and stays; `lost` are the texts that had to give way.
  */
-const mergeEdit = (
-  stored: BlockRow | null,
-  base: BlockRow | null,
-  edited: BlockRow,
-): BlockRow | null => {
-  if (!stored || !base) return stored === base ? edited : null
-  const isEqual = (column: (typeof columns)[number], a: BlockRow, b: BlockRow) =>
-    column === "content" || column === "props"
-      ? keepEqualJsonText(a[column], b[column]) === a[column]
-      : a[column] === b[column]
-  const taken = columns.filter(
-    column => !isEqual(column, base, edited) && isEqual(column, base, stored),
-  )
+const mergeEdit = (stored: BlockRow, seen: BlockRow, edited: BlockRow) => {
+  const changed = columns.filter(column => !isEqual(column, seen, edited))
+  const taken = changed.filter(column => isEqual(column, seen, stored))
   const values = Object.fromEntries(taken.map(column => [column, edited[column]]))
-  return taken.length ? { ...stored, ...values } : null
+  const lost = textColumns.filter(
+    column =>
+      changed.includes(column) && !taken.includes(column) && !isEqual(column, edited, stored),
+  )
+  return { row: { ...stored, ...values }, lost }
 }

@@ -30,5 +30,5 @@ test("a rename in the last moment of a page is there on the next one", async () 
     )
     return title === "Plans for spring" && icon === "🌳"
   })
-  expect(next.data.takeUnwrittenRecords()).toEqual([])
+  expect(next.data.takeUnwrittenRecords()).toEqual({ changes: [], overtaken: [] })
 })

@@ -7,6 +7,8 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
+import { objectToRow } from "../rows/rowMappers.ts"
+import type { OvertakenEdit } from "../store/unseenChanges.ts"
 import { currentUserId } from "../sync/currentSpace.ts"
 
 interface RecordChange {
@@ -46,35 +48,52 @@ export const keepUntilWritten = async (
   }
 }
 
+export interface LeftRecords {
+  readonly changes: readonly RecordChange[]
+  /** What was written here had changed again before it could be saved. */
+  readonly overtaken: readonly OvertakenEdit[]
+}
+
 /** What closed pages could not write, laid over the loaded objects. */
-export const takeUnwrittenRecords = (): RecordChange[] => {
+export const takeUnwrittenRecords = (): LeftRecords => {
   const { objects } = outlineStore.getState()
   const restored = new Map<string, ObjectRecord>()
-  const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  for (const key of keys) {
-    if (!key.startsWith(keyPrefix)) continue
-    const page = changesIn(key)
+  const overtaken: OvertakenEdit[] = []
+  for (const page of leftPages()) {
     const left = page.read()
     if (left && left.userId !== currentUserId()) continue
     for (const change of left?.changes ?? []) {
       const { id } = change.after
       const current = restored.get(id) ?? objects.get(id)
-      if (current) restored.set(id, withChange(current, change))
+      if (!current) continue
+      restored.set(id, withChange(current, change))
+      if (isOvertaken(current, change)) overtaken.push(overtakenEdit(change))
     }
     page.remove()
   }
-  return [...restored].flatMap(([id, after]) => {
+  const changes = [...restored].flatMap(([id, after]) => {
     const before = objects.get(id)!
     return sameValue(before, after) ? [] : [{ before, after }]
   })
+  return { changes, overtaken }
 }
 
+const leftPages = () => {
+  const storage = safeLocalStorage()
+  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+  return keys.filter(isLeftRecordsKey).map(changesIn)
+}
+
+export const isLeftRecordsKey = (key: string): boolean => key.startsWith(keyPrefix)
+
+const propertyNames = ({ before, after }: RecordChange): string[] =>
+  Object.keys({ ...before.properties, ...after.properties })
+
 /** What has changed since, in another tab or on another device, is newer and stays. */
-const withChange = (current: ObjectRecord, { before, after }: RecordChange): ObjectRecord => {
+const withChange = (current: ObjectRecord, change: RecordChange): ObjectRecord => {
+  const { before, after } = change
   const newest = <T>(was: T, is: T, now: T): T => (sameValue(was, now) ? is : now)
-  const names = Object.keys({ ...before.properties, ...after.properties })
-  const properties = names.map(name => [
+  const properties = propertyNames(change).map(name => [
     name,
     newest(before.properties[name], after.properties[name], current.properties[name]),
   ])
@@ -85,4 +104,24 @@ const withChange = (current: ObjectRecord, { before, after }: RecordChange): Obj
     properties: { ...current.properties, ...(Object.fromEntries(properties) as ObjectProperties) },
     lastUpdated: newest(before.lastUpdated, after.lastUpdated, current.lastUpdated),
   }
+}
+
+const isOvertaken = (current: ObjectRecord, change: RecordChange): boolean => {
+  const { before, after } = change
+  const isLost = (was: unknown, is: unknown, now: unknown) =>
+    !sameValue(was, is) && !sameValue(was, now) && !sameValue(is, now)
+  return (
+    isLost(before.title, after.title, current.title) ||
+    propertyNames(change).some(name =>
+      isLost(before.properties[name], after.properties[name], current.properties[name]),
+    )
+  )
+}
+
+const overtakenEdit = ({ before, after }: RecordChange): OvertakenEdit => {
+  const valuesOf = (record: ObjectRecord) => {
+    const { title, properties } = objectToRow(record)
+    return { title, properties }
+  }
+  return { table: "objects", id: after.id, seen: valuesOf(before), edited: valuesOf(after) }
 }

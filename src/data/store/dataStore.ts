@@ -51,6 +51,7 @@ import {
   mergeObjects,
   mergeSnapshot,
 } from "./snapshotWrites.ts"
+import { uploadOvertaken } from "./unseenChanges.ts"
 
 const open = async (): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "")
@@ -113,6 +114,7 @@ const operations = {
   keepBody,
   seedBody,
   apply,
+  uploadOvertaken,
   getBlocks,
 
   listClasses,

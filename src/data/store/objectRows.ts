@@ -1,11 +1,19 @@
 import type { LockContext } from "@powersync/common"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
-import { type BlockRow, keepEqualJsonText, msToIso, type ObjectRow } from "../rows/rowMappers.ts"
+import {
+  type BlockRow,
+  isoToMs,
+  keepEqualJsonText,
+  msToIso,
+  type ObjectRow,
+} from "../rows/rowMappers.ts"
+import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
+import { keepUnseenValues } from "./unseenChanges.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -72,38 +80,68 @@ export const createObject = ({
     return {}
   })
 
-/** Objects that aren't stored are left out. */
-export const updateStoredObjects = async (tx: LockContext, rows: readonly ObjectRow[]) => {
-  const stored = await tx.getAll<{ id: string; deleted_at: string | null; properties: string }>(
-    `SELECT id, deleted_at, properties FROM objects WHERE id ${inIds}`,
+type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {
+  readonly class_id: string
+  readonly deleted_at: string | null
+}
+
+/** Asked when the write's turn has come: changes before it may have failed by then. */
+type SeenObjects = () => readonly ObjectRow[]
+
+/** Objects that aren't stored are left out. `seen` are the objects as they were before the change. */
+export const updateStoredObjects = async (
+  tx: LockContext,
+  rows: readonly ObjectRow[],
+  seen: SeenObjects = () => [],
+) => {
+  const stored = await tx.getAll<StoredRow>(
+    `SELECT id, title, class_id, properties, deleted_at FROM objects WHERE id ${inIds}`,
     [idList(rows.map(({ id }) => id))],
   )
   const storedById = new Map(stored.map(row => [row.id, row]))
+  const maxIdBefore = await uploadQueueMaxId(tx)
+  const seenById = new Map(seen().map(row => [row.id, row]))
+  const edits = rows.flatMap(edited => {
+    const old = storedById.get(edited.id)
+    if (!old) return []
+    const before = seenById.get(edited.id)
+    const edit = before
+      ? keepUnseenValues(edited, before, {
+          ...old,
+          object_class_id: old.class_id,
+          deleted_at: isoToMs(old.deleted_at),
+        })
+      : null
+    return [{ old, row: edit?.row ?? edited, edit }]
+  })
   await tx.executeBatch(
     `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?
     WHERE id = ?`,
-    rows.flatMap(row => {
-      const old = storedById.get(row.id)
-      if (!old) return []
+    edits.map(({ old, row }) => {
       // What lies in the trash keeps the time at which it went there.
       const deletedAt = row.deleted_at === null ? null : old.deleted_at || msToIso(row.deleted_at)
       const properties = keepEqualJsonText(old.properties, row.properties)
       const updatedAt = msToIso(row.last_updated)
-      return [[row.title, row.object_class_id, properties, deletedAt, updatedAt, row.id]]
+      return [row.title, row.object_class_id, properties, deletedAt, updatedAt, row.id]
     }),
   )
+  for (const { edit } of edits) await edit?.uploadWhatWasSeen(tx, maxIdBefore)
 }
 
-export const updateObjectRows = (rows: readonly ObjectRow[]): Promise<void> =>
-  syncDatabase.writeTransaction(tx => updateStoredObjects(tx, rows))
-
-export const updateObjects = async ({ objects }: { objects: readonly ObjectRow[] }) => {
-  await updateObjectRows(objects)
+/** `seen` are the objects as the user saw them: what has changed since then and isn't edited stays. */
+export const updateObjects = async ({
+  objects,
+  seen,
+}: {
+  objects: readonly ObjectRow[]
+  seen?: SeenObjects
+}) => {
+  await syncDatabase.writeTransaction(tx => updateStoredObjects(tx, objects, seen))
   return {}
 }
 
-export const updateObject = ({ object }: { object: ObjectRow }) =>
-  updateObjects({ objects: [object] })
+export const updateObject = ({ object, seen }: { object: ObjectRow; seen?: SeenObjects }) =>
+  updateObjects({ objects: [object], ...(seen && { seen }) })
 
 /** The server removes the blocks of a deleted object. */
 export const deleteObjectRows = (ids: readonly string[]): Promise<void> =>

@@ -1,13 +1,15 @@
 /**
- * While someone writes in a block, another device or tab may change it too, and the row is then newer
- * than what the writer saw. Such a change isn't taken back by the way. Where both changed the same,
- * the server is told what the writer started from; otherwise it would take the edit for an answer to
- * the other one, and nobody would hear of the conflict.
+ * While someone writes in a block or renames a note, another device or tab may change it too, and the
+ * row is then newer than what the writer saw. Such a change isn't taken back by the way. Where both
+ * changed the same, the server is told what the writer started from; otherwise it would take the edit
+ * for an answer to the other one, and nobody would hear of the conflict.
  */
 import type { LockContext } from "@powersync/common"
-import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { type BlockRow, keepEqualJsonText, type ObjectRow } from "../rows/rowMappers.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
 /** A block belongs to all of its place or to none of it. */
@@ -59,6 +61,50 @@ export const keepUnseenChange = (edited: BlockRow, change: UnseenChange | undefi
   return { ...edited, ...Object.fromEntries(kept) }
 }
 
+/**
+ * The server then holds the edit against every other one of the row, also against those that another
+ * tab of this device has made.
+ */
+const noVersion = -1
+
+type Columns = Readonly<Record<string, string | null>>
+
+const tellWhatWasSeen = (
+  tx: LockContext,
+  table: "blocks" | "objects",
+  id: string,
+  seen: Columns,
+  maxIdBefore: number,
+) =>
+  tx.execute(
+    `UPDATE ${uploadQueueTable} SET data = json_set(data, '$.data.base_version', ${noVersion}
+      ${Object.keys(seen)
+        .map(column => `, '$.data.__before.${column}', ?`)
+        .join("")})
+    WHERE id > ? AND data ->> 'type' = ? AND data ->> 'id' = ?`,
+    [...Object.values(seen), maxIdBefore, table, id],
+  )
+
+export interface OvertakenEdit {
+  readonly table: "blocks" | "objects"
+  readonly id: string
+  readonly seen: Columns
+  readonly edited: Columns
+}
+
+/**
+ * Text that comes only now, when the row has newer one already. The row stays as it is, and the server
+ * sets the text aside, where it can be found.
+ */
+export const uploadOvertaken = async ({ table, id, seen, edited }: OvertakenEdit) => {
+  const data = { base_version: noVersion, __before: seen, ...edited }
+  await syncDatabase.execute(
+    "INSERT INTO powersync_crud (op, id, type, data) VALUES ('PATCH', ?, ?, ?)",
+    [id, table, JSON.stringify(data)],
+  )
+  return {}
+}
+
 const uploadedColumns = columnGroups.flat().filter(column => column !== "collapsed")
 
 /**
@@ -78,20 +124,76 @@ export const uploadWhatWasSeen = async (
         column => !isEqual(seen, stored, column) && !(row && isEqual(row, stored, column)),
       )
       if (overwritten.length === 0) continue
-      await tx.execute(
-        `UPDATE ${uploadQueueTable} SET data = json_set(data, '$.data.base_version', 0
-          ${overwritten.map(column => `, '$.data.__before.${column}', ?`).join("")})
-        WHERE id > ? AND data ->> 'type' = 'blocks' AND data ->> 'id' = ?`,
-        [...overwritten.map(column => seen[column]), maxIdBefore, id],
-      )
+      const before = Object.fromEntries(overwritten.map(column => [column, seen[column]]))
+      await tellWhatWasSeen(tx, "blocks", id, before, maxIdBefore)
     } else if (!row) {
       // No row, no trigger: without this the block would come back with the rest of its note.
       const before = Object.fromEntries(uploadedColumns.map(column => [column, seen[column]]))
-      const data = { base_version: 0, __before: { space_id: currentSpaceId(), ...before } }
+      const data = { base_version: noVersion, __before: { space_id: currentSpaceId(), ...before } }
       await tx.execute(
         "INSERT INTO powersync_crud (op, id, type, data) VALUES ('DELETE', ?, 'blocks', ?)",
         [id, JSON.stringify(data)],
       )
     }
+  }
+}
+
+// Objects
+
+type StoredObject = Pick<ObjectRow, "title" | "object_class_id" | "properties" | "deleted_at">
+
+export interface ObjectEdit {
+  /** The edited object, with the newer values wherever it wasn't edited. */
+  readonly row: ObjectRow
+  /** Tells the server of what the edit writes over without having seen it. */
+  readonly uploadWhatWasSeen: (tx: LockContext, maxIdBefore: number) => Promise<unknown>
+}
+
+type Properties = Readonly<Record<string, unknown>>
+
+export const keepUnseenValues = (
+  edited: ObjectRow,
+  seen: ObjectRow,
+  stored: StoredObject,
+): ObjectEdit => {
+  const before: Record<string, string | null> = {}
+  const take = <T extends string | number | null>(was: T, is: T, now: T, tell: () => void): T => {
+    if (was === is) return now
+    if (was !== now && is !== now) tell()
+    return is
+  }
+  const title = take(seen.title, edited.title, stored.title, () => {
+    before.title = seen.title
+  })
+  const classId = take(seen.object_class_id, edited.object_class_id, stored.object_class_id, () => {
+    before.class_id = seen.object_class_id
+  })
+  const [was, is, now] = [seen, edited, stored].map(
+    ({ properties }) => JSON.parse(properties) as Properties,
+  ) as [Properties, Properties, Properties]
+  const properties = { ...now }
+  const known = { ...now }
+  for (const key of new Set([...Object.keys(was), ...Object.keys(is)])) {
+    if (sameValue(was[key], is[key])) continue
+    if (!sameValue(was[key], now[key]) && !sameValue(is[key], now[key])) {
+      known[key] = was[key]
+      before.properties = JSON.stringify(known)
+    }
+    properties[key] = is[key]
+  }
+  // An edit of a note that someone has put in the trash meanwhile brings it back.
+  if (seen.deleted_at === null && stored.deleted_at !== null) before.deleted_at = null
+  return {
+    row: {
+      ...edited,
+      title,
+      object_class_id: classId,
+      properties: JSON.stringify(properties),
+      deleted_at: seen.deleted_at === edited.deleted_at ? stored.deleted_at : edited.deleted_at,
+    },
+    uploadWhatWasSeen: async (tx, maxIdBefore) => {
+      if (Object.keys(before).length === 0) return
+      await tellWhatWasSeen(tx, "objects", edited.id, before, maxIdBefore)
+    },
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { formatDateValue, moveDateValue, parseDateValue } from "./dateValue.ts"
-import { dayLabel, relativeDateLabel, relativeDayLabel } from "./dayLabels.ts"
+import { dayLabel, formatInTimeZone, relativeDateLabel, relativeDayLabel } from "./dayLabels.ts"
 import { addMonths, dayNumber, dayOfNumber, isDayString, nextMonday, parseDay } from "./dayMath.ts"
 import {
   dayOfTime,
@@ -18,7 +18,10 @@ import {
   weekNumber,
 } from "./weeksAndPeriods.ts"
 
-afterEach(() => setTimeZone(null))
+afterEach(() => {
+  setTimeZone(null)
+  vi.unstubAllEnvs()
+})
 
 test("a day is a real calendar day in its exact form", () => {
   const days = ["2024-02-29", "2026-12-31", "2000-02-29", "0050-01-01"]
@@ -151,4 +154,14 @@ test("labels of days", () => {
   expect(relativeDayLabel("2026-05-15", "2026-05-17", "en")).toBe("Fri, May 15")
   const now = Date.parse("2026-05-17T12:00:00Z")
   expect(relativeDateLabel(now, now)).toBe("今天")
+})
+
+test("labels follow a device that travels", () => {
+  const time = Date.parse("2026-05-17T18:00:00Z")
+  const labels = (zone: string) => {
+    vi.stubEnv("TZ", zone)
+    return [dayLabel("2026-05-17").weekday, formatInTimeZone(time, { hour: "numeric" }, "en")]
+  }
+  expect(labels("America/Los_Angeles")).toEqual(["周日", "11 AM"])
+  expect(labels("Asia/Tokyo")).toEqual(["周日", "3 AM"])
 })

@@ -7,12 +7,15 @@ type FormatOptions = Intl.DateTimeFormatOptions
 
 const formatters = new Map<string, Intl.DateTimeFormat>()
 
-/** Building a formatter costs far more than using it, so each is built once. */
+/**
+ * Building a formatter costs far more than using it, so each is built once. One without a zone keeps
+ * that of the device as it was then: after a journey it would put days under yesterday's name.
+ */
 export const dateFormatter = (
   options: FormatOptions,
   language: Language = defaultLanguage,
 ): Intl.DateTimeFormat => {
-  const key = language + JSON.stringify(options)
+  const key = `${language} ${new Date().getTimezoneOffset()} ${JSON.stringify(options)}`
   let formatter = formatters.get(key)
   if (!formatter) {
     formatter = new Intl.DateTimeFormat(intlLocale(language), options)

@@ -1,3 +1,4 @@
+import type { Language } from "./languages.ts"
 import { accessTexts } from "./texts/access.ts"
 import { aiSettingsTexts } from "./texts/aiSettings.ts"
 import { appLinksTexts } from "./texts/appLinks.ts"
@@ -252,6 +253,13 @@ export const messages = {
   ...zoomBarTexts,
   ...zoomDialogTexts,
 } as const
+
+/**
+ * Here all texts are in the module itself. The build of the application takes it apart, and its
+ * pages load a language before they use it.
+ */
+export const hasTexts = (_language: Language): boolean => true
+export const loadTexts = async (_language: Language): Promise<void> => {}
 
 /** A key without a text does not compile. */
 export type MessageKey = keyof typeof messages

@@ -1,5 +1,5 @@
 import { defaultLanguage, intlLocale, type Language, pickLanguage } from "./languages.ts"
-import { type MessageKey, messages } from "./messages.ts"
+import { hasTexts, loadTexts, type MessageKey, messages } from "./messages.ts"
 import type { Message, TextRow } from "./textRow.ts"
 
 export type MessageParams = Readonly<Record<string, unknown>>
@@ -17,7 +17,16 @@ export const onLanguageChange = (listener: () => void): (() => void) => {
   return () => listeners.delete(listener)
 }
 
+let wanted: Language = defaultLanguage
+
 const makeCurrent = (language: Language) => {
+  wanted = language
+  if (!hasTexts(language)) {
+    // Until its texts are there, or when they can't be had, the page speaks as before.
+    const follow = () => wanted === language && makeCurrent(language)
+    void loadTexts(language).then(follow, () => {})
+    return
+  }
   if (typeof document !== "undefined") document.documentElement.lang = language
   if (language === current) return
   current = language

@@ -35,14 +35,14 @@ const categorySlugs = ["article", "video", "podcast", "tweet", "repo", "pdf", "b
 
 /** The category options in the order of the slugs that the service uses for them. */
 export const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
-  categorySlugs.map((slug, index) => [slug, articleCategoryProperty.options![index]!.id]),
+  categorySlugs.map((slug, index) => [slug, articleCategoryProperty.options[index]!.id]),
 )
 
 const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "")
 
 /** The properties of an article object; what the service left out sets nothing. */
 export const articleProperties = (metadata: ArticleMetadata): ObjectProperties => {
-  const quality = articleQualityProperty.options![Number(metadata.qualityScore) - 1]
+  const quality = articleQualityProperty.options[Number(metadata.qualityScore) - 1]
   const slug =
     metadata.origin === "ai-daily" ? "ai-daily" : trimmed(metadata.category).toLowerCase()
   const category = articleCategoryBySlug.get(slug)

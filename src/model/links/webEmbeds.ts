@@ -87,7 +87,7 @@ export const tweetUrl = (text: string): string | null => {
   const { x, twitter } = serviceHosts
   const url = parseHttpsUrl(text.trim())
   if (!url || ![x, twitter].some(host => isOnHost(url, host, "www", "mobile"))) return null
-  const post = /^\/(\w{1,15})\/status(?:es)?\/(\d+)(?:\/|$)/.exec(url.pathname)
+  const post = /^\/(\w{1,15})\/status(?:es)?\/(\d+)/.exec(url.pathname)
   return post && `https://${x}/${post[1]}/status/${post[2]}`
 }
 

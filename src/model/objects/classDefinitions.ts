@@ -1,4 +1,5 @@
 /** What a class is called and which properties its objects have; reading stored definitions back. */
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
 import * as own from "./builtinProperties.ts"
 import {
@@ -10,7 +11,6 @@ import {
   type PropertyVisibility,
   visibilities,
 } from "./propertyKinds.ts"
-import { isRecord } from "./propertyValues.ts"
 
 export interface ClassDefinition {
   readonly id: string

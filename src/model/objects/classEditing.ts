@@ -195,7 +195,9 @@ export const setPropertyMultiple = (
   multiple: boolean,
 ): ClassDefinition =>
   changeProperty(definition, id, property =>
-    kindInfo(property.kind).multiple ? { ...property, multiple } : null,
+    kindInfo(property.kind).multiple && !isOfficialProperty(property)
+      ? { ...property, multiple }
+      : null,
   )
 
 export const setTargetClass = (

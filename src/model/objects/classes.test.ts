@@ -23,6 +23,7 @@ import {
   propertyNameIssue,
   removeBuiltinProperty,
   renameProperty,
+  setPropertyMultiple,
   uniquePropertyName,
 } from "./classEditing.ts"
 import {
@@ -192,6 +193,9 @@ test("edits of the user's own properties, and refusals for all others", () => {
     duplicateProperty(definition, "tags", "new", "", () => "o"),
   ]
   expect(refused.every(result => result === definition)).toBe(true)
+  const rated = addBuiltinProperty(base, maturityProperty.id)
+  expect(setDefaultOption(rated, maturityProperty.id, null)).toBe(rated)
+  expect(setPropertyMultiple(rated, maturityProperty.id, true)).toBe(rated)
   expect(removeBuiltinProperty(page, maturityProperty.id)).toBe(page)
   expect(deleteClassProperty(page, maturityProperty.id)).toBe(page)
 })

@@ -1,5 +1,5 @@
 /** The edits of a label property's options; like all class edits they return the same definition when refused. */
-import type { ClassDefinition } from "./classDefinitions.ts"
+import { type ClassDefinition, isOfficialProperty } from "./classDefinitions.ts"
 import { changeProperty, moveItemTo, sameName } from "./classEditing.ts"
 import {
   isLabelProperty,
@@ -13,7 +13,9 @@ const changeLabel = (
   id: string,
   change: (label: LabelProperty) => PropertyDefinition,
 ): ClassDefinition =>
-  changeProperty(definition, id, property => (isLabelProperty(property) ? change(property) : null))
+  changeProperty(definition, id, property =>
+    isLabelProperty(property) && !isOfficialProperty(property) ? change(property) : null,
+  )
 
 /** An option that does not exist clears the default. */
 export const setDefaultOption = (

@@ -1,4 +1,5 @@
 /** Reading and changing the values of properties. Stored values may have any shape. */
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPeriodUnit, type PeriodUnit } from "../dates/weeksAndPeriods.ts"
 import { periodGranularityProperty, taskRepeatProperty } from "./builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "./objectRecord.ts"
@@ -59,9 +60,6 @@ export const iterationDays = (properties: Values): string[] => {
 
 export const toggleDay = (days: readonly string[], day: string): readonly string[] =>
   days.includes(day) ? removeValue(days, day) : [...days, day].sort()
-
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 export const isPropertyEmpty = (
   object: Pick<ObjectRecord, "properties">,

@@ -144,14 +144,15 @@ export const mediaEmbedOps: OpHandlers<
   setPdfPreview: (tree, { id, open, height }, { now }) => {
     const block = blockOfKind(tree, id, "file")
     if (!block) return false
-    let props: BlockProps = block.props ?? {}
+    const before: BlockProps = block.props ?? {}
+    let props = before
     if (open !== undefined && open !== (props.pdfOpen === true)) {
       props = propsWith(props, "pdfOpen", open)
     }
     const isHeight = height === null || Number.isFinite(height)
     const wanted = typeof height === "number" ? clampFrameHeight(height) : undefined
     if (isHeight && wanted !== props.pdfHeight) props = propsWith(props, "pdfHeight", wanted)
-    if (props === (block.props ?? props)) return false
+    if (props === before) return false
     tree.update(id, { props, lastUpdated: now })
     return true
   },

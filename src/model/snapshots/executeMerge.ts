@@ -187,8 +187,7 @@ const mergedTrees = (
     const from = trees.get(treeKey(source.id, part))
     if (!from) continue
     trees.delete(treeKey(source.id, part))
-    if (isUntouchedPart(skeletons, part, specsFromTree(from, childrenOf(from, null), false)))
-      continue
+    if (isUntouchedPart(skeletons, part, specsFromTree(from, childrenOf(from, null)))) continue
     if (trees.has(treeKey(target.id, part))) moveUnderHeading(part, from)
     else trees.set(treeKey(target.id, part), from)
   }
@@ -199,8 +198,7 @@ const mergedTrees = (
     for (const block of tree.blocks.values()) {
       const linked = withLinksTo(block, source.id, target.id)
       // An embed of the merged note would now show the note within itself.
-      const { kind, props, ...plain } = linked
-      const next = embedIds.has(block.id) ? plain : linked
+      const next = embedIds.has(block.id) ? withoutKind(linked) : linked
       if (next !== block) blocks.set(block.id, { ...next, lastUpdated: now })
     }
     const next = blocks.finish()
@@ -208,6 +206,8 @@ const mergedTrees = (
   }
   return trees
 }
+
+const withoutKind = ({ kind: _kind, props: _props, ...plain }: Block): Block => plain
 
 /** One tree with all blocks of another below a new block at its end. */
 const appendUnder = (

@@ -1,4 +1,5 @@
 /** When a repeating task comes round again. */
+import { isRecord } from "#shared/lib/isRecord.ts"
 import {
   addDays,
   addMonths,
@@ -7,7 +8,6 @@ import {
   isDayString,
   weekdayIndex,
 } from "../dates/dayMath.ts"
-import { isRecord } from "../objects/propertyValues.ts"
 
 export type RepeatUnit = "day" | "week" | "month" | "year"
 

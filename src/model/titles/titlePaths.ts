@@ -120,7 +120,7 @@ const withoutSlash = (parent: string): string => parent.trimEnd().replace(/\/$/,
 /** The parent path that a typed text names: all of "Travel/", "Travel" of "Travel/Jap". */
 const typedParent = (typed: string): string => {
   const text = typed.trimEnd()
-  return freeSlashes(text).at(-1) === text.length - 1 && text !== ""
+  return freeSlashes(text).at(-1) === text.length - 1
     ? text.slice(0, -1)
     : withoutSlash(splitTitleParent(text).parent)
 }

@@ -22,6 +22,7 @@ export interface InlineTextFieldProps
   readonly value: string
   /** Gets what was typed once the field is left; false refuses it. */
   readonly onCommit: (text: string) => boolean | Promise<boolean>
+  readonly onFocus?: () => void
   /** The field was left, and what was typed is settled. */
   readonly onDone?: () => void
   /** Says under the field why a text was refused. */
@@ -48,6 +49,7 @@ export const InlineTextField = ({
   label,
   value,
   onCommit,
+  onFocus,
   onDone,
   errorFor,
   keepRejectedDraft = false,
@@ -128,6 +130,7 @@ export const InlineTextField = ({
     ...input,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       edit(wrap ? asOneLine(target.value) : target.value),
+    onFocus,
     onBlur: async () => {
       await commit()
       onDone?.()
@@ -161,7 +164,7 @@ export const InlineTextField = ({
         <input {...control} className={inputClassName} />
       )}
       {refused !== null && errorFor && (
-        <span role="alert" className="mt-1 block text-compact text-warning">
+        <span role="alert" className="mt-1 block font-sans text-compact font-normal text-warning">
           {errorFor(refused)}
         </span>
       )}

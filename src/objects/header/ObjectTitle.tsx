@@ -35,6 +35,8 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
   const { title } = object
   const [isEditing, setEditing] = useState(false)
   const [conflicts, setConflicts] = useState<readonly TitleConflict[]>([])
+  /** What was typed last was not taken, and stays to be mended. */
+  const isRefused = useRef(false)
   const isThere = useRef(true)
   useEffect(() => {
     isThere.current = true
@@ -44,26 +46,29 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
   }, [])
 
   const rename = async (typed: string): Promise<boolean> => {
-    setConflicts([])
     let found: readonly TitleConflict[] = []
     const isRenamed = await updateObjectFields(object.id, { title: typed }, next => {
       found = next
     })
-    if (isRenamed) return true
+    isRefused.current = !isRenamed
     setConflicts(found)
     // Whoever has left the page still learns that the note kept its old title.
-    if (!isThere.current) {
+    if (!isRenamed && !isThere.current) {
       const [first] = found
       showErrorToast(
         first ? translate(`nameConflicts.${first.kind}`, { ...first }) : refusalReason(),
       )
     }
-    return false
+    return isRenamed
+  }
+  const endEditing = () => {
+    setEditing(isRefused.current)
+    isRefused.current = false
   }
 
   const { parent, leaf } = splitTitleParent(title)
   const isPlain = !parent && !day
-  if (!isPlain && !isEditing && !conflicts.length) {
+  if (!isPlain && !isEditing) {
     return (
       <h1
         aria-label={title}
@@ -87,23 +92,27 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
   return (
     <div className="flex gap-2.5">
       {leading}
-      <div className="min-w-0 flex-1">
-        <h1 aria-label={title} data-note-title="" className="page-title text-wrap">
-          <InlineTextField
-            wrap
-            keepRejectedDraft
-            autoFocus={!isPlain}
-            label={translate("objectHeader.objectTitle")}
-            placeholder={translate("objectHeader.objectTitle")}
-            value={title}
-            onCommit={rename}
-            onDone={() => setEditing(false)}
-            errorFor={() => conflicts.length === 0 && refusalReason()}
-            inputClassName={classNames(isClosed && "text-muted-foreground line-through")}
-          />
-        </h1>
-        {conflicts.length > 0 && <NameConflicts conflicts={conflicts} />}
-      </div>
+      <h1 aria-label={title} data-note-title="" className="page-title min-w-0 flex-1 text-wrap">
+        <InlineTextField
+          wrap
+          keepRejectedDraft
+          autoFocus={!isPlain}
+          label={translate("objectHeader.objectTitle")}
+          placeholder={translate("objectHeader.objectTitle")}
+          value={title}
+          // Another device may make a path of the title meanwhile.
+          onFocus={() => setEditing(true)}
+          onCommit={rename}
+          onDone={endEditing}
+          errorFor={() =>
+            conflicts.length ? <NameConflicts conflicts={conflicts} /> : refusalReason()
+          }
+          inputClassName={classNames(
+            isClosed &&
+              "text-muted-foreground line-through decoration-muted-foreground/55 decoration-2",
+          )}
+        />
+      </h1>
     </div>
   )
 }

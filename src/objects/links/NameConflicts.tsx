@@ -4,7 +4,7 @@ import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 
 /** What stands in the way of a name. The object that has it opens beside the one being named. */
 export const NameConflicts = ({ conflicts }: { readonly conflicts: readonly TitleConflict[] }) => (
-  <ul role="alert" data-name-conflicts="" className="mt-1 grid gap-0.5 text-compact text-warning">
+  <ul data-name-conflicts="" className="grid gap-0.5">
     {conflicts.map(({ kind, name, objectId, title }) => (
       <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
         {translate(`nameConflicts.${kind}`, { name, title })}

@@ -26,7 +26,9 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
     day,
   })
   const drawer = (part: "agency" | "reference") =>
-    zoom === null && <PartDrawer key={objectId} host={pane} objectId={objectId} part={part} />
+    zoom === null && (
+      <PartDrawer key={`${part}:${objectId}`} host={pane} objectId={objectId} part={part} />
+    )
   return (
     <>
       {zoom === null ? (

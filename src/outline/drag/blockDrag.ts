@@ -4,12 +4,18 @@ import { type DropTarget, dragStore, noDrag } from "../state/dragState.ts"
 import { createDragGhost, removeDragGhost } from "./dragGhost.ts"
 import { dropTargetAt } from "./dropTarget.ts"
 
-const draggingClasses = ["cursor-grabbing", "select-none"]
+let under: Element | null = null
+
+const markUnder = (element: Element | null): void => {
+  if (element === under) return
+  under?.removeAttribute("data-drag-over")
+  element?.setAttribute("data-drag-over", "")
+  under = element
+}
 
 /** `element` is what was pressed. */
 export const beginBlockDrag = (element: Element, pane: string, ids: readonly string[]): void => {
   dragStore.setState({ ...noDrag, pane, ids })
-  document.body.classList.add(...draggingClasses)
   createDragGhost(element, ids)
 }
 
@@ -26,13 +32,14 @@ const isSamePlace = (found: DropTarget): boolean => {
 /** Where nothing can be dropped, the last place stays the target. */
 export const aimBlockDrag = (x: number, y: number, childIntent?: boolean): void => {
   const { pane, ids } = dragStore.getState()
+  markUnder(document.elementFromPoint(x, y))
   const found = dropTargetAt(x, y, pane, ids, childIntent)
   if (found && !isSamePlace(found)) dragStore.setState(found)
 }
 
 export const endBlockDrag = (): void => {
   removeDragGhost()
-  document.body.classList.remove(...draggingClasses)
+  markUnder(null)
   dragStore.setState(noDrag)
 }
 

@@ -1,7 +1,8 @@
 /** The bullet of a block: a click zooms into the block, a drag moves it. */
+
+import { zoomPane } from "#core/navigation/router.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
-import { zoomPane } from "../commands/zoomPane.ts"
 import { createEdgeScroller, edgeScrollStep, scrollParentOf } from "../selection/edgeScroll.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
 import { moveDragGhost } from "./dragGhost.ts"

@@ -70,10 +70,15 @@ const createCopier = () => {
   return { copyAlone, copyBlock }
 }
 
+/** A selector that names more blocks takes longer than looking at every row. */
+const mostNamed = 100
+
 const draggedRows = (outline: Element, ids: readonly string[]): Element[] => {
   const dragged = new Set<string | null>(ids)
+  const named = ids.length > mostNamed ? [undefined] : ids
+  const selector = named.map(id => attributeSelector("blockId", id)).join(", ")
   const rows: Element[] = []
-  for (const row of outline.querySelectorAll(attributeSelector("blockId"))) {
+  for (const row of outline.querySelectorAll(selector)) {
     const isDragged = dragged.has(readAttribute(row, "blockId"))
     if (isDragged && !rows.at(-1)?.contains(row)) rows.push(row)
   }

@@ -140,8 +140,9 @@ const onDown = (event: MouseEvent): void => {
 }
 
 const onMove = (event: MouseEvent): void => {
+  // The button may have been released where the page could not see it.
+  if (!(event.buttons & 1)) endPress()
   if (!press) return
-  if (!(event.buttons & 1)) return endPress()
   press.x = event.clientX
   press.y = event.clientY
   if (selectToPointer(press)) {

@@ -25,11 +25,10 @@ const ownKeys: readonly OverlayName[] = [
 
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented || isInside(event.target, ownKeys)) return
-  if (handleSelectionKey(event)) return event.preventDefault()
-  const step = undoRedoKey(event)
-  if (!step) return
-  event.preventDefault()
-  flushSync(step)
+  const isTaken = handleSelectionKey(event)
+  const step = isTaken ? null : undoRedoKey(event)
+  if (isTaken || step) event.preventDefault()
+  if (step) flushSync(step)
 }
 
 /** Answers whether the event has been dealt with. */

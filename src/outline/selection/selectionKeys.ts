@@ -43,7 +43,10 @@ const enterBlock = (selected: SelectedBlocks): void => {
   const { pane, head } = selected
   const block = pane.tree.blocks.get(head)!
   if (block.kind === "divider") return
-  if (isMediaKind(block.kind)) return editAndFocus(selected, { type: "leaveMedia", id: head })
+  if (isMediaKind(block.kind)) {
+    editAndFocus(selected, { type: "leaveMedia", id: head })
+    return
+  }
   const handler = enterHandlerFor(block)
   flushSync(() => {
     if (!handler) return setEditing({ id: head, caret: "end", pane: pane.pane })

@@ -69,6 +69,7 @@ export const Toaster = () => {
     <Sonner
       theme={dark ? "dark" : "light"}
       position="bottom-center"
+      style={{ fontFamily: "inherit" }}
       // The shells draw a bar of their own there.
       {...(inAnyShell() && { mobileOffset: { bottom: 96 } })}
       icons={icons}

@@ -1,7 +1,6 @@
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
+import { isRecord } from "./isRecord.ts"
 
-const membersOf = (record: Record<string, unknown>): string[] =>
+const membersOf = (record: Readonly<Record<string, unknown>>): string[] =>
   Object.keys(record).filter(name => record[name] !== undefined)
 
 /** Whether two pieces of data are equal. The order of members and undefined ones don't count. */

@@ -15,4 +15,6 @@ export const blockMenuTexts = {
   "blockMenu.callout": ["提示块", "提示區塊", "Callout"],
   "blockMenu.toDo": ["待办", "待辦", "To-do"],
   "blockMenu.codeBlock": ["代码块", "程式碼區塊", "Code block"],
+  "blockMenu.collapse": ["收起", "收合", "Fold"],
+  "blockMenu.expand": ["展开", "展開", "Unfold"],
 } as const satisfies TextTable

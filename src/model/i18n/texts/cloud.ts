@@ -21,4 +21,5 @@ export const cloudTexts = {
     "標題已被使用，已改名為「{{v0}}」",
     "The title was already taken, so the note is now called “{{v0}}”.",
   ],
+  "cloud.loadingBody": ["正在打开笔记…", "正在開啟筆記…", "Opening the note…"],
 } as const satisfies TextTable

@@ -1,10 +1,11 @@
 import type { TextTable } from "../textRow.ts"
 
 export const crashTexts = {
+  "crash.title": ["这一页出了问题", "這一頁出了問題", "Something went wrong on this page"],
   "crash.message": [
-    "页面出了问题。重新加载前会先保存你写的内容。",
-    "頁面出了問題。重新載入前會先儲存你寫的內容。",
-    "Something went wrong on this page. What you wrote is saved before it reloads.",
+    "你写的内容都还在，重新加载前会先保存。",
+    "你寫的內容都還在，重新載入前會先儲存。",
+    "What you wrote is still here and is saved before the page reloads.",
   ],
   "crash.reload": ["保存并重新加载", "儲存並重新載入", "Save and reload"],
   "crash.saving": ["正在保存…", "正在儲存…", "Saving…"],

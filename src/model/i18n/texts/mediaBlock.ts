@@ -17,4 +17,5 @@ export const mediaBlockTexts = {
     "圖片無法顯示：檔案遺失或網址無效",
     "The picture can’t be shown: its file is missing or its address is wrong",
   ],
+  "mediaBlock.addDescription": ["添加描述", "新增描述", "Add a description"],
 } as const satisfies TextTable

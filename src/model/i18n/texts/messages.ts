@@ -21,4 +21,9 @@ export const messagesTexts = {
     "在圖譜裡點擊一篇筆記會走到它那裡，按住 {{modifier}} 點擊則開啟它。",
     "Click a note in the graph to walk to it, {{modifier}}-click to open it.",
   ],
+  "messages.references": [
+    "{{formattedCount}} 处引用",
+    "{{formattedCount}} 處參照",
+    { one: "{{formattedCount}} reference", other: "{{formattedCount}} references" },
+  ],
 } as const satisfies TextTable

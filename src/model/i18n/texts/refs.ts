@@ -7,4 +7,6 @@ export const refsTexts = {
     "引用的區塊已被刪除",
     "The referenced block was deleted",
   ],
+  "refs.blockRefsOpen": ["显示引用", "顯示參照", "Show references"],
+  "refs.blockRefsClose": ["收起引用", "收合參照", "Hide references"],
 } as const satisfies TextTable

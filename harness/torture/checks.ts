@@ -1,0 +1,262 @@
+/** What must be true once everybody is online and nobody writes any more. */
+
+import { treesFromRows } from "#data/rows/treesFromRows.ts"
+import { syncedTables } from "#data/schema/syncedTables.ts"
+import type { Block, BlockTree } from "#model/blocks/block.ts"
+import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
+import type { Store } from "../../server/store/openStore.ts"
+import type { User } from "./user.ts"
+import type { WordLives } from "./wordLives.ts"
+
+type Row = Readonly<Record<string, unknown>> & { readonly id: string }
+
+const columns = (table: "objects" | "blocks") => `id, ${syncedTables[table].columns.join(", ")}`
+
+const serverRows = ({ db }: Store, table: "objects" | "blocks", spaceId: string): Row[] =>
+  db
+    .prepare<[string], Row>(
+      `SELECT ${columns(table)} FROM ${table}
+      WHERE stream_op IS NOT NULL AND space_id = ? ORDER BY id`,
+    )
+    .all(spaceId)
+
+/** Differences between two lists of rows, as far as somebody wants to read them. */
+const differences = (theirs: readonly Row[], ours: readonly Row[]): string[] => {
+  const byId = new Map(ours.map(row => [row.id, row]))
+  const lines: string[] = []
+  for (const row of theirs) {
+    const own = byId.get(row.id)
+    byId.delete(row.id)
+    if (!own) lines.push(`${row.id} is missing: ${JSON.stringify(row)}`)
+    else {
+      for (const column in row) {
+        if (own[column] !== row[column]) {
+          lines.push(`${row.id} has ${column} ${own[column]}, the server ${row[column]}`)
+        }
+      }
+    }
+  }
+  for (const row of byId.values()) lines.push(`${row.id} is too many: ${JSON.stringify(row)}`)
+  return lines
+}
+
+const outlineText = (tree: BlockTree): string => {
+  const lines: string[] = []
+  walkBlocks(tree, childrenOf(tree, null), id => {
+    const { parentId, sortKey, content, kind, props, collapsed } = tree.blocks.get(id)!
+    lines.push(JSON.stringify([id, parentId, sortKey, kind, collapsed, content, props]))
+    return "into"
+  })
+  return lines.join("\n")
+}
+
+/** What the page shows against what its database holds. */
+const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
+  const { objects, trees } = data.outlineStore.getState()
+  const { objects: rows } = await data.dataStore.listObjects()
+  const wrong: string[] = []
+  const shown = (object: unknown) => JSON.stringify(object)
+  for (const row of rows) {
+    const stored = data.objectFromRow(row)
+    if (!data.sameValue(objects.get(row.id), stored)) {
+      wrong.push(`shows the object ${shown(objects.get(row.id))}, stored is ${shown(stored)}`)
+    }
+  }
+  if (rows.length !== objects.size) wrong.push(`shows ${objects.size} objects of ${rows.length}`)
+  for (const [key, tree] of trees) {
+    if (data.memoryOnlyParts.get(key) === tree) continue
+    const [objectId = ""] = key.split("#")
+    // Merged or deleted elsewhere: the screen has left it.
+    if (!objects.has(objectId)) continue
+    const { rows: blocks } = await data.dataStore.readBlocks({ objectId })
+    const stored = treesFromRows(blocks).get(key)
+    const [screen, database] = [outlineText(tree), stored ? outlineText(stored) : ""]
+    if (screen !== database) wrong.push(`shows of ${key}\n${screen}\nand has stored\n${database}`)
+  }
+  return wrong
+}
+
+/** What closed pages could not save waits in local storage. */
+const keptFor = ({ data }: User): string[] => {
+  const storage = data.safeLocalStorage()!
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
+  return keys.filter(key => data.isLeftEditsKey(key) || data.isLeftRecordsKey(key))
+}
+
+/** Null once all agree; else who doesn't, and in what. */
+export const disagreement = async (
+  store: Store,
+  users: readonly User[],
+): Promise<string | null> => {
+  const [first] = users
+  const spaceId = first!.data.currentSpaceId()
+  const expected = {
+    objects: serverRows(store, "objects", spaceId),
+    blocks: serverRows(store, "blocks", spaceId),
+  }
+  const folds = new Set<string>()
+  const favorites = new Set<string>()
+  for (const user of users) {
+    const { data, name } = user
+    if (data.hasUnsavedWork()) return `${name} has unsaved work`
+    const pending = await data.pendingChangeCount()
+    if (pending) {
+      const { connected, dataFlowStatus } = data.syncDatabase.currentStatus
+      const state = `${connected ? "connected" : "not connected"}, ${dataFlowStatus.uploadError}`
+      return `${name} has yet to upload ${pending} changes (${state})`
+    }
+    if (keptFor(user).length) return `${name} has yet to take up what a closed page has left`
+    for (const { id } of expected.objects) data.subscribeBody(id)
+    for (const table of ["objects", "blocks"] as const) {
+      const rows = await data.syncDatabase.getAll<Row>(
+        `SELECT ${columns(table)} FROM ${table} ORDER BY id`,
+      )
+      const wrong = differences(expected[table], rows)
+      if (wrong.length) return [`${name} differs in its ${table}:`, ...wrong.slice(0, 6)].join("\n")
+    }
+    const [wrong] = await wrongOnScreen(user)
+    if (wrong) return `${name} ${wrong}`
+    const folded = await data.syncDatabase.getAll<Row>(
+      "SELECT id FROM blocks WHERE collapsed = 1 ORDER BY id",
+    )
+    folds.add(folded.map(({ id }) => id).join(" "))
+    favorites.add(data.outlineStore.getState().favorites.join(" "))
+  }
+  if (folds.size > 1) return `different blocks are folded:\n${[...folds].join("\n")}`
+  if (favorites.size > 1) return `the favourites differ:\n${[...favorites].join("\n")}`
+  return null
+}
+
+const keysRise = (tree: BlockTree, ids: readonly string[]): boolean => {
+  const keyOf = (id: string) => tree.blocks.get(id)!.sortKey
+  return ids.every((id, index) => index === 0 || keyOf(ids[index - 1]!) <= keyOf(id))
+}
+
+/** Every block is in one list, that of its parent, and has a way to the top. */
+export const brokenTrees = (users: readonly User[]): string[] =>
+  users.flatMap(({ name, data }) =>
+    [...data.outlineStore.getState().trees].flatMap(([key, tree]) => {
+      const faults: string[] = []
+      const reached = new Map<string, number>()
+      const visit = (parentId: string | null, depth: number): void => {
+        const ids = childrenOf(tree, parentId)
+        if (!keysRise(tree, ids)) faults.push(`keys that don't rise under ${parentId}`)
+        for (const id of ids) {
+          const block: Block | undefined = tree.blocks.get(id)
+          if (block?.parentId !== parentId) faults.push(`${id} is no child of ${parentId}`)
+          reached.set(id, (reached.get(id) ?? 0) + 1)
+          if (depth < 1000) visit(id, depth + 1)
+          else faults.push(`a loop at ${id}`)
+        }
+      }
+      visit(null, 0)
+      if (reached.size !== tree.blocks.size) faults.push("blocks without a way to the top")
+      if ([...reached.values()].some(times => times > 1)) faults.push("a block in two lists")
+      return faults.map(fault => `${name} has in ${key}: ${fault}`)
+    }),
+  )
+
+export const brokenRows = (store: Store): string[] => {
+  const read = (sql: string) => store.db.prepare<[], Row>(sql).all()
+  const objects = new Set(
+    read("SELECT id FROM objects WHERE purged_at IS NULL").map(({ id }) => id),
+  )
+  const blocks = new Map(
+    read("SELECT * FROM blocks WHERE deleted_at IS NULL").map(row => [row.id, row]),
+  )
+  const faults: string[] = []
+  for (const block of blocks.values()) {
+    const parent = blocks.get(String(block.parent_id))
+    if (!objects.has(String(block.object_id))) faults.push(`${block.id} is in no object`)
+    if (block.parent_id !== null && !parent) faults.push(`${block.id} has lost its parent`)
+    if (parent && (parent.object_id !== block.object_id || parent.part !== block.part)) {
+      faults.push(`${block.id} is elsewhere than its parent`)
+    }
+    let steps = 0
+    for (let at: Row | undefined = block; at && steps <= blocks.size; steps++) {
+      at = blocks.get(String(at.parent_id))
+    }
+    if (steps > blocks.size) faults.push(`${block.id} is under itself`)
+  }
+  return faults.map(fault => `The server's block ${fault}`)
+}
+
+/** Where people can find what they wrote, set aside or refused as it may be. */
+const findable = [
+  `SELECT content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL`,
+  `SELECT title || properties AS text FROM objects WHERE purged_at IS NULL`,
+  `SELECT changes AS text FROM conflicts`,
+  `SELECT payload AS text FROM rejected_changes`,
+]
+
+export const lostWords = (store: Store, lives: WordLives): string[] => {
+  const texts = findable.flatMap(sql =>
+    store.db
+      .prepare<[], { text: string }>(sql)
+      .all()
+      .map(({ text }) => text),
+  )
+  const all = texts.join("\n")
+  return lives.expected().filter(word => !all.includes(word))
+}
+
+interface PastVersion {
+  readonly version: number
+  readonly client_id: string
+  readonly kind: string
+  readonly ended_at: string
+}
+
+/** What became of the block or object that the word stood in, as far as the server knows. */
+export const serverAccount = ({ db }: Store, word: string): string => {
+  const lines = ["What the server knows of it:"]
+  const sql = `SELECT 'blocks' AS name, id FROM blocks WHERE instr(content, @word) > 0
+    UNION SELECT 'objects', id FROM objects WHERE instr(title || properties, @word) > 0
+    UNION SELECT 'past', row_id FROM history_rows WHERE instr(before, @word) > 0`
+  const found = db.prepare<[{ word: string }], Row & { readonly name: string }>(sql).all({ word })
+  const rowsOf = (id: unknown) =>
+    (["blocks", "objects"] as const).flatMap(table =>
+      db.prepare<[unknown], Row>(`SELECT * FROM ${table} WHERE id = ?`).all(id),
+    )
+  for (const id of new Set(found.map(row => row.id))) {
+    const versions = db
+      .prepare<[string], PastVersion>(
+        `SELECT version, client_id, kind, ended_at FROM history_rows
+        JOIN history_points ON id = point_id WHERE row_id = ? ORDER BY version`,
+      )
+      .all(id)
+    for (const { version, client_id: client, kind, ended_at: at } of versions) {
+      lines.push(`  version ${version} of ${id}: ${kind} by ${client || "the server"} at ${at}`)
+    }
+    for (const row of rowsOf(id)) {
+      lines.push(`  now ${JSON.stringify(row)}`)
+      for (const object of rowsOf(row.object_id)) lines.push(`  in ${JSON.stringify(object)}`)
+    }
+  }
+  return lines.join("\n")
+}
+
+interface StoredUpload {
+  readonly operation_id: string
+  readonly outcomes: string
+}
+
+/** A device is told of each change that didn't go through, and must be able to look it up. */
+export const unrecordedRefusals = ({ db }: Store): string[] => {
+  const rejected = new Set(
+    db.prepare<[], string>("SELECT operation_id FROM rejected_changes").pluck().all(),
+  )
+  const clients = new Set(db.prepare<[], string>("SELECT client_id FROM conflicts").pluck().all())
+  return db
+    .prepare<[], StoredUpload>("SELECT operation_id, outcomes FROM uploads")
+    .all()
+    .flatMap(({ operation_id: id, outcomes }) => {
+      const statuses = (JSON.parse(outcomes) as [number, { status: string }][]).map(
+        ([, { status }]) => status,
+      )
+      const faults: string[] = []
+      if (statuses.includes("rejected") && !rejected.has(id)) faults.push(`refusal of ${id}`)
+      if (statuses.includes("conflict") && clients.size === 0) faults.push(`conflict of ${id}`)
+      return faults.map(fault => `The server keeps no record of the ${fault}`)
+    })
+}

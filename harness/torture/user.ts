@@ -1,0 +1,166 @@
+import type { Block } from "#model/blocks/block.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import type { Toast } from "#shared/lib/toasts.ts"
+import type { ClientModules } from "../moduleScope.ts"
+import type { Random } from "../random.ts"
+import type { TestClient } from "../testClient.ts"
+import { type WordLives, wordsIn } from "./wordLives.ts"
+
+/** Somebody at one page, who can't change what isn't on the screen. */
+export interface User {
+  /** The device with the number of its page: b2. */
+  readonly name: string
+  readonly client: TestClient
+  readonly data: ClientModules
+  readonly random: Random
+  readonly lives: WordLives
+  /** Further things that must not happen. */
+  readonly faults: string[]
+  /** The last message that offers to undo something. */
+  offer: Toast | null
+  /**
+   * One step that shows at once. What it takes from the screen was known to the user; a step that
+   * `keepsText` must take nothing.
+   */
+  act<T>(what: string, step: () => T, keepsText?: "keepsText"): T
+  /** Writes a new word with the step, which answers whether the application took it. */
+  write(what: string, step: (word: string) => boolean): void
+  /** What the application has not yet called saved is lost, and the user knows. */
+  crash(): void
+  /** As `crash`, for what must be found nevertheless. */
+  tellUnsaved(what: string): void
+}
+
+const wordsOfBlock = new WeakMap<Block, readonly string[]>()
+const wordsOfObject = new WeakMap<ObjectRecord, readonly string[]>()
+
+const remembered = <T extends object>(
+  known: WeakMap<T, readonly string[]>,
+  item: T,
+  texts: readonly unknown[],
+): readonly string[] => {
+  let words = known.get(item)
+  if (!words) known.set(item, (words = wordsIn(JSON.stringify(texts))))
+  return words
+}
+
+const blockWords = (block: Block) => remembered(wordsOfBlock, block, [block.content, block.props])
+const objectWords = (object: ObjectRecord) =>
+  remembered(wordsOfObject, object, [object.title, object.properties])
+
+type Items<T> = ReadonlyMap<string, T> | undefined
+
+/** Calls `count` with each word that one version has and the other hasn't. */
+const compare = <T extends object>(
+  before: Items<T>,
+  after: Items<T>,
+  wordsOf: (item: T) => readonly string[],
+  count: (word: string, by: number, id: string) => void,
+) => {
+  if (before === after) return
+  for (const [id, item] of before ?? []) {
+    if (after?.get(id) !== item) for (const word of wordsOf(item)) count(word, -1, id)
+  }
+  for (const [id, item] of after ?? []) {
+    if (before?.get(id) !== item) for (const word of wordsOf(item)) count(word, 1, id)
+  }
+}
+
+export const sitDown = (
+  name: string,
+  client: TestClient,
+  random: Random,
+  lives: WordLives,
+  faults: string[],
+): User => {
+  const { data } = client
+  const { outlineStore } = data
+  /** How often each word is on the screen, which is all that is loaded. */
+  const shown = new Map<string, number>()
+  /** What has changed since the step began or the last change from outside, with its place. */
+  let changed = new Map<string, { readonly before: number; place: string }>()
+  /** Written here, and not yet called saved. */
+  const unsaved = new Set<string>()
+  let isActing = false
+
+  const watch = (state: OutlineState, previous: OutlineState) => {
+    const countIn = (place: string) => (word: string, by: number, id: string) => {
+      const before = shown.get(word) ?? 0
+      const known = changed.get(word)
+      const where = `${place} ${id.slice(0, 8)}`
+      if (!known) changed.set(word, { before, place: where })
+      else if (by > 0) known.place = where
+      shown.set(word, before + by)
+    }
+    compare(previous.objects, state.objects, objectWords, countIn("the title of"))
+    if (previous.trees !== state.trees) {
+      for (const key of new Set([...previous.trees.keys(), ...state.trees.keys()])) {
+        const [before, after] = [previous.trees.get(key), state.trees.get(key)]
+        compare(before?.blocks, after?.blocks, blockWords, countIn(`${key.slice(0, 8)} block`))
+      }
+    }
+    if (isActing) return
+    for (const [word, { before, place }] of takeChanges()) {
+      const isShown = shown.get(word)! > 0
+      if (isShown !== before > 0) {
+        lives.tell([word], `${isShown ? "came to" : "left"} the screen of ${name}: ${place}`)
+      } else lives.tell([word], `moved on the screen of ${name}: ${place}`)
+    }
+    if (state.saveState === "saved" && unsaved.size && !data.hasUnsavedWork()) {
+      lives.tell(unsaved, `${name} calls it saved`)
+      unsaved.clear()
+    }
+  }
+  const takeChanges = () => {
+    const taken = changed
+    changed = new Map()
+    return taken
+  }
+
+  watch(outlineStore.getState(), data.initialOutlineState)
+  takeChanges()
+  outlineStore.subscribe(watch)
+
+  const act: User["act"] = (what, step, keepsText) => {
+    isActing = true
+    try {
+      return step()
+    } finally {
+      isActing = false
+      for (const [word, { before, place }] of takeChanges()) {
+        const event = `${name} ${what}: ${place}`
+        if (before === 0 || shown.get(word)! > 0) lives.tell([word], event)
+        else if (keepsText) faults.push(`${event} took ${word} away\n${lives.account(word)}`)
+        else lives.letGo([word], `${event}, and takes it away`)
+      }
+    }
+  }
+  const user: User = {
+    name,
+    client,
+    data,
+    random,
+    lives,
+    faults,
+    offer: null,
+    act,
+    write: (what, step) => {
+      const word = lives.create(name)
+      unsaved.add(word)
+      lives.tell([word], `${name} ${what}`)
+      if (act(what, () => step(word), "keepsText")) return
+      unsaved.delete(word)
+      lives.forget(word)
+    },
+    tellUnsaved: what => lives.tell(unsaved, `${name} ${what}`),
+    crash: () => lives.loseUnsaved(unsaved, `${name} crashed before it was saved`),
+  }
+  data.setToaster({
+    show: toast => {
+      if (toast.action) user.offer = toast
+    },
+    dismiss: () => {},
+  })
+  return user
+}

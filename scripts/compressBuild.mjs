@@ -1,0 +1,74 @@
+// Compresses what the server sends, and says how much script a page loads before its first note can
+// be edited. `--accept` makes today's sizes the ones that later builds are compared with.
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { promisify } from "node:util"
+import { brotliCompress, constants } from "node:zlib"
+
+const budgetKb = 350
+
+const root = fileURLToPath(new URL("..", import.meta.url))
+const app = join(root, "dist/app")
+const acceptedFile = join(root, "scripts/scriptSizes.json")
+
+/** Loaded by the worker that holds the database, and one of the languages. */
+const alsoLoaded =
+  /^assets\/(?:worker|OPFSCoopSyncVFS|FacadeVFS|wa-sqlite|websockets|_texts_en)-[^/]*\.js$/
+
+const compress = promisify(brotliCompress)
+
+/** Answers the compressed size. */
+const compressFile = async path => {
+  const content = readFileSync(join(app, path))
+  const packed = await compress(content, {
+    params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length },
+  })
+  writeFileSync(join(app, `${path}.br`), packed)
+  return packed.length
+}
+
+const paths = readdirSync(app, { recursive: true })
+  .map(path => path.replaceAll("\\", "/"))
+  .filter(path => /\.(?:js|css|html|svg|wasm|json|webmanifest)$/.test(path))
+  // Versions of the database for other browser storages, which nobody loads.
+  .filter(path => !/mc-wa-sqlite|wa-sqlite-async/.test(path))
+  .filter(path => path !== "version.json" && statSync(join(app, path)).size > 1000)
+const sizes = new Map(await Promise.all(paths.map(async path => [path, await compressFile(path)])))
+
+const { files, parts } = JSON.parse(readFileSync(join(root, "dist/scriptParts.json"), "utf8"))
+const kb = size => Math.round(size / 100) / 10
+const sum = numbers => numbers.reduce((total, size) => total + size, 0)
+
+const started = sum(files.map(path => sizes.get(path) ?? 0))
+// The build holds two equal copies of some, for the page and for the worker; only one is loaded.
+const others = new Map(
+  [...sizes]
+    .filter(([path]) => alsoLoaded.test(path))
+    .map(([path, size]) => [path.replace(/-[^-]*$/, ""), size]),
+)
+const share = started / sum(Object.values(parts))
+const now = Object.fromEntries([
+  ...Object.entries(parts).map(([owner, size]) => [owner, kb(size * share)]),
+  ["workers and texts", kb(sum([...others.values()]))],
+])
+const total = kb(started + sum([...others.values()]))
+
+if (process.argv.includes("--accept")) {
+  const sorted = Object.entries(now).sort(([, a], [, b]) => b - a)
+  writeFileSync(acceptedFile, `${JSON.stringify(Object.fromEntries(sorted), null, 2)}\n`)
+}
+
+console.log(`Script before the first note can be edited: ${total} kB of ${budgetKb} kB`)
+if (total > budgetKb) {
+  const accepted = JSON.parse(readFileSync(acceptedFile, "utf8"))
+  const grown = Object.entries(now)
+    .map(([owner, size]) => [owner, size - (accepted[owner] ?? 0)])
+    .filter(([, growth]) => growth >= 1)
+    .sort(([, a], [, b]) => b - a)
+  for (const [owner, growth] of grown) console.log(`  ${owner}: ${growth.toFixed(1)} kB more`)
+  if (!grown.length) {
+    const largest = Object.entries(now).sort(([, a], [, b]) => b - a)
+    for (const [owner, size] of largest.slice(0, 15)) console.log(`  ${owner}: ${size} kB`)
+  }
+}

@@ -1,0 +1,139 @@
+/** The client of the error-reporting service. Large, so it loads after the first note is shown. */
+import * as service from "@sentry/browser"
+import type { AnyRouter } from "@tanstack/react-router"
+import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
+import type { Reporter } from "#shared/lib/reporter.ts"
+import {
+  browserAttributes,
+  cleanAttributes,
+  createLogFilter,
+  cutText,
+  isNetworkNoise,
+  reportEnvironment,
+  reportTags,
+  withoutQuery,
+} from "./logRules.ts"
+import { markLargeOutlines } from "./markLargeOutlines.ts"
+
+type Client = Parameters<typeof service.startBrowserTracingNavigationSpan>[0]
+type SpanAttributes = NonNullable<Parameters<typeof service.startInactiveSpan>[0]["attributes"]>
+
+const cleanBreadcrumb = (crumb: service.Breadcrumb): service.Breadcrumb => {
+  const { message, data } = crumb
+  return {
+    ...crumb,
+    ...(message && { message: cutText(message, 1000) }),
+    ...(typeof data?.url === "string" && { data: { ...data, url: withoutQuery(data.url) } }),
+  }
+}
+
+const createLogCleaner = (): ((log: service.Log) => service.Log | null) => {
+  const passes = createLogFilter()
+  const attributes = {
+    ...reportTags(),
+    ...browserAttributes(navigator.userAgent, navigator.maxTouchPoints),
+  }
+  return log => {
+    const { message } = log
+    if (typeof message !== "string") return log
+    if (!passes(message)) return null
+    const { severityNumber, ...rest } = log
+    const isNoise = log.level === "error" && isNetworkNoise(message)
+    return {
+      ...rest,
+      ...(isNoise
+        ? { level: "warn" as const }
+        : severityNumber !== undefined && { severityNumber }),
+      message: cutText(message, 2000),
+      attributes: { ...log.attributes, ...attributes },
+    }
+  }
+}
+
+/** Names a route by its pattern: the ids in it would make a name of its own for each note. */
+const followRoutes = (client: Client, router: AnyRouter): void => {
+  router.subscribe("onBeforeNavigate", ({ pathChanged, toLocation }) => {
+    if (!pathChanged) return
+    const match = router.matchRoutes(toLocation).at(-1)
+    service.startBrowserTracingNavigationSpan(client, {
+      name: match?.fullPath ?? toLocation.pathname,
+      attributes: { "sentry.source": "route" },
+    })
+  })
+}
+
+const seconds = (ms: number): number => ms / 1000
+
+export const initErrorReporting = (router: AnyRouter): Reporter => {
+  markLargeOutlines()
+  const client = service.init({
+    dsn: deployment.reportingDsn,
+    release: releaseName,
+    environment: reportEnvironment(deployment.reportingEnvironment),
+    initialScope: { tags: reportTags() },
+    dataCollection: { userInfo: false, cookies: false, httpBodies: [], urlQueryParams: false },
+    integrations: [
+      service.browserTracingIntegration({ instrumentNavigation: false }),
+      service.replayIntegration({
+        maskAllText: true,
+        blockAllMedia: true,
+        block: ["canvas"],
+        mutationBreadcrumbLimit: 750,
+        mutationLimit: 10_000,
+        maxReplayDuration: 3_600_000,
+      }),
+      service.consoleLoggingIntegration({ levels: ["warn", "error"] }),
+    ],
+    maxValueLength: 1000,
+    maxBreadcrumbs: 100,
+    tracesSampleRate: 1,
+    replaysSessionSampleRate: 0.1,
+    replaysOnErrorSampleRate: 1,
+    // Of our own server's addresses only the path is compared.
+    tracePropagationTargets: [/^\/api\//],
+    beforeSendSpan: span => ({ ...span, attributes: cleanAttributes(span.attributes) }),
+    beforeBreadcrumb: cleanBreadcrumb,
+    beforeSendLog: createLogCleaner(),
+  })
+  if (client) followRoutes(client, router)
+
+  return {
+    captureException: (error, extra, componentStack, fingerprint) => {
+      service.captureException(error, {
+        extra,
+        ...(fingerprint && { fingerprint: [...fingerprint] }),
+        ...(componentStack && { contexts: { react: { componentStack } } }),
+      })
+    },
+    captureWarning: (message, extra) => {
+      service.captureMessage(message, { level: "warning", extra })
+    },
+    setUser: id => service.setUser(id ? { id } : null),
+    setSpace: id => void service.setTag("space_id", id),
+    breadcrumb: ({ category, message, data, timestamp }) =>
+      service.addBreadcrumb({
+        category,
+        message,
+        level: "info",
+        timestamp: seconds(timestamp),
+        ...(data && { data }),
+      }),
+    startSpan: (name, op, attributes, work) =>
+      service.startSpan({ name, op, attributes: attributes as SpanAttributes }, work),
+    startTimer: (name, op) => {
+      const span = service.startInactiveSpan({ name, op, forceTransaction: true })
+      return { end: () => span.end() }
+    },
+    recordSpan: ({ name, op, attributes, start, end, ok, forceTransaction }) => {
+      const span = service.startInactiveSpan({
+        name,
+        op,
+        attributes: attributes as SpanAttributes,
+        startTime: seconds(start),
+        forceTransaction,
+      })
+      if (!ok) span.setStatus({ code: 2, message: "internal_error" })
+      span.end(seconds(end))
+    },
+  }
+}

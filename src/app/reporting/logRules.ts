@@ -1,0 +1,106 @@
+/** What leaves the device with a report, and what doesn't. Pure rules, without the service's client. */
+
+import { buildInfo } from "#shared/lib/buildInfo.ts"
+import { clientKind } from "#shared/lib/platform.ts"
+
+export const withoutQuery = (url: string): string => url.split("?", 1)[0]!
+
+export const cutText = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length)}…` : text
+
+/** Addresses may hold what somebody searched for. */
+export const cleanAttributes = <Attributes extends Readonly<Record<string, unknown>>>(
+  attributes: Attributes,
+): Attributes =>
+  Object.fromEntries(
+    Object.entries(attributes).map(([key, value]) => [
+      key,
+      /url|path|target/.test(key) && typeof value === "string" ? withoutQuery(value) : value,
+    ]),
+  ) as Attributes
+
+// The sync client's log
+
+const syncClientPrefix = "[PowerSync]"
+const repeatAfterMs = 300_000
+
+/** The sync client says the same thing every few seconds while it has no connection. */
+export const createLogFilter = (now: () => number = Date.now) => {
+  const lastPassed = new Map<string, number>()
+  return (message: string): boolean => {
+    if (!message.startsWith(syncClientPrefix)) return true
+    const key = message.slice(0, 120)
+    if (now() - (lastPassed.get(key) ?? Number.NEGATIVE_INFINITY) < repeatAfterMs) return false
+    lastPassed.set(key, now())
+    return true
+  }
+}
+
+const noise = [
+  /"message":\s*"(?:network error|Failed to fetch|Load failed|NetworkError when attempting to fetch resource)\.?"/,
+  /No data received on WebSocket in \d+ms/,
+  /JWT has expired/,
+  /"message":\s*"(?:client outdated|upload 426|auth\/powersync\/token 426)"/,
+]
+
+/** An error to the sync client, but nothing out of the ordinary. */
+export const isNetworkNoise = (message: string): boolean =>
+  message.startsWith(syncClientPrefix) && noise.some(pattern => pattern.test(message))
+
+// Who reports
+
+/** The first that fits; many browsers also carry the names of those below them. */
+const browsers: readonly (readonly [name: string, marker: RegExp])[] = [
+  ["Electron", /\bElectron\/(\d+)/],
+  ["WeChat", /MicroMessenger\/(\d+)/],
+  ["Edge", /\b(?:Edg|Edge|EdgiOS|EdgA)\/(\d+)/],
+  ["Opera", /\bOPR\/(\d+)/],
+  ["Samsung Internet", /SamsungBrowser\/(\d+)/],
+  ["Firefox", /\b(?:Firefox|FxiOS)\/(\d+)/],
+  ["Chrome", /\b(?:Chrome|CriOS)\/(\d+)/],
+  ["Safari", /\bVersion\/(\d+).*Safari\//],
+]
+
+const systems: readonly (readonly [name: string, marker: RegExp])[] = [
+  ["iOS", /iPhone|iPod/],
+  ["iPadOS", /iPad/],
+  ["macOS", /Macintosh/],
+  ["Windows", /Windows/],
+  ["Android", /Android/],
+  ["Chrome OS", /CrOS/],
+  ["Linux", /Linux/],
+]
+
+export const browserAttributes = (
+  userAgent: string,
+  touchPoints: number,
+): Readonly<Record<string, string>> => {
+  const browser = browsers.find(([, marker]) => marker.test(userAgent))
+  const system = systems.find(([, marker]) => marker.test(userAgent))?.[0] ?? "Other"
+  const version = browser?.[1].exec(userAgent)?.[1]
+  return {
+    "browser.name": browser?.[0] ?? "Other",
+    ...(version && { "browser.version": version }),
+    // An iPad presents itself as a Mac; only its touch points give it away.
+    "os.name": system === "macOS" && touchPoints > 1 ? "iPadOS" : system,
+  }
+}
+
+const rootValue = (name: string): string =>
+  document.documentElement.getAttribute(name)?.trim() ?? ""
+
+export const reportTags = (): Readonly<Record<string, string>> => {
+  const session = rootValue("data-morvi-app-session")
+  const version = rootValue("data-morvi-app-version")
+  return {
+    platform: clientKind(),
+    commit: buildInfo.commit,
+    ...(session && { app_session: session }),
+    ...(version && { app_version: version }),
+  }
+}
+
+export const reportEnvironment = (ofBuild: string): string =>
+  ofBuild ||
+  rootValue("data-morvi-report-env") ||
+  (buildInfo.production ? "production" : "development")

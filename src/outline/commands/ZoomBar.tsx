@@ -1,0 +1,57 @@
+import { ChevronRight } from "lucide-react"
+import { Fragment } from "react"
+import { zoomPane } from "#core/navigation/router.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { contentSearchText } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { partOfBlock } from "#model/store/outlineState.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+
+/** Where a zoomed outline stands: its note, and the blocks around it, each a way out. */
+export const ZoomBar = ({
+  pane,
+  objectId,
+  zoomId,
+}: {
+  pane: string
+  objectId: string
+  zoomId: string
+}) => {
+  useLanguage()
+  const object = useOutlineStore(state => state.objects.get(objectId))
+  const tree = useOutlineStore(state =>
+    state.trees.get(treeKey(objectId, partOfBlock(state.trees, objectId, zoomId) ?? "notes")),
+  )
+  const ancestors: { id: string; text: string }[] = []
+  for (let id = tree?.blocks.get(zoomId)?.parentId; id; ) {
+    const block = tree?.blocks.get(id)
+    if (!block) break
+    ancestors.unshift({ id, text: contentSearchText(block.content) })
+    id = block.parentId
+  }
+  return (
+    <nav
+      aria-label={translate("zoomBar.zoomedLocation")}
+      data-zoom-bar=""
+      className="-ml-2 mb-2 flex flex-wrap items-center text-muted-foreground text-compact"
+    >
+      <button type="button" className={step} onClick={() => zoomPane(pane, null)}>
+        {object && <ObjectIcon object={object} />}
+        <span className="truncate">{object?.title}</span>
+      </button>
+      {ancestors.map(({ id, text }) => (
+        <Fragment key={id}>
+          <ChevronRight aria-hidden className="size-3.5 shrink-0 opacity-60" />
+          <button type="button" className={step} onClick={() => zoomPane(pane, id)}>
+            <span className="truncate">{text || translate("zoomBar.emptyBlock")}</span>
+          </button>
+        </Fragment>
+      ))}
+    </nav>
+  )
+}
+
+const step =
+  "flex h-7 max-w-56 items-center gap-1.5 rounded-md px-2 hover:bg-accent hover:text-foreground touch:h-11"

@@ -1,0 +1,125 @@
+import { flushSync } from "react-dom"
+import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
+import { zoomPane } from "#core/navigation/router.ts"
+import { linkTargetAt } from "#editor/content/linkRuns.ts"
+import { followLinkTarget } from "#editor/keys/followLink.ts"
+import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isSiblingRun } from "#model/ops/outlineMoves.ts"
+import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import {
+  dispatch,
+  dispatchAndFocus,
+  outlineStore,
+  setSelection,
+} from "#model/store/outlineStore.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { inDesktopShell } from "#shared/lib/platform.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { scrollToRow } from "../selection/rowElements.ts"
+import type { CommandTarget, OutlineCommand } from "../state/outlineCommandsPort.ts"
+
+interface CommandPlace extends ResolvedPane {
+  readonly target?: CommandTarget
+  /** The block being edited, else the selected ones in visible order. */
+  readonly ids: readonly string[]
+  /** The block being edited, else the moving end of the selection. */
+  readonly focus: string | null
+}
+
+const selectionIn = (pane: string) => {
+  const { selection } = outlineStore.getState()
+  return selection?.pane === pane ? selection : null
+}
+
+const fold =
+  (collapsed: boolean | "toggle", all = false) =>
+  ({ pane, ids }: CommandPlace): void => {
+    const selection = selectionIn(pane)
+    const mode = all ? "all" : ids.length ? "targets" : "level"
+    dispatch({ type: "fold", ids, mode, collapsed }, undefined, pane)
+    const place = resolvePane(outlineStore.getState(), pane)
+    if (!selection || !place) return
+    // The ends of the selection move up to where they can still be seen.
+    const anchor = nearestVisibleAncestor(place.tree, selection.anchor, place.scope)
+    const head = nearestVisibleAncestor(place.tree, selection.head, place.scope)
+    setSelection(anchor && head ? { anchor, head } : null, pane)
+  }
+
+const move =
+  (type: "moveUp" | "moveDown") =>
+  ({ pane, tree, scope, ids, target }: CommandPlace): void => {
+    if (!ids.length || (scope && ids.includes(scope))) return
+    if (!target && !isSiblingRun(tree, ids)) {
+      showToast(translate("blockSelection.mixedLevels"))
+      return
+    }
+    dispatchAndFocus({ type, ids }, target && { ...target, pane }, pane)
+  }
+
+const toggleFold = fold("toggle")
+
+/** What each command does to the rows of its pane. */
+const changes: Readonly<
+  Record<Exclude<OutlineCommand, "followLink" | "followLinkRight">, (place: CommandPlace) => void>
+> = {
+  collapse: fold(true),
+  expand: fold(false),
+  toggleFold: place => {
+    if (place.ids.length) toggleFold(place)
+  },
+  foldAll: fold("toggle", true),
+  selectAll: ({ pane, tree, scope }) => {
+    const ids = visibleBlockIds(tree, scope)
+    if (ids.length) setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
+  },
+  zoomIn: ({ pane, focus }) => {
+    if (focus) zoomPane(pane, focus)
+  },
+  zoomOut: ({ pane, tree, scope }) => {
+    if (scope) zoomPane(pane, tree.blocks.get(scope)?.parentId ?? null)
+  },
+  moveUp: move("moveUp"),
+  moveDown: move("moveDown"),
+}
+
+const followLink = ({ pane, tree, target, focus }: CommandPlace, right: boolean): boolean => {
+  // The editor follows the link at its own caret.
+  if (target || !focus) return false
+  const container = document.querySelector(attributeSelector("pane", pane))
+  if (!container) return false
+  const link = linkTargetAt(tree.blocks.get(focus)?.content ?? [], -1)
+  void followLinkTarget(link, container, right)
+  return true
+}
+
+/** Runs a command on the rows of one pane; true when there was something to run it on. */
+export const runOutlineCommand = (
+  command: OutlineCommand,
+  pane: string,
+  target?: CommandTarget,
+): boolean => {
+  const state = outlineStore.getState()
+  const place = resolvePane(state, pane)
+  if (!place || state.objects.get(place.objectId)?.deletedAt) return false
+  // On the desktop the key for zooming out is also the one for the settings.
+  if (command === "zoomOut" && !place.scope && inDesktopShell()) {
+    openSettingsDialog()
+    return true
+  }
+  const selection = selectionIn(pane)
+  const here: CommandPlace = {
+    ...place,
+    ...(target && { target }),
+    ids: target ? [target.id] : selection ? state.selectedList : [],
+    focus: target?.id ?? selection?.head ?? null,
+  }
+  if (command === "followLink" || command === "followLinkRight") {
+    return followLink(here, command === "followLinkRight")
+  }
+  // The next key must already find the new rows.
+  flushSync(() => changes[command](here))
+  const row = selectionIn(pane)?.head ?? target?.id
+  if (row) scrollToRow(pane, row)
+  return true
+}

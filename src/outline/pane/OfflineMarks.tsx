@@ -1,0 +1,56 @@
+/** Marks for notes that can't be shown until the connection is back. */
+import { CloudOff } from "lucide-react"
+import { useEffect, useState } from "react"
+import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
+import { rereadMarks } from "#data/notes/bodyMarks.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+
+interface OfflineMarkProps {
+  readonly objectId: string
+  readonly className?: string
+}
+
+const useIsPending = (objectId: string) =>
+  useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
+
+/** Beside titles in lists. */
+export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) => {
+  useLanguage()
+  useEffect(watchOffline, [])
+  const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
+  const isPending = useIsPending(objectId)
+  const isLoaded = useOutlineStore(({ trees }) => trees.has(objectId))
+  if (!isUncached || (isLoaded && !isPending)) return null
+  const label = translate("offlineLimits.uncachedMark")
+  return (
+    <span data-offline-uncached="" role="img" aria-label={label} title={label}>
+      <CloudOff className={classNames("size-3.5 text-muted-foreground", className)} />
+    </span>
+  )
+}
+
+/** Above the notes themselves. It stays until the connection or the notes are there. */
+export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
+  useEffect(watchOffline, [])
+  const isOffline = useStateStore(offlineStore, state => state.offline)
+  const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
+  const isPending = useIsPending(objectId)
+  const [shownFor, setShownFor] = useState<string | null>(null)
+  const isWaiting = isOffline && isPending
+  const next = isWaiting ? (isUncached ? objectId : shownFor) : null
+  if (next !== shownFor) setShownFor(next)
+  if (next !== objectId) return null
+  return (
+    <p
+      role="status"
+      data-offline-uncached-notice=""
+      className="mb-2 flex items-center gap-2 text-muted-foreground text-sm"
+    >
+      <CloudOff aria-hidden />
+      {translate("offlineLimits.uncachedNotice")}
+    </p>
+  )
+}

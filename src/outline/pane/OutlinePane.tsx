@@ -1,0 +1,112 @@
+import { useEffect, useLayoutEffect, useMemo } from "react"
+import { loadBody } from "#data/notes/bodyLoading.ts"
+import { loadingMarks } from "#data/notes/bodyMarks.ts"
+import { useNoteLayout } from "#data/objects/noteLayouts.ts"
+import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { setPane } from "#model/store/outlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { outlineContext } from "../state/outlineContext.ts"
+import { useBlockRefCounts } from "./blockRefCounts.ts"
+import { OfflineUncachedNotice } from "./OfflineMarks.tsx"
+import { createPaneRows, paneRowsContext } from "./paneRows.ts"
+import { RowList } from "./RowList.tsx"
+import "./outline.css"
+
+interface OutlineViewProps {
+  readonly pane: string
+  /** It stands inside another page: in a drawer, a preview or a row. */
+  readonly nested?: boolean
+}
+
+/** The rows of a pane that is registered already. */
+export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
+  const language = useLanguage()
+  const shown = useOutlineStore(({ panes }) => panes.get(pane))
+  const objectId = shown?.objectId ?? ""
+  const part = normalizePart(shown?.part)
+  const tree = treeKey(objectId, part)
+  const scope = useOutlineStore(({ trees }) => trees.get(tree)?.blocks.get(shown?.scope ?? "")?.id)
+  // Of a tab one sees what is in it, not the tab itself.
+  const isTab = useOutlineStore(
+    ({ trees }) => trees.get(tree)?.blocks.get(scope ?? "")?.kind === "tab",
+  )
+  const listed = useOutlineStore(({ trees }) => {
+    const found = trees.get(tree)
+    return found && childrenOf(found, isTab ? scope! : null)
+  })
+  const ids = useMemo(() => (scope && !isTab ? [scope] : listed), [scope, isTab, listed])
+  const isSelecting = useOutlineStore(({ selection }) => selection?.pane === pane)
+  const isLoading = useStateStore(loadingMarks, marks => marks.ids.has(objectId))
+  const layout = useNoteLayout(objectId)
+  const context = useMemo(() => ({ pane, objectId, tree, layout }), [pane, objectId, tree, layout])
+  const rows = useMemo(() => createPaneRows(pane, tree), [pane, tree])
+  useBlockRefCounts(objectId)
+
+  const isNote = !nested && part === "notes"
+  if (!objectId || !ids) {
+    return isNote && isLoading ? (
+      <p role="status" className="py-1 text-muted-foreground">
+        {translate("cloud.loadingBody")}
+      </p>
+    ) : null
+  }
+  return (
+    <outlineContext.Provider value={context}>
+      <paneRowsContext.Provider value={rows}>
+        {isNote && <OfflineUncachedNotice objectId={objectId} />}
+        <div
+          data-outline=""
+          data-pane={pane}
+          data-part={part}
+          data-layout={layout}
+          data-nested={nested ? "" : undefined}
+          className={isSelecting ? "select-none" : undefined}
+        >
+          <RowList key={`${tree} ${scope} ${language}`} ids={ids} />
+        </div>
+      </paneRowsContext.Provider>
+    </outlineContext.Provider>
+  )
+}
+
+interface OutlinePaneProps extends OutlineViewProps {
+  readonly objectId: string
+  /** The block that it is zoomed into. */
+  readonly scope?: string | null
+  readonly part?: ObjectPart
+}
+
+/** By pane, the last one to show it: one that goes later must not take the pane with it. */
+const owners = new Map<string, object>()
+
+/** An outline in a pane of its own, for as long as it is shown. */
+export const OutlinePane = ({
+  pane,
+  objectId,
+  scope = null,
+  part = "notes",
+  nested = false,
+}: OutlinePaneProps) => {
+  useEffect(() => {
+    loadBody(objectId).catch(() => {})
+  }, [objectId])
+  // Before the page is painted: the rows and the caret need the pane.
+  useLayoutEffect(() => {
+    const owner = {}
+    owners.set(pane, owner)
+    setPane(pane, { objectId, scope, ...(part !== "notes" && { part }) })
+    return () => {
+      if (owners.get(pane) !== owner) return
+      owners.delete(pane)
+      setPane(pane, null)
+    }
+  }, [pane, objectId, scope, part])
+  const isReady = useOutlineStore(
+    ({ panes, trees }) =>
+      panes.get(pane)?.objectId === objectId && trees.has(treeKey(objectId, part)),
+  )
+  return isReady ? <OutlineView pane={pane} nested={nested} /> : null
+}

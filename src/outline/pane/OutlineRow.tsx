@@ -1,0 +1,189 @@
+import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
+import { type Block, parseTreeKey } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { appShellKind } from "#shared/lib/platform.ts"
+import { openBlockMenu } from "../state/blockMenuAnchor.ts"
+import { kindWidgetFor, ownerOf } from "../state/blockRegistries.ts"
+import { nestedBodies } from "../state/nestedBodies.ts"
+import { useOutlineContext } from "../state/outlineContext.ts"
+import { useRowView } from "./paneRows.ts"
+import { RowList } from "./RowList.tsx"
+import { keepFocus, RowMarker } from "./RowMarker.tsx"
+import { RowTextBox } from "./RowTextBox.tsx"
+import { rowLayout } from "./rowLayout.ts"
+import { isHeading } from "./rowView.ts"
+import { extendSelectionTo } from "./startEditing.ts"
+
+/** One block, and under it the blocks that it holds. */
+export const OutlineRow = memo(({ id }: { readonly id: string }) => {
+  const view = useRowView(id)
+  const { pane, tree, layout: noteLayout } = useOutlineContext()
+  const [hasReferences, setReferences] = useState(false)
+  const isCaretRefused = view?.isEditing && !holdsCaret(view.block)
+  useLayoutEffect(() => {
+    if (isCaretRefused) setSelection({ anchor: id, head: id }, pane)
+  }, [isCaretRefused, id, pane])
+  if (!view) return null
+
+  const { block, kids, refCount } = view
+  const { kind, collapsed } = block
+  const isEditing = view.isEditing && !isCaretRefused
+  const layout = rowLayout(kind, parseTreeKey(tree).part)
+  const isParent = kids.length > 0 && kind !== "tabs"
+  const openMenu = (event: MouseEvent) => openBlockMenu(event, id)
+  const markerClass = `row-marker ${layout.marker}`
+  const context = { id, block, editing: isEditing, markerClass, openMenu }
+  const owner = ownerOf(block)
+  const { References, Tabs } = nestedBodies
+  return (
+    <div
+      className="outline-block"
+      data-block-id={id}
+      data-kind={kind}
+      data-collapsed={collapsed ? "" : undefined}
+      data-selected={view.selected ? "" : undefined}
+    >
+      <div
+        className={layout.row ? `row ${layout.row}` : "row"}
+        data-block-row=""
+        data-selection-head={view.selectionHead ? "" : undefined}
+        data-editing={isEditing ? "" : undefined}
+      >
+        {isHeading(kind) && (
+          <span aria-hidden className={`row-level ${layout.marker}`} data-heading-level="">
+            {kind!.toUpperCase()}
+          </span>
+        )}
+        {isParent && (
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label={translate(collapsed ? "blockMenu.expand" : "blockMenu.collapse")}
+            className={`row-fold ${layout.marker}`}
+            onMouseDown={keepFocus}
+            onClick={() => dispatch({ type: "toggleCollapse", id }, undefined, pane)}
+          />
+        )}
+        {kindWidgetFor(kind)?.marker?.(context) ?? (
+          <RowMarker
+            {...context}
+            number={view.number}
+            isFolded={isParent && collapsed}
+            isDocument={noteLayout === "document"}
+          />
+        )}
+        {owner ? (
+          owner.body(context)
+        ) : kind === "tabs" && Tabs ? (
+          <Tabs id={id} />
+        ) : kind === "divider" ? (
+          <Divider id={id} pane={pane} openMenu={openMenu} />
+        ) : (
+          <RowTextBox id={id} pane={pane} view={view} isEditing={isEditing} layout={layout}>
+            {kindWidgetFor(kind)?.inside?.(context)}
+          </RowTextBox>
+        )}
+        {isEditing && textKinds.has(kind) && appShellKind() && (
+          <button
+            type="button"
+            tabIndex={-1}
+            data-block-handle=""
+            aria-label={translate("blockRow.menuDragToMove")}
+            className={`row-handle ${layout.marker}`}
+            onMouseDown={keepFocus}
+          />
+        )}
+        {refCount > 0 && (
+          <ReferenceCount
+            count={refCount}
+            isOpen={hasReferences}
+            onToggle={
+              References && !pane.startsWith("blockref:")
+                ? () => setReferences(!hasReferences)
+                : undefined
+            }
+          />
+        )}
+      </div>
+      {References && hasReferences && refCount > 0 && (
+        <References id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
+      )}
+      {kindWidgetFor(kind)?.below?.(context)}
+      {isParent && !collapsed && (
+        <div data-children="">
+          <RowList ids={kids} />
+        </div>
+      )}
+    </div>
+  )
+})
+
+/** The others are selected as a whole. A table holds the caret in one of its cells. */
+const holdsCaret = (block: Block): boolean => {
+  if (block.kind === "table") return Boolean(outlineStore.getState().editing?.cell)
+  return !["divider", "embed", "tabs"].includes(block.kind ?? "") && !ownerOf(block)
+}
+
+/** Those that the handle of the mobile shells is for. */
+const textKinds: ReadonlySet<string | undefined> = new Set([
+  undefined,
+  "h1",
+  "h2",
+  "h3",
+  "h4",
+  "quote",
+  "callout",
+  "todo",
+  "done",
+  "numbered",
+  "bullet",
+  "code",
+  "task",
+])
+
+interface DividerProps {
+  readonly id: string
+  readonly pane: string
+  readonly openMenu: (event: MouseEvent) => void
+}
+
+const Divider = ({ id, pane, openMenu }: DividerProps) => {
+  const select = (event: MouseEvent) => {
+    event.preventDefault()
+    const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
+    if (!isExtended) setSelection({ anchor: id, head: id }, pane)
+  }
+  // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it by the selection.
+  return <div className="row-divider" onMouseDown={select} onContextMenu={openMenu} />
+}
+
+interface ReferenceCountProps {
+  readonly count: number
+  readonly isOpen: boolean
+  /** Absent where the list of references can't be opened. */
+  readonly onToggle: (() => void) | undefined
+}
+
+const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
+  if (!onToggle) {
+    return (
+      <span className="row-references" title={translate("messages.references", { count })}>
+        {count}
+      </span>
+    )
+  }
+  return (
+    <button
+      type="button"
+      data-ref-count={count}
+      aria-expanded={isOpen}
+      aria-label={translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")}
+      className="row-references"
+      onMouseDown={keepFocus}
+      onClick={onToggle}
+    >
+      {count}
+    </button>
+  )
+}

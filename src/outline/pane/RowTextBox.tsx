@@ -1,0 +1,77 @@
+import type { ReactNode } from "react"
+import { EditorHost } from "#editor/surface/EditorHost.tsx"
+import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import type { RowLayout } from "./rowLayout.ts"
+import type { RowView } from "./rowView.ts"
+import { startEditingAt } from "./startEditing.ts"
+
+interface RowTextBoxProps {
+  readonly id: string
+  readonly pane: string
+  readonly view: RowView
+  readonly isEditing: boolean
+  readonly layout: RowLayout
+  /** Stands before the text. */
+  readonly children: ReactNode
+}
+
+export const RowTextBox = ({
+  id,
+  pane,
+  view: { block, faint },
+  isEditing,
+  layout,
+  children,
+}: RowTextBoxProps) => {
+  const { kind, content } = block
+  const isCode = kind === "code"
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it from its neighbours.
+    <div
+      data-block-text=""
+      data-callout={kind === "callout" ? calloutOf(block.props) : undefined}
+      lang={isCode ? undefined : textLanguageHint(contentPlainText(content))}
+      className={classNames("row-text", layout.text, faint && "text-muted-foreground")}
+      onMouseDown={isEditing ? undefined : event => startEditingAt(pane, id, event)}
+    >
+      {children}
+      {isEditing ? (
+        <EditorHost id={id} />
+      ) : isCode ? (
+        <pre>{contentPlainText(content)}</pre>
+      ) : hasCaption(kind) ? (
+        <Caption kind={kind!}>
+          {isContentEmpty(content) ? null : <InlineContentView content={content} />}
+        </Caption>
+      ) : (
+        <InlineContentView content={content} />
+      )}
+    </div>
+  )
+}
+
+const captionMarks: Readonly<Record<string, string>> = {
+  image: "data-image-caption",
+  file: "data-file-caption",
+  audio: "data-audio-caption",
+  diagram: "data-diagram-caption",
+}
+
+const Caption = ({ kind, children }: { readonly kind: string; readonly children: ReactNode }) => {
+  const isPicture = kind === "image" || kind === "diagram"
+  return (
+    <span {...{ [captionMarks[kind] ?? "data-video-caption"]: "" }}>
+      {children ?? (
+        <span data-caption-placeholder="" className="text-muted-foreground">
+          {translate(isPicture ? "blockRow.addACaption" : "mediaBlock.addDescription")}
+        </span>
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,154 @@
+/**
+ * Long notes are drawn only around the window. Farther away a stretch of rows is an empty box of
+ * about their height, so that opening, folding and zooming take as long in a note of any size. A
+ * note of ordinary length is drawn whole, only not at once.
+ */
+import { startTransition } from "react"
+import { flushSync } from "react-dom"
+import { ancestorsOf } from "#model/blocks/treeReading.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+
+/** A mounted stretch. */
+export interface WatchedStretch {
+  readonly pane: string
+  readonly ids: readonly string[]
+  readonly element: Element
+  readonly isDrawn: boolean
+  readonly draw: () => void
+  /** Leaves a box of the same height. Called again when that can no longer be right. */
+  readonly clear: () => void
+}
+
+/** Drawn at once, before anyone knows where the window is. */
+const firstRows = 64
+/** Of a note with more rows only those around the window are kept. */
+const longNote = 400
+/** In pixels from the window: what is nearer is drawn, and what is farther away goes. */
+const nearby = 1200
+const farAway = 3000
+/** Of what can wait, so that no frame is late. */
+const stretchesAtOnce = 4
+
+const watched = new Set<WatchedStretch>()
+
+/** Counts anew whenever the page begins to draw. */
+let allowed: number | null = null
+/** A block that has to be drawn, and the ones that it stands under. */
+let wanted: ReadonlySet<string> = new Set()
+
+/** Whether a new stretch is drawn at once. */
+export const mayDraw = (ids: readonly string[]): boolean => {
+  if (ids.some(id => wanted.has(id))) return true
+  if (allowed === null) {
+    allowed = firstRows
+    queueMicrotask(() => {
+      allowed = null
+    })
+  }
+  if (allowed <= 0) return false
+  allowed -= ids.length
+  return true
+}
+
+let frame = 0
+
+const surveySoon = (): void => {
+  frame ||= requestAnimationFrame(survey)
+}
+
+/** By the rows of the stretch: a note that is shown again has its old scroll position. */
+const heights = new WeakMap<readonly string[], number>()
+
+export const heightOf = (ids: readonly string[]): number | undefined => heights.get(ids)
+
+const idsOfElement = new WeakMap<Element, readonly string[]>()
+
+const sizes = new ResizeObserver(entries => {
+  for (const { target, contentRect } of entries) {
+    const ids = idsOfElement.get(target)
+    if (ids && contentRect.width) heights.set(ids, contentRect.height)
+  }
+  surveySoon()
+})
+
+export const watchStretch = (stretch: WatchedStretch): (() => void) => {
+  const { element, ids, isDrawn } = stretch
+  if (!watched.size) document.addEventListener("scroll", survey, { capture: true, passive: true })
+  watched.add(stretch)
+  idsOfElement.set(element, ids)
+  if (isDrawn) sizes.observe(element)
+  else surveySoon()
+  return () => {
+    watched.delete(stretch)
+    sizes.unobserve(element)
+    if (!watched.size) document.removeEventListener("scroll", survey, { capture: true })
+  }
+}
+
+interface Measured {
+  readonly stretch: WatchedStretch
+  /** From the window; not above zero for what can be seen. */
+  readonly distance: number
+}
+
+const measure = (stretch: WatchedStretch): Measured => {
+  const { top, bottom, width } = stretch.element.getBoundingClientRect()
+  // What has no width isn't laid out at all.
+  const distance = width ? Math.max(top - window.innerHeight, -bottom) : Number.POSITIVE_INFINITY
+  return { stretch, distance }
+}
+
+/** What must not go: someone writes in it, or it plays, or it was opened by hand. */
+const held = "audio, video, iframe, :focus, [data-ref-count][aria-expanded=true]"
+
+const byDistance = (a: Measured, b: Measured): number => a.distance - b.distance
+
+/** Runs before the page is painted. */
+const survey = (): void => {
+  cancelAnimationFrame(frame)
+  frame = 0
+  const stretches = [...watched]
+  const isLong = stretches.reduce((rows, { ids }) => rows + ids.length, 0) > longNote
+  if (!isLong && stretches.every(({ isDrawn }) => isDrawn)) return
+  const measured = stretches.map(measure).sort(byDistance)
+  const empty = measured.filter(({ stretch }) => !stretch.isDrawn)
+  const visible = empty.filter(({ distance }) => distance <= 0)
+  if (visible.length) {
+    flushSync(() => {
+      for (const { stretch } of visible) stretch.draw()
+    })
+    return
+  }
+  const next = empty.filter(({ distance }) => distance < (isLong ? nearby : Infinity))
+  const gone = measured.filter(
+    ({ stretch, distance }) =>
+      isLong && stretch.isDrawn && distance > farAway && !stretch.element.querySelector(held),
+  )
+  if (!next.length && !gone.length) return
+  startTransition(() => {
+    for (const { stretch } of next.slice(0, stretchesAtOnce)) stretch.draw()
+    for (const { stretch } of gone.slice(-stretchesAtOnce)) stretch.clear()
+  })
+}
+
+/** Sees to it that the row of a block is drawn when the page is next. */
+export const drawRow = (pane: string, id: string): void => {
+  const tree = resolvePane(outlineStore.getState(), pane)?.tree
+  if (!tree) return
+  wanted = new Set([id, ...ancestorsOf(tree, id)])
+  for (const stretch of watched) {
+    const isOnPath = stretch.pane === pane && stretch.ids.some(each => wanted.has(each))
+    if (isOnPath && !stretch.isDrawn) stretch.draw()
+  }
+}
+
+/** Called when rows that aren't drawn were folded or unfolded. */
+export const guessHeights = (pane: string): void =>
+  startTransition(() => {
+    for (const stretch of watched) {
+      if (stretch.pane !== pane || stretch.isDrawn) continue
+      heights.delete(stretch.ids)
+      stretch.clear()
+    }
+  })

@@ -1,0 +1,19 @@
+/** Which tab of each tabs block is open; for the life of the page. */
+import { createStateStore } from "#model/store/stateStore.ts"
+
+export interface ActiveTabState {
+  /** Tab id by tabs block id. */
+  readonly active: ReadonlyMap<string, string>
+}
+
+export const activeTabStore = createStateStore<ActiveTabState>({ active: new Map() })
+
+export const setActiveTab = (tabsId: string, tabId: string): void => {
+  const { active } = activeTabStore.getState()
+  if (active.get(tabsId) !== tabId) {
+    activeTabStore.setState({ active: new Map(active).set(tabsId, tabId) })
+  }
+}
+
+/** The pane that shows what is inside the open tab. */
+export const tabPaneKey = (pane: string, tabsId: string): string => `tabs:${pane}:${tabsId}`
