@@ -94,15 +94,14 @@ export const waitUntilSaved = async (page: Page): Promise<void> => {
   })
 }
 
-/** Resolves once the note is on the device. */
-export const addNote = async (page: Page, title: string): Promise<void> => {
-  const field = page.getByRole("textbox", { name: "New note" })
-  await field.fill(title)
-  await page.keyboard.press("Enter")
-  await page.waitForFunction(
-    input => (input as HTMLInputElement).value === "",
-    await field.elementHandle(),
-  )
+/** Writes a line of its own at the end of the note that is open. */
+export const writeLine = async (page: Page, text: string): Promise<void> => {
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  const last = page.locator('[data-outline][data-pane="main"] [data-block-text]').last()
+  await last.click()
+  await page.keyboard.press("End")
+  if ((await last.innerText()).trim()) await page.keyboard.press("Enter")
+  await page.keyboard.type(text)
 }
 
 /** What keeps people with a screen reader or a weak sight from using the page as it is now. */

@@ -2,12 +2,12 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { Reply } from "../server/http/exchange.ts"
 import {
   accessProblems,
-  addNote,
   openApp,
   openPage,
   signIn,
   type TestApp,
   waitUntilSaved,
+  writeLine,
 } from "./browser.ts"
 
 let app: TestApp
@@ -167,7 +167,7 @@ describe("with notes on the device", () => {
     const page = await openPage(device)
     await waitUntilSaved(page)
     await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
-    await addNote(page, "Written meanwhile")
+    await writeLine(page, "Written meanwhile")
     await page.getByText(/Your sign-in has expired\. \d edits? /).waitFor()
     await page.getByRole("button", { name: "Sign in", exact: true }).click()
     await page.getByText("This device holds the notes of Cleo").waitFor()
@@ -201,7 +201,7 @@ describe("with notes on the device", () => {
     const page = await openPage(device)
     await waitUntilSaved(page)
     answer = path => (isUpload(path) ? unreachable : null)
-    await addNote(page, "Of Gus")
+    await writeLine(page, "Of Gus")
     const signOut = async () => {
       await page.getByRole("button", { name: "Account menu of Gus" }).click()
       await page.getByRole("menuitem", { name: "Sign out" }).click()
@@ -227,7 +227,7 @@ describe("with notes on the device", () => {
     const page = await openPage(device)
     await waitUntilSaved(page)
     answer = path => (isUpload(path) ? unreachable : null)
-    await addNote(page, "Never uploaded")
+    await writeLine(page, "Never uploaded")
     await signIn(device, app.server, "Emil")
     await page.reload()
     const guard = page.locator("[data-account-switch]")

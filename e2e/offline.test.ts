@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { addNote, appDir, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { appDir, openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 
 let app: TestApp
 /** What a later build has changed, by path. */
@@ -30,9 +30,9 @@ test("notes reach the other device at once", async () => {
   const second = await openPage(await app.openDevice("Live"))
   await waitUntilSaved(first)
   await waitUntilSaved(second)
-  await addNote(first, "From one")
+  await writeLine(first, "From one")
   await second.getByText("From one").waitFor({ timeout: 3000 })
-  await addNote(second, "From the other")
+  await writeLine(second, "From the other")
   await first.getByText("From the other").waitFor({ timeout: 3000 })
 })
 
@@ -40,7 +40,7 @@ test("the application opens without its server, and what is written then arrives
   const device = await app.openDevice("Otto")
   const page = await openPage(device)
   await waitUntilSaved(page)
-  await addNote(page, "Known before")
+  await writeLine(page, "Known before")
   const other = await openPage(await app.openDevice("Otto"))
   await other.getByText("Known before").waitFor()
   await waitForWorker(page)
@@ -49,7 +49,7 @@ test("the application opens without its server, and what is written then arrives
   await app.server.stop()
   const offline = await openPage(device)
   await offline.getByText("Known before").waitFor()
-  await addNote(offline, "Written offline")
+  await writeLine(offline, "Written offline")
   await offline.reload()
   await offline.getByText("Written offline").waitFor()
 
@@ -71,7 +71,7 @@ test("a new build is offered and loses nothing that was just written", async () 
   laterBuild = { ...laterBuild, "/app/": laterBuild["/app/index.html"]! }
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")))
   await page.getByText("A new version is ready").waitFor()
-  await addNote(page, "Just written")
+  await writeLine(page, "Just written")
   await page.getByRole("button", { name: "Reload" }).click()
   await page.locator('meta[name="later"]').waitFor({ state: "attached" })
   await page.getByText("Just written").waitFor()

@@ -51,4 +51,5 @@ const startPage = async ({ data }: TestClient) => {
   data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
   data.setSaveState("saved")
   data.watchTreeChanges()
+  data.watchLeftWork()
 }

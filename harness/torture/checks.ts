@@ -10,7 +10,9 @@ import type { WordLives } from "./wordLives.ts"
 
 type Row = Readonly<Record<string, unknown>> & { readonly id: string }
 
-const columns = (table: "objects" | "blocks") => `id, ${syncedTables[table].columns.join(", ")}`
+/** A fold counts as an edit only on the device where it was made, so the time may differ. */
+const columns = (table: "objects" | "blocks") =>
+  ["id", ...syncedTables[table].columns.filter(column => column !== "updated_at")].join(", ")
 
 const serverRows = ({ db }: Store, table: "objects" | "blocks", spaceId: string): Row[] =>
   db

@@ -204,12 +204,12 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   requireKnown(upload, op, row)
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
-  if (
-    differs(row, { ...known, ...home }) &&
-    isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
-  ) {
-    return rejected("edited_elsewhere")
-  }
+  const isOthers = () =>
+    isRowEditedElsewhere(store, clientId, op.id, op.baseVersion) ||
+    Object.entries(known).some(([column, value]) =>
+      isFromAside(store, { rowId: op.id, clientId }, column, value),
+    )
+  if (differs(row, { ...known, ...home }) && isOthers()) return rejected("edited_elsewhere")
   const reached = reachObject(upload, String(row.object_id), op.index)
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)

@@ -7,6 +7,7 @@ import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { Toaster } from "#shared/controls/Toaster.tsx"
@@ -74,6 +75,8 @@ const MainColumn = () => {
 export const AppShell = () => {
   useLanguage()
   const isMerging = useOutlineStore(({ mergeBusy }) => mergeBusy)
+  // Selected blocks come before the page, which takes the keys that they leave.
+  useOutlineDocumentEvents()
   useAppKeyboard()
   useShellCommands()
   useEffect(watchZen, [])

@@ -7,8 +7,10 @@ import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { partOfBlock, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ObjectPage } from "#objects/page/ObjectPage.tsx"
+import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { blockOwner } from "./blockOwner.ts"
-import { ObjectPage, revealBlockInPane, usePaneFocusTracking } from "./plainNote.tsx"
 
 interface ObjectRouteParams {
   readonly objectId: string

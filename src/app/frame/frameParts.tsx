@@ -1,6 +1,7 @@
 import type { ComponentType } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
 import type { PanelTool } from "#core/navigation/panel.ts"
+import { DropLine } from "#outline/drag/DropLine.tsx"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
@@ -34,6 +35,6 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   panelTools: {},
-  overlays: [AppHandoffOverlay],
+  overlays: [AppHandoffOverlay, DropLine],
   overlaysAbove: [],
 }

@@ -6,6 +6,8 @@ import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
+import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
 
 let installed = false
@@ -15,6 +17,7 @@ export const installModuleEffects = (): void => {
   if (installed) return
   installed = true
   installEditor()
+  setOutlineCommands(runOutlineCommand)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

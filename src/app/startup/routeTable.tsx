@@ -19,10 +19,10 @@ import {
 import { currentSpaceId, homeObjectId } from "#data/sync/currentSpace.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ObjectScreen } from "../frame/ObjectScreen.tsx"
 import { RouteCrash } from "../gates/CrashScreen.tsx"
-import { FirstPage } from "./FirstPage.tsx"
 
 interface Place {
   readonly params: Readonly<Record<string, string>>
@@ -58,10 +58,10 @@ const realId = (objectId = ""): string =>
 /** Every place of the application. Those whose screen isn't part of this build lead to the journal. */
 const places: Readonly<Record<string, Row>> = {
   "/": toJournal,
-  "/journal": { screen: FirstPage },
+  "/journal": { screen: TodayScreen },
   "/journal/$date": {
     leadsTo: ({ params }) => (isDayString(params.date) ? null : "/journal"),
-    screen: FirstPage,
+    screen: DayScreen,
   },
   "/calendar": toJournal,
   "/graph": toJournal,

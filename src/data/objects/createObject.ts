@@ -5,7 +5,14 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, removeObject, upsertObject } from "#model/store/outlineStore.ts"
 import { rereadMarks, setBodyMark } from "../notes/bodyMarks.ts"
 import { objectFromRow, objectToRow } from "../rows/rowMappers.ts"
-import { createdHere, seededHere, trackCreation, unwrittenCreations } from "../saving/creations.ts"
+import { notesTreeOf } from "../rows/treesFromRows.ts"
+import {
+  createdHere,
+  seededHere,
+  trackCreation,
+  type UnwrittenCreation,
+  unwrittenCreations,
+} from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { readObjectRows } from "../store/rowReads.ts"
 import { checkDatedDuplicate, isDatedNote } from "./datedLookup.ts"
@@ -26,9 +33,15 @@ import {
 export const persistNewObject = (
   record: ObjectRecord,
   specs?: readonly BlockSpec[],
-): Promise<BlockTree> => {
+): Promise<BlockTree> =>
+  writeNewObject(record, specs ? firstBody(record.id, { specs, templateLabel: "copy" }) : null)
+
+/** For an object that a closed page could not write. */
+export const resumeCreation = ({ object, blocks }: UnwrittenCreation): Promise<BlockTree> =>
+  writeNewObject(objectFromRow(object), blocks ? notesTreeOf(blocks, object.id) : null)
+
+const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<BlockTree> => {
   const { id } = record
-  const body = specs ? firstBody(id, { specs, templateLabel: "copy" }) : null
   // In the queue before anyone sees the object: whatever is done to it is written after it.
   const creation = { object: objectToRow(record), ...(body && { blocks: notesRows(id, body) }) }
   unwrittenCreations.set(id, creation)

@@ -36,17 +36,21 @@ const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
 }
 
 export const writeChanges = async (changes: readonly RecordChange[]): Promise<void> => {
-  await dataStore.updateObjects({
-    objects: changes.map(({ after }) => objectToRow(after)),
-    seen: () => changes.map(change => objectToRow(writtenBefore(change))),
-  })
+  await keepUntilWritten(changes, () =>
+    dataStore.updateObjects({
+      objects: changes.map(({ after }) => objectToRow(after)),
+      seen: () => changes.map(change => objectToRow(writtenBefore(change))),
+    }),
+  )
 }
 
 export const writeChange = async (change: RecordChange): Promise<void> => {
-  await dataStore.updateObject({
-    object: objectToRow(change.after),
-    seen: () => [objectToRow(writtenBefore(change))],
-  })
+  await keepUntilWritten([change], () =>
+    dataStore.updateObject({
+      object: objectToRow(change.after),
+      seen: () => [objectToRow(writtenBefore(change))],
+    }),
+  )
 }
 
 /** Takes back the changes that still stand. */
@@ -67,9 +71,7 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
   const [first, ...others] = changes
   upsertObjects(changes.map(({ after }) => after))
   try {
-    await keepUntilWritten(changes, () =>
-      first && !others.length ? writeChange(first) : writeChanges(changes),
-    )
+    await (first && !others.length ? writeChange(first) : writeChanges(changes))
     return true
   } catch (error) {
     revertChanges(changes)
@@ -88,15 +90,17 @@ export const saveLeftRecords = async (): Promise<void> => {
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */
 export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
   const written: string[] = []
-  for (const chunk of chunksOf(changes)) {
-    try {
-      await writeChanges(chunk)
-    } catch (error) {
-      revertChanges(changes.slice(written.length))
-      showSaveFailure(error)
-      break
+  await keepUntilWritten(changes, async () => {
+    for (const chunk of chunksOf(changes)) {
+      try {
+        await writeChanges(chunk)
+      } catch (error) {
+        revertChanges(changes.slice(written.length))
+        showSaveFailure(error)
+        return
+      }
+      for (const { after } of chunk) written.push(after.id)
     }
-    for (const { after } of chunk) written.push(after.id)
-  }
+  })
   return written
 }

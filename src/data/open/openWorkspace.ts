@@ -19,6 +19,7 @@ import { loadFavorites } from "../objects/favorites.ts"
 import { parseJsonText } from "../prefs/localValues.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
+import { watchLeftWork } from "../saving/leftWork.ts"
 import { flushSaves, setTreeWatchIgnored, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/currentSpace.ts"
@@ -126,6 +127,7 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
 const showFirstNote = async (objectId: string): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   watchTreeChanges()
+  watchLeftWork()
   const id = outlineStore.getState().objects.has(objectId) ? objectId : homeObjectId()
   await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))
   if (outlineStore.getState().saveState === "loading") setSaveState("saved")

@@ -19,21 +19,10 @@ import {
   setSaveState,
 } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
-import { reporter } from "#shared/lib/reporter.ts"
-import { saveLeftRecords } from "../objects/recordChanges.ts"
-import { safeLocalStorage } from "../prefs/localValues.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
-import { treesFromRows } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { pendingCreations } from "./creations.ts"
-import {
-  forgetUnsavedEdits,
-  isLeftEditsKey,
-  keepUnsavedEdits,
-  restoreUnsavedEdits,
-  type UnsavedObject,
-} from "./unsavedEdits.ts"
-import { isLeftRecordsKey } from "./unwrittenRecords.ts"
+import { forgetUnsavedEdits, keepUnsavedEdits, type UnsavedObject } from "./unsavedEdits.ts"
 
 const flushDelay = 300
 
@@ -74,8 +63,6 @@ export const setTreeWatchIgnored = (ignored: boolean): void => {
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
-  void takeUpLeftWork()
-  globalThis.addEventListener?.("storage", takeUpOtherTab)
   globalThis.addEventListener?.("pagehide", saveWhileLeaving)
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {
@@ -88,37 +75,6 @@ const saveWhileLeaving = async (): Promise<void> => {
   await flushSaves()
   await Promise.allSettled(pendingCreations.values())
   if (!hasUnsavedWork()) forgetUnsavedEdits()
-}
-
-const takeUpLeftWork = async (): Promise<void> => {
-  await saveLeftRecords()
-  await showRestoredEdits()
-}
-
-/** A tab that is only hidden, or closes in peace, has long written everything by then. */
-const leftBehindMs = 3000
-
-/** Another tab has stored what it has yet to write, perhaps because it is being closed. */
-const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
-  if (!key || !newValue || !(isLeftEditsKey(key) || isLeftRecordsKey(key))) return
-  setTimeout(() => {
-    if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
-  }, leftBehindMs)
-}
-
-/** What an earlier page left behind may belong to outlines that are loaded already. */
-const showRestoredEdits = async (): Promise<void> => {
-  try {
-    for (const objectId of await restoreUnsavedEdits()) {
-      const { rows } = await dataStore.readBlocks({ objectId })
-      const { trees } = outlineStore.getState()
-      const restored = [...treesFromRows(rows)].filter(([key]) => trees.has(key))
-      if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
-    }
-  } catch (error) {
-    // They stay where they are for the next page.
-    reporter.reportError(error, { op: "restoreUnsavedEdits" })
-  }
 }
 
 const markChanges = ({ trees }: OutlineState, previous: OutlineState): void => {

@@ -52,5 +52,5 @@ test("what was typed in the last moment of a page is there on the next one", asy
   const next = await reopen(client)
   const expected = ["typed last", "- typed last", "changed since", "e", "new"]
   await waitUntil(async () => (await linesOf(next, note.id)).join() === expected.join())
-  expect(await next.data.restoreUnsavedEdits()).toEqual([])
+  expect(await next.data.restoreUnsavedEdits(next.data.resumeCreation)).toEqual([])
 })

@@ -2,9 +2,9 @@
  * A page that is being closed has no time left for the database, but it can still write to local
  * storage. What it could not save goes there, and the next page brings it into the database.
  */
-import { upsertObject } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
-import { type BlockRow, keepEqualJsonText, objectFromRow } from "../rows/rowMappers.ts"
+import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { sameBlockRow } from "../store/snapshots.ts"
 import type { OvertakenEdit } from "../store/unseenChanges.ts"
@@ -35,7 +35,8 @@ const keyPrefix = "plenk-os:unsaved-edits:"
 const editsIn = (key: string) => storedJson(key, value => value as PageEdits | null)
 
 /** Each page has its own key, so that tabs which close together don't overwrite each other. */
-const ownEdits = editsIn(keyPrefix + crypto.randomUUID())
+const ownKey = keyPrefix + crypto.randomUUID()
+const ownEdits = editsIn(ownKey)
 let isKept = false
 
 export const keepUnsavedEdits = (objects: readonly UnsavedObject[]): void => {
@@ -49,7 +50,9 @@ export const forgetUnsavedEdits = (): void => {
 }
 
 /** Writes what closed pages left behind; answers the objects that this changed. */
-export const restoreUnsavedEdits = async (): Promise<string[]> => {
+export const restoreUnsavedEdits = async (
+  resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
+): Promise<string[]> => {
   const changed: string[] = []
   const storage = safeLocalStorage()
   const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
@@ -58,9 +61,12 @@ export const restoreUnsavedEdits = async (): Promise<string[]> => {
     const page = editsIn(key)
     const edits = page.read()
     if (edits && edits.userId !== currentUserId()) continue
-    for (const creation of edits?.creations ?? []) {
-      const { existed } = await dataStore.createObject(creation)
-      if (!existed) upsertObject(objectFromRow(creation.object))
+    const written = new Set(edits?.objects.map(({ objectId }) => objectId))
+    for (const { object, blocks } of edits?.creations ?? []) {
+      if (outlineStore.getState().objects.has(object.id)) continue
+      // What the user wrote in a new note stands in the place of a template.
+      const body = blocks ?? (written.has(object.id) ? [] : undefined)
+      await resumeCreation({ object, ...(body && { blocks: body }) })
     }
     for (const object of edits?.objects ?? []) {
       if (await restoreObject(object)) changed.push(object.objectId)
@@ -70,7 +76,7 @@ export const restoreUnsavedEdits = async (): Promise<string[]> => {
   return changed
 }
 
-export const isLeftEditsKey = (key: string): boolean => key.startsWith(keyPrefix)
+export const isLeftEditsKey = (key: string): boolean => key.startsWith(keyPrefix) && key !== ownKey
 
 const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
   const { rows } = await dataStore.readBlocks({ objectId })

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -31,4 +33,32 @@ test("a rename in the last moment of a page is there on the next one", async () 
     return title === "Plans for spring" && icon === "🌳"
   })
   expect(next.data.takeUnwrittenRecords()).toEqual({ changes: [], overtaken: [] })
+})
+
+test("a note made, named and filled in the last moment of a page is there on the next one", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const old = data.newObjectRecord("Old plan", classIds.concept)
+  await data.persistNewObject(old)
+  const note = data.newObjectRecord("Untitled", classIds.concept)
+  data.createInBackground(note)
+  void data.updateObjectFields(note.id, { title: "Plan" })
+  void data.trashObject(old.id)
+  const placeholder = treeFromSpecs([{ id: "line", content: [] }], 0)
+  data.memoryOnlyParts.set(note.id, placeholder)
+  data.setTree(note.id, placeholder)
+  const content = textToContent("typed")
+  data.dispatch({ type: "setContent", id: "line", content }, undefined, { objectId: note.id })
+  client.closeTab()
+
+  const next = await reopen(client)
+  await waitUntil(async () => {
+    const rows = await next.data.syncDatabase.getAll<{ title: string; text: string }>(
+      `SELECT title, blocks.content ->> '$[0].text' AS text FROM objects
+        LEFT JOIN blocks ON object_id = objects.id
+      WHERE objects.id IN (?, ?) AND deleted_at IS NULL`,
+      [note.id, old.id],
+    )
+    return JSON.stringify(rows) === JSON.stringify([{ title: "Plan", text: "typed" }])
+  })
 })

@@ -26,7 +26,8 @@ const keyPrefix = "plenk-os:unwritten-records:"
 const changesIn = (key: string) => storedJson(key, value => value as PageChanges | null)
 
 /** Each page has its own key, so that tabs which close together don't overwrite each other. */
-const ownChanges = changesIn(keyPrefix + crypto.randomUUID())
+const ownKey = keyPrefix + crypto.randomUUID()
+const ownChanges = changesIn(ownKey)
 const underWay = new Set<RecordChange>()
 
 const noteDown = (): void => {
@@ -38,12 +39,18 @@ export const keepUntilWritten = async (
   changes: readonly RecordChange[],
   write: () => Promise<unknown>,
 ): Promise<void> => {
-  for (const change of changes) underWay.add(change)
+  const added = changes.filter(change => !underWay.has(change))
+  // Whoever writes many in several steps has noted them all down.
+  if (!added.length) {
+    await write()
+    return
+  }
+  for (const change of added) underWay.add(change)
   noteDown()
   try {
     await write()
   } finally {
-    for (const change of changes) underWay.delete(change)
+    for (const change of added) underWay.delete(change)
     noteDown()
   }
 }
@@ -84,7 +91,8 @@ const leftPages = () => {
   return keys.filter(isLeftRecordsKey).map(changesIn)
 }
 
-export const isLeftRecordsKey = (key: string): boolean => key.startsWith(keyPrefix)
+export const isLeftRecordsKey = (key: string): boolean =>
+  key.startsWith(keyPrefix) && key !== ownKey
 
 const propertyNames = ({ before, after }: RecordChange): string[] =>
   Object.keys({ ...before.properties, ...after.properties })
@@ -103,6 +111,7 @@ const withChange = (current: ObjectRecord, change: RecordChange): ObjectRecord =
     objectClassId: newest(before.objectClassId, after.objectClassId, current.objectClassId),
     properties: { ...current.properties, ...(Object.fromEntries(properties) as ObjectProperties) },
     lastUpdated: newest(before.lastUpdated, after.lastUpdated, current.lastUpdated),
+    deletedAt: newest(before.deletedAt, after.deletedAt, current.deletedAt),
   }
 }
 

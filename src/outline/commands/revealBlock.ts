@@ -1,7 +1,9 @@
 /** Bringing a block into view, whatever hides it: a closed part, a tab, a folded branch. */
+import { flushSync } from "react-dom"
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import { basePaneKey, findBlock, partPaneKey, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setPane, setSelection } from "#model/store/outlineStore.ts"
+import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
 import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
 import { openPartDrawer } from "../state/partDrawers.ts"
@@ -67,6 +69,7 @@ const revealIn = (pane: string, blockId: string): void => {
   if (shownPane === pane) select()
   requestAnimationFrame(() => {
     if (shownPane !== pane && getState().panes.has(shownPane)) select()
+    flushSync(() => drawRow(shownPane, shownId))
     rowElement(shownPane, shownId)?.scrollIntoView({ block: "center" })
   })
 }

@@ -8,6 +8,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
 import { moveDragGhost } from "./dragGhost.ts"
+import { handledKinds } from "./handledKinds.ts"
 
 /** What the gesture asks of the shell and of the page's own menu. */
 export interface TouchHost {
@@ -25,13 +26,6 @@ const dragStart = 6
 const childDistance = 40
 const edgeZone = 72
 const edgeStep = 8
-
-/** Blocks that the shells have a menu for. */
-const textKinds: ReadonlySet<string | undefined> = new Set([
-  undefined,
-  ...["h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "numbered", "bullet"],
-  ...["code", "task"],
-])
 
 interface Touch {
   readonly id: string
@@ -70,7 +64,7 @@ const readTouch = (event: TouchEvent): Touch | null => {
   if (!finger || others.length || !target || !block || !id) return null
   const pane = readAttribute(block.closest(attributeSelector("pane")), "pane") ?? "main"
   const onHandle = target.closest("[data-block-handle]") !== null
-  const hasPageMenu = !textKinds.has(block.getAttribute("data-kind") || undefined)
+  const hasPageMenu = !handledKinds.has(block.getAttribute("data-kind") || undefined)
   const { editing } = outlineStore.getState()
   const isOwnTouch =
     hasPageMenu ||

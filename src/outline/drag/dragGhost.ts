@@ -25,64 +25,27 @@ let sources: readonly Element[] = []
 
 const pixels = (length: number): string => `${length}px`
 
-/** The pointer stays in the window, so rows that are farther away never come into view. */
-const isInReach = ({ top, bottom }: DOMRect): boolean =>
-  bottom > -innerHeight && top < 2 * innerHeight
-
-/** Copies into a page in which nothing loads. */
-const createCopier = () => {
-  const page = document.implementation.createHTMLDocument()
-
-  const copyAlone = (source: Element) => page.importNode(source, false) as HTMLElement
-
-  const copyWhole = (source: Element): Element => {
-    const copy = page.importNode(source, true)
-    const sizes = [...source.querySelectorAll(players)].map(each => each.getBoundingClientRect())
-    for (const [index, player] of [...copy.querySelectorAll(players)].entries()) {
-      const box = page.createElement("div")
-      box.style.width = pixels(sizes[index]!.width)
-      box.style.height = pixels(sizes[index]!.height)
-      player.replaceWith(box)
-    }
-    return copy
-  }
-
-  /** Of a long branch only the rows in reach, in their places. */
-  const copyChildren = (source: Element): Element => {
-    const list = copyAlone(source)
-    const near = [...source.children].filter(block => isInReach(block.getBoundingClientRect()))
-    if (near.length) {
-      const above = near[0]!.getBoundingClientRect().top - source.getBoundingClientRect().top
-      list.style.paddingTop = pixels(above)
-    }
-    list.append(...near.map(copyBlock))
-    return list
-  }
-
-  const copyBlock = (source: Element): HTMLElement => {
-    const block = copyAlone(source)
-    for (const child of source.children) {
-      block.append(child.matches("[data-children]") ? copyChildren(child) : copyWhole(child))
-    }
-    return block
-  }
-
-  return { copyAlone, copyBlock }
-}
-
-/** A selector that names more blocks takes longer than looking at every row. */
-const mostNamed = 100
-
 const draggedRows = (outline: Element, ids: readonly string[]): Element[] => {
   const dragged = new Set<string | null>(ids)
-  const named = ids.length > mostNamed ? [undefined] : ids
-  const selector = named.map(id => attributeSelector("blockId", id)).join(", ")
   const rows: Element[] = []
-  for (const row of outline.querySelectorAll(selector)) {
+  for (const row of outline.querySelectorAll(attributeSelector("blockId"))) {
     const isDragged = dragged.has(readAttribute(row, "blockId"))
     if (isDragged && !rows.at(-1)?.contains(row)) rows.push(row)
   }
   return rows
+}
+
+/** Copies into a page in which nothing loads. */
+const copyRow = (page: Document, row: Element): HTMLElement => {
+  const copy = page.importNode(row, true) as HTMLElement
+  const sizes = [...row.querySelectorAll(players)].map(player => player.getBoundingClientRect())
+  for (const [index, player] of [...copy.querySelectorAll(players)].entries()) {
+    const box = page.createElement("div")
+    box.style.width = pixels(sizes[index]!.width)
+    box.style.height = pixels(sizes[index]!.height)
+    player.replaceWith(box)
+  }
+  return copy
 }
 
 /** `element` is anything inside the outline. */
@@ -96,17 +59,21 @@ export const createDragGhost = (element: Element, ids: readonly string[]): void 
   const right = Math.max(...places.map(place => place.right))
   const { top } = places[0]!
 
-  const { copyAlone, copyBlock } = createCopier()
+  const page = document.implementation.createHTMLDocument()
   // The rows take much of their look from the outline around them.
-  const copy = copyAlone(outline)
-  copy.classList.add("block-drag-ghost")
+  const copy = page.importNode(outline, false) as HTMLElement
+  copy.className = "block-drag-ghost"
   copy.inert = true
-  const size = { width: pixels(right - left), height: pixels(places.at(-1)!.bottom - top) }
-  Object.assign(copy.style, { left: pixels(left), top: pixels(top), ...size })
+  copy.dataset.nested = ""
+  Object.assign(copy.style, {
+    left: pixels(left),
+    top: pixels(top),
+    width: pixels(right - left),
+    height: pixels(places.at(-1)!.bottom - top),
+  })
   for (const [index, row] of rows.entries()) {
     const place = places[index]!
-    if (!isInReach(place)) continue
-    const block = copyBlock(row)
+    const block = copyRow(page, row)
     block.style.left = pixels(place.left - left)
     block.style.top = pixels(place.top - top)
     block.style.width = pixels(place.width)

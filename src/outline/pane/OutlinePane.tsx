@@ -65,7 +65,7 @@ export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
           data-nested={nested ? "" : undefined}
           className={isSelecting ? "select-none" : undefined}
         >
-          <RowList key={`${tree} ${scope} ${language}`} ids={ids} />
+          <RowList key={`${pane} ${tree} ${scope} ${language}`} ids={ids} />
         </div>
       </paneRowsContext.Provider>
     </outlineContext.Provider>

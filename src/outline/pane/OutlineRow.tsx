@@ -2,7 +2,9 @@ import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
+import { handledKinds } from "../drag/handledKinds.ts"
 import { openBlockMenu } from "../state/blockMenuAnchor.ts"
 import { kindWidgetFor, ownerOf } from "../state/blockRegistries.ts"
 import { nestedBodies } from "../state/nestedBodies.ts"
@@ -45,7 +47,12 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
       data-selected={view.selected ? "" : undefined}
     >
       <div
-        className={layout.row ? `row ${layout.row}` : "row"}
+        className={classNames(
+          "row",
+          layout.row,
+          isParent && "row-parent",
+          refCount > 0 && "row-referenced",
+        )}
         data-block-row=""
         data-selection-head={view.selectionHead ? "" : undefined}
         data-editing={isEditing ? "" : undefined}
@@ -84,7 +91,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             {kindWidgetFor(kind)?.inside?.(context)}
           </RowTextBox>
         )}
-        {isEditing && textKinds.has(kind) && appShellKind() && (
+        {isEditing && handledKinds.has(kind) && appShellKind() && (
           <button
             type="button"
             tabIndex={-1}
@@ -125,23 +132,6 @@ const holdsCaret = (block: Block): boolean => {
   return !["divider", "embed", "tabs"].includes(block.kind ?? "") && !ownerOf(block)
 }
 
-/** Those that the handle of the mobile shells is for. */
-const textKinds: ReadonlySet<string | undefined> = new Set([
-  undefined,
-  "h1",
-  "h2",
-  "h3",
-  "h4",
-  "quote",
-  "callout",
-  "todo",
-  "done",
-  "numbered",
-  "bullet",
-  "code",
-  "task",
-])
-
 interface DividerProps {
   readonly id: string
   readonly pane: string
@@ -168,7 +158,11 @@ interface ReferenceCountProps {
 const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
   if (!onToggle) {
     return (
-      <span className="row-references" title={translate("messages.references", { count })}>
+      <span
+        data-ref-count={count}
+        className="row-references"
+        title={translate("messages.references", { count })}
+      >
         {count}
       </span>
     )

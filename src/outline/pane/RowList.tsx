@@ -2,7 +2,7 @@ import { memo, useLayoutEffect, useRef, useState } from "react"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
-import { heightOf, mayDraw, watchStretch } from "./drawnRows.ts"
+import { mayDraw, watchStretch } from "./drawnRows.ts"
 import { OutlineRow } from "./OutlineRow.tsx"
 import { type RowSketch, sketchRows } from "./rowSketch.ts"
 import { type Stretch, stretchesOf } from "./rowStretches.ts"
@@ -20,13 +20,10 @@ export const RowList = ({ ids }: RowsProps) => {
 
 const StretchView = memo(({ ids }: RowsProps) => {
   const { pane, tree } = useOutlineContext()
-  const draft = (): RowSketch => {
-    const { trees } = outlineStore.getState()
-    const sketch = sketchRows(trees.get(tree) ?? emptyTree, parseTreeKey(tree).part, ids)
-    return { ...sketch, height: heightOf(ids) ?? sketch.height }
-  }
+  const sketchThem = (): RowSketch =>
+    sketchRows(outlineStore.getState().trees.get(tree) ?? emptyTree, parseTreeKey(tree).part, ids)
   /** Null while the rows themselves are drawn. */
-  const [sketch, setSketch] = useState(() => (mayDraw(ids) ? null : draft()))
+  const [sketch, setSketch] = useState(() => (mayDraw(ids) ? null : sketchThem()))
   const element = useRef<HTMLDivElement>(null)
   const isDrawn = !sketch
   useLayoutEffect(
@@ -37,7 +34,7 @@ const StretchView = memo(({ ids }: RowsProps) => {
         isDrawn,
         element: element.current!,
         draw: () => setSketch(null),
-        clear: () => setSketch(draft()),
+        clear: () => setSketch(sketchThem()),
       }),
     [pane, tree, ids, isDrawn],
   )

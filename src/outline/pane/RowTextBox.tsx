@@ -7,6 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import { CalloutIcon } from "../callout/CalloutIcon.tsx"
 import type { RowLayout } from "./rowLayout.ts"
 import type { RowView } from "./rowView.ts"
 import { startEditingAt } from "./startEditing.ts"
@@ -40,6 +41,7 @@ export const RowTextBox = ({
       className={classNames("row-text", layout.text, faint && "text-muted-foreground")}
       onMouseDown={isEditing ? undefined : event => startEditingAt(pane, id, event)}
     >
+      {kind === "callout" && <CalloutIcon type={calloutOf(block.props)} icon={block.props?.icon} />}
       {children}
       {isEditing ? (
         <EditorHost id={id} />

@@ -8,6 +8,7 @@ import { flushSync } from "react-dom"
 import { ancestorsOf } from "#model/blocks/treeReading.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { forgetHeight, rememberHeight } from "./rowSketch.ts"
 
 /** A mounted stretch. */
 export interface WatchedStretch {
@@ -16,12 +17,12 @@ export interface WatchedStretch {
   readonly element: Element
   readonly isDrawn: boolean
   readonly draw: () => void
-  /** Leaves a box of the same height. Called again when that can no longer be right. */
+  /** Leaves a box of about the same height. Called again when that can no longer be right. */
   readonly clear: () => void
 }
 
-/** Drawn at once, before anyone knows where the window is. */
-const firstRows = 64
+/** Drawn at once, before anyone knows where the window is: somewhat more than fill it. */
+const firstRows = (): number => window.innerHeight / 28 + 8
 /** Of a note with more rows only those around the window are kept. */
 const longNote = 400
 /** In pixels from the window: what is nearer is drawn, and what is farther away goes. */
@@ -41,7 +42,7 @@ let wanted: ReadonlySet<string> = new Set()
 export const mayDraw = (ids: readonly string[]): boolean => {
   if (ids.some(id => wanted.has(id))) return true
   if (allowed === null) {
-    allowed = firstRows
+    allowed = firstRows()
     queueMicrotask(() => {
       allowed = null
     })
@@ -57,17 +58,12 @@ const surveySoon = (): void => {
   frame ||= requestAnimationFrame(survey)
 }
 
-/** By the rows of the stretch: a note that is shown again has its old scroll position. */
-const heights = new WeakMap<readonly string[], number>()
-
-export const heightOf = (ids: readonly string[]): number | undefined => heights.get(ids)
-
 const idsOfElement = new WeakMap<Element, readonly string[]>()
 
 const sizes = new ResizeObserver(entries => {
   for (const { target, contentRect } of entries) {
     const ids = idsOfElement.get(target)
-    if (ids && contentRect.width) heights.set(ids, contentRect.height)
+    if (ids && contentRect.width) rememberHeight(ids, contentRect.height)
   }
   surveySoon()
 })
@@ -92,11 +88,10 @@ interface Measured {
   readonly distance: number
 }
 
-const measure = (stretch: WatchedStretch): Measured => {
+/** Empty for what isn't laid out at all. */
+const measure = (stretch: WatchedStretch): Measured[] => {
   const { top, bottom, width } = stretch.element.getBoundingClientRect()
-  // What has no width isn't laid out at all.
-  const distance = width ? Math.max(top - window.innerHeight, -bottom) : Number.POSITIVE_INFINITY
-  return { stretch, distance }
+  return width ? [{ stretch, distance: Math.max(top - window.innerHeight, -bottom) }] : []
 }
 
 /** What must not go: someone writes in it, or it plays, or it was opened by hand. */
@@ -111,7 +106,7 @@ const survey = (): void => {
   const stretches = [...watched]
   const isLong = stretches.reduce((rows, { ids }) => rows + ids.length, 0) > longNote
   if (!isLong && stretches.every(({ isDrawn }) => isDrawn)) return
-  const measured = stretches.map(measure).sort(byDistance)
+  const measured = stretches.flatMap(measure).sort(byDistance)
   const empty = measured.filter(({ stretch }) => !stretch.isDrawn)
   const visible = empty.filter(({ distance }) => distance <= 0)
   if (visible.length) {
@@ -120,7 +115,7 @@ const survey = (): void => {
     })
     return
   }
-  const next = empty.filter(({ distance }) => distance < (isLong ? nearby : Infinity))
+  const next = isLong ? empty.filter(({ distance }) => distance < nearby) : empty
   const gone = measured.filter(
     ({ stretch, distance }) =>
       isLong && stretch.isDrawn && distance > farAway && !stretch.element.querySelector(held),
@@ -148,7 +143,7 @@ export const guessHeights = (pane: string): void =>
   startTransition(() => {
     for (const stretch of watched) {
       if (stretch.pane !== pane || stretch.isDrawn) continue
-      heights.delete(stretch.ids)
+      forgetHeight(stretch.ids)
       stretch.clear()
     }
   })

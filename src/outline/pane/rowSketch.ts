@@ -2,6 +2,7 @@ import type { BlockTree, ObjectPart } from "#model/blocks/block.ts"
 import { walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { rowLayout } from "./rowLayout.ts"
 
 /** What stands in for rows that aren't drawn. */
@@ -11,7 +12,7 @@ export interface RowSketch {
   readonly text: string
 }
 
-/** The width of the text in ems; Latin letters take about half of one each. */
+/** The width of a text in ems; Latin letters take about half of one each. */
 const textWidth = (text: string): number => {
   let width = text.length / 2
   for (let index = 0; index < text.length; index++)
@@ -19,28 +20,45 @@ const textWidth = (text: string): number => {
   return width
 }
 
-/** The usual column on a screen of this width, in pixels. */
-const columnWidth = (): number => Math.min(window.innerWidth - 40, 738)
+/** The usual column on a screen of this width, in ems of plain text. */
+const columnWidth = (): number => Math.min(window.innerWidth - 40, 738) / 15
 
-const em = 15
-
-export const sketchRows = (
-  tree: BlockTree,
-  part: ObjectPart,
-  ids: readonly string[],
-): RowSketch => {
+const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): RowSketch => {
   const titleOf = (id: string) => outlineStore.getState().objects.get(id)?.title
   const column = columnWidth()
+  const air = isPhoneWidth() ? 4 : 0
   const texts: string[] = []
   let height = 0
   walkBlocks(tree, ids, id => {
     const block = tree.blocks.get(id)!
     const text = contentDisplayText(block.content, titleOf)
     const layout = rowLayout(block.kind, part)
-    const lines = Math.ceil((textWidth(text) * em * layout.line) / 24 / column) || 1
-    height += layout.height + (lines - 1) * layout.line
+    const moreLines = Math.max(0, Math.ceil(textWidth(text) / column) - 1)
+    height += layout.height + moreLines * layout.line + air
     texts.push(text)
     return block.collapsed ? "past" : "into"
   })
   return { height, text: texts.join("\n") }
+}
+
+/** By the rows. A note that is shown again is as high as before, so its scroll position holds. */
+const known = new WeakMap<readonly string[], { readonly height: number; readonly text?: string }>()
+
+/** The text may be another one by the time that the rows are sketched. */
+export const rememberHeight = (ids: readonly string[], height: number): void =>
+  void known.set(ids, { height })
+
+export const forgetHeight = (ids: readonly string[]): void => void known.delete(ids)
+
+/** The rows with everything that is unfolded under them. */
+export const sketchRows = (
+  tree: BlockTree,
+  part: ObjectPart,
+  ids: readonly string[],
+): RowSketch => {
+  const last = known.get(ids)
+  if (last?.text !== undefined) return last as RowSketch
+  const sketch = { ...guessRows(tree, part, ids), ...last }
+  known.set(ids, sketch)
+  return sketch
 }

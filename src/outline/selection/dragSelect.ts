@@ -19,6 +19,7 @@ interface BlockPlace {
 
 const outline = attributeSelector("outline")
 const rowLine = attributeSelector("blockRow")
+const childList = "[data-children]"
 
 const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   const block = element?.closest(attributeSelector("blockId"))
@@ -27,13 +28,18 @@ const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   return id && pane ? { id, pane } : null
 }
 
-/** Beside and between the rows it is the row at that height. */
+/** Between the rows of a list one is in none of them, nor in the block that they stand under. */
+const isBetweenRows = (element: Element): boolean =>
+  element.closest(`${attributeSelector("blockId")}, ${childList}`)?.matches(childList) ?? false
+
+/** Beside the rows it is the row at that height. */
 export const blockAtPoint = (x: number, y: number): BlockPlace | null => {
   const element = document.elementFromPoint(x, y)
   const around = element?.closest(outline)
   if (!element || !around || element.closest(rowLine)) return placeOf(element)
   const beside = document.elementFromPoint(around.getBoundingClientRect().right - 4, y)
-  return placeOf(beside?.closest(rowLine) ? beside : element)
+  if (beside?.closest(rowLine)) return placeOf(beside)
+  return isBetweenRows(element) ? null : placeOf(element)
 }
 
 /** These have drags of their own. */

@@ -40,18 +40,26 @@ const clipboardActions: Readonly<Record<"copy" | "cut" | "paste", ClipboardActio
   paste: pasteAfterSelected,
 }
 
+const selectedFor = (event: Event): SelectedBlocks | null =>
+  event.defaultPrevented || isInside(event.target, fields) ? null : selectedBlocks()
+
 const handleClipboard = (event: ClipboardEvent): void => {
-  const { clipboardData } = event
-  if (event.defaultPrevented || !clipboardData || isInside(event.target, fields)) return
-  const selected = selectedBlocks()
+  const selected = selectedFor(event)
   const run = clipboardActions[event.type as keyof typeof clipboardActions]
-  if (selected && run(selected, clipboardData) !== false) event.preventDefault()
+  const { clipboardData } = event
+  if (selected && clipboardData && run(selected, clipboardData) !== false) event.preventDefault()
+}
+
+/** Without a text selection Safari asks first whether there is anything to copy. */
+const offerBlocks = (event: Event): void => {
+  if (selectedFor(event)) event.preventDefault()
 }
 
 const installClipboard = (): (() => void) => {
   const listening = new AbortController()
   for (const type of ["copy", "cut", "paste"] as const) {
     document.addEventListener(type, handleClipboard, { signal: listening.signal })
+    document.addEventListener(`before${type}`, offerBlocks, { signal: listening.signal })
   }
   return () => listening.abort()
 }

@@ -8,8 +8,10 @@ import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { undo } from "#model/store/outlineStore.ts"
+import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 import { toggleTaskLinks } from "../state/blockRegistries.ts"
 import { runOutlineCommand } from "../state/outlineCommandsPort.ts"
+import { rowElement } from "./rowElements.ts"
 import { editAndFocus, editBlocks, type SelectedBlocks, selectRange } from "./selectedBlocks.ts"
 
 /** The block above or below, if the pane shows one there. */
@@ -41,6 +43,12 @@ export const toggleTodos = (selected: SelectedBlocks): void => {
   editBlocks(selected, { type: "toggleTodo", ids })
 }
 
+/** At the row, as a right click on its bullet would. */
+const openMenu = ({ pane: { pane }, head }: SelectedBlocks): void => {
+  const row = rowElement(pane, head)?.getBoundingClientRect()
+  if (row) blockMenuStore.setState({ id: head, pane, x: row.left + 24, y: row.bottom })
+}
+
 type Command = (selected: SelectedBlocks) => unknown
 
 const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
@@ -61,6 +69,7 @@ const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
     }),
   selCopy: () => document.execCommand("copy"),
   selRef: ({ head }) => copyText(`((${head}))`, translate("blockMenu.refCopied")),
+  selMenu: openMenu,
 }
 
 /** Steps go on while the key is held; everything else is done once. */

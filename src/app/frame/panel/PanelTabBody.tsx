@@ -9,8 +9,10 @@ import { loadBody } from "#data/notes/bodyLoading.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ObjectPage } from "#objects/page/ObjectPage.tsx"
+import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { blockOwner } from "../blockOwner.ts"
-import { ObjectPage, revealBlockInPane, usePaneFocusTracking } from "../plainNote.tsx"
 import { keepScrollPosition } from "../scrollPosition.ts"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })

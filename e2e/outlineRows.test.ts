@@ -1,0 +1,156 @@
+import type { Locator, Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { openPlayground, type Playground } from "./playground.ts"
+
+let playground: Playground
+let page: Page
+
+beforeAll(async () => {
+  playground = await openPlayground()
+  page = playground.page
+  await page.goto(new URL("/outline/playground.html?lang=en", page.url()).href)
+  await page.waitForSelector("[data-block-id]")
+})
+
+afterAll(() => playground?.close())
+
+const line = (id: string, text = id, more: Partial<BlockSpec> = {}): BlockSpec => ({
+  id,
+  content: text ? [{ type: "text", text }] : [],
+  ...more,
+})
+
+interface Shown {
+  readonly scope?: string
+  readonly part?: string
+}
+
+const inPage = (script: string) =>
+  page.evaluate(`(async () => {
+    const store = await import("/model/store/outlineStore.ts")
+    const { treeFromSpecs } = await import("/model/blocks/blockSpecs.ts")
+    ${script}
+  })()`)
+
+const show = (specs: readonly BlockSpec[], { scope, part }: Shown = {}) =>
+  inPage(`
+    store.setEditing(null)
+    store.outlineStore.setState({ undoStack: [], redoStack: [] })
+    store.setTree("note${part ? `#${part}` : ""}", treeFromSpecs(${JSON.stringify(specs)}, 0))
+    store.setPane("main", ${JSON.stringify({ objectId: "note", scope: scope ?? null, part })})`)
+
+const block = (id: string): Locator => page.locator(`[data-block-id="${id}"]`)
+const row = (id: string): Locator => block(id).locator("> [data-block-row]")
+const text = (id: string): Locator => row(id).locator("[data-block-text]")
+
+const editedId = () => page.evaluate("playground.store.getState().editing?.id ?? null")
+const selectedIds = () => page.evaluate("playground.store.getState().selectedList")
+
+test("numbered lists count blocks that stand together, also when one is zoomed into", async () => {
+  const numbered = { kind: "numbered" }
+  const list = [
+    line("a", "a", numbered),
+    line("b", "b", numbered),
+    line("c"),
+    line("d", "d", numbered),
+  ]
+  const numbers = () =>
+    page
+      .locator("[data-bullet]")
+      .evaluateAll(bullets => bullets.map(each => each.getAttribute("data-number")))
+  await show(list)
+  expect(await numbers()).toEqual(["1", "2", null, "1"])
+  await playground.dispatch({ type: "setKind", ids: ["c"], kind: "numbered" })
+  expect(await numbers()).toEqual(["1", "2", "3", "4"])
+  await show(list, { scope: "b" })
+  expect(await numbers()).toEqual(["2"])
+})
+
+test("a press on a row puts the caret there, selects it, or leaves the caret alone", async () => {
+  await show([
+    line("a"),
+    line("b", "b", { kind: "todo" }),
+    line("c", "", { kind: "divider" }),
+    line("d"),
+  ])
+  await text("a").click()
+  await row("b").getByRole("checkbox").click()
+  expect(await row("b").getByRole("checkbox").getAttribute("aria-checked")).toBe("true")
+  await page.keyboard.type("!")
+  expect(await text("a").innerText()).toBe("a!")
+  await text("d").click({ modifiers: ["Shift"] })
+  expect(await selectedIds()).toEqual(["a", "b", "c", "d"])
+  await row("c").click()
+  expect([await editedId(), await selectedIds()]).toEqual([null, ["c"]])
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("Enter")
+  expect(await editedId()).toBe("b")
+})
+
+test("below the last row one goes on writing, and an empty row is used again", async () => {
+  const tail = page.locator("[data-outline-tail]")
+  await show([line("a"), line("b", "")])
+  await tail.click()
+  expect(await editedId()).toBe("b")
+  await page.keyboard.type("b")
+  await tail.click()
+  await page.keyboard.type("c")
+  expect(await page.locator("[data-block-text]").allInnerTexts()).toEqual(["a", "b", "c"])
+})
+
+test("a tab shows what is in it, and a block that is gone the whole note", async () => {
+  const ids = () =>
+    page
+      .locator("[data-block-id]")
+      .evaluateAll(blocks => blocks.map(each => each.getAttribute("data-block-id")))
+  const tab = line("tab", "Tab", { kind: "tab", children: [line("x"), line("y")] })
+  const tabs = line("tabs", "", { kind: "tabs", collapsed: true, children: [tab] })
+  await show([line("a"), tabs], { scope: "tab" })
+  expect(await ids()).toEqual(["x", "y"])
+  await playground.dispatch({ type: "delete", ids: ["tabs"] })
+  expect(await ids()).toEqual(["a"])
+})
+
+test("in a long note every row is there when one gets to it", async () => {
+  const count = 2000
+  await show(Array.from({ length: count }, (_, index) => line(`b${index}`, `Line ${index}`)))
+  expect(await page.locator("[data-block-id]").count()).toBeLessThan(count / 4)
+  const scrollTo = (share: number) =>
+    page.locator("[data-scroll]").evaluate((box, to) => {
+      box.scrollTop = box.scrollHeight * to
+    }, share)
+  const isRowAt = (x: number, y: number) =>
+    Boolean(document.elementFromPoint(x, y)?.closest("[data-block-row]"))
+  for (const share of [0.5, 0.2, 0.9]) {
+    await scrollTo(share)
+    await page.evaluate(
+      "new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))",
+    )
+    expect(await page.evaluate(`(${isRowAt})(300, 300)`)).toBe(true)
+  }
+  await scrollTo(1)
+  await text(`b${count - 1}`).click()
+  await page.keyboard.type("!")
+  expect(await text(`b${count - 1}`).innerText()).toBe(`Line ${count - 1}!`)
+  await page.evaluate(`playground.setEditing({ id: "b1000", caret: "end", pane: "main" })`)
+  await page.keyboard.type("?")
+  expect(await text("b1000").innerText()).toBe("Line 1000?")
+  const { y } = (await row("b1000").boundingBox())!
+  expect(y).toBeGreaterThan(0)
+  expect(y).toBeLessThan(page.viewportSize()!.height)
+})
+
+test("in reading mode a press on the text only reads it", async () => {
+  await show([line("a", "a", { children: [line("b")] })])
+  await inPage(`
+    const { readingModePref } = await import("/data/prefs/readingMode.ts")
+    const { setPref } = await import("/data/prefs/preference.ts")
+    setPref(readingModePref, true)`)
+  await text("b").click()
+  await page.locator("[data-outline-tail]").click()
+  expect(await editedId()).toBe(null)
+  await row("a").hover()
+  await row("a").getByRole("button", { name: "Fold" }).click()
+  expect(await block("b").count()).toBe(0)
+})

@@ -1,0 +1,220 @@
+import type { Page } from "playwright-core"
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
+
+const numbered = (count: number) => Array.from({ length: count }, (_, index) => `Line ${index}`)
+
+const plan = ["a", "b", "c", "d", "e"]
+
+const notes = [
+  { title: "Long", lines: numbered(80) },
+  { title: "Levels", lines: plan },
+  { title: "From", lines: plan },
+  { title: "To", lines: ["x", "y"] },
+  { title: "Deleted", lines: plan },
+  { title: "Files", lines: ["a", "b"] },
+]
+
+let app: TestApp
+let page: Page
+let errors: string[]
+let ids: SeededDevice["ids"]
+
+beforeAll(async () => {
+  app = await openApp()
+  const permissions = ["clipboard-read", "clipboard-write"]
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions })
+  ids = seeded.ids
+  page = await openPage(seeded.device)
+  errors = collectErrors(page)
+  await waitUntilSaved(page)
+})
+afterAll(() => app?.close())
+afterEach(() => expect(errors).toEqual([]))
+
+const outline = '[data-outline][data-pane="main"]'
+
+const showNote = async (title: string) => {
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, `/o/${ids[title]}`)
+  await page.locator("main").getByRole("textbox", { name: "Title" }).waitFor()
+  await expect.poll(() => page.evaluate("__outline.getState().objectId")).toBe(ids[title])
+  await page.locator(`${outline} [data-block-row]`).first().waitFor()
+}
+
+const row = (text: string) =>
+  page.locator(`${outline} [data-block-row]`).filter({ hasText: new RegExp(`^${text}$`) })
+
+/** The lines of the note, with a dash for each level. */
+const lines = (selectedOnly = false): Promise<string[]> =>
+  page.locator(`${outline} [data-block-id]`).evaluateAll(
+    (blocks, onlySelected) =>
+      blocks
+        .filter(block => !onlySelected || block.hasAttribute("data-selected"))
+        .map(block => {
+          let level = 0
+          for (let at = block.parentElement; at; at = at.parentElement)
+            if (at.matches("[data-children]")) level++
+          return "-".repeat(level) + block.querySelector("[data-block-text]")!.textContent
+        }),
+    selectedOnly,
+  )
+
+const expectLines = (...expected: string[]) => expect.poll(() => lines()).toEqual(expected)
+
+const expectSelected = (...expected: string[]) => expect.poll(() => lines(true)).toEqual(expected)
+
+const blockIds = (): Promise<(string | null)[]> =>
+  page
+    .locator(`${outline} [data-block-id]`)
+    .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-block-id")))
+
+/** A point of the text, as shares of its width and height. */
+const pointIn = async (text: string, x: number, y = 0.5) => {
+  const place = (await row(text).locator("[data-block-text]").boundingBox())!
+  return [place.x + place.width * x, place.y + place.height * y] as const
+}
+
+const selectedText = () => page.evaluate(() => String(getSelection()))
+
+test("a drag selects text in its block, and beyond it whole blocks as far as it scrolls", async () => {
+  await showNote("Long")
+  const [, first = "", second = "", third = ""] = await lines()
+  await page.mouse.move(...(await pointIn(first, 0)))
+  await page.mouse.down()
+  await page.mouse.move(...(await pointIn(first, 0.5)), { steps: 3 })
+  expect(await selectedText()).toBe(first)
+  await expectSelected()
+  await page.mouse.move(...(await pointIn(third, 0.3)), { steps: 3 })
+  await expectSelected(first, second, third)
+  expect(await selectedText()).toBe("")
+  await page.mouse.move(...(await pointIn(first, 0.3)), { steps: 3 })
+  await expectSelected(first)
+
+  const [x] = await pointIn(first, 0.3)
+  await page.mouse.move(x, page.viewportSize()!.height - 4, { steps: 3 })
+  await expect
+    .poll(() => page.evaluate("__outline.getState().selectedList.length"))
+    .toBeGreaterThan(70)
+  await page.mouse.up()
+})
+
+test("a branch is moved between levels, by the mouse and by keys, and undone", async () => {
+  await showNote("Levels")
+  await row("c").locator("[data-block-text]").click()
+  await page.keyboard.press("Tab")
+  await expectLines("a", "b", "-c", "d", "e")
+
+  const dragBullet = async (text: string, to: readonly [number, number]) => {
+    const bullet = (await row(text).locator("[data-bullet]").boundingBox())!
+    await page.mouse.move(bullet.x + 10, bullet.y + 14)
+    await page.mouse.down()
+    await page.mouse.move(...to, { steps: 5 })
+    await page.locator("[data-drop-line]").waitFor()
+  }
+  await dragBullet("b", await pointIn("e", 0.5, 0.9))
+  await page.mouse.up()
+  await expectLines("a", "d", "e", "-b", "--c")
+  await expectSelected("-b")
+  await dragBullet("b", await pointIn("a", 0.5, 0.1))
+  await page.keyboard.press("Escape")
+  await page.mouse.up()
+  await expectLines("a", "d", "e", "-b", "--c")
+  await dragBullet("b", await pointIn("a", 0, 0.1))
+  await page.mouse.up()
+  await expectLines("b", "-c", "a", "d", "e")
+  expect(
+    await page.locator(".block-drag-ghost, [data-drag-source], [data-drop-line]").count(),
+  ).toBe(0)
+
+  await page.keyboard.press("Alt+Shift+ArrowDown")
+  await page.keyboard.press("Tab")
+  await expectLines("a", "-b", "--c", "d", "e")
+  for (let step = 0; step < 5; step++) await page.keyboard.press("Control+z")
+  await expectLines("a", "b", "c", "d", "e")
+})
+
+test("cut blocks move to another note, through twenty steps back and forth and a reload", async () => {
+  await showNote("From")
+  const undoable = () => page.evaluate<number>("__outline.getState().undoStack.length")
+  const begin = await undoable()
+  const before = await blockIds()
+  await row("b").locator("[data-block-text]").click()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Shift+ArrowDown")
+  await expectSelected("b", "c")
+  await page.keyboard.press("Control+x")
+  await expectLines("a", "d", "e")
+
+  await showNote("To")
+  await row("x").locator("[data-block-text]").click()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Control+v")
+  await expectLines("x", "b", "c", "y")
+  await expectSelected("b", "c")
+  expect((await blockIds()).slice(1, 3)).toEqual(before.slice(1, 3))
+  await page.keyboard.press("Control+v")
+  await expectLines("x", "b", "c", "b", "c", "y")
+  expect(new Set(await blockIds()).size).toBe(6)
+
+  const keys = ["t", "2", "h", "Tab", "0", "Shift+Tab", "Alt+Shift+ArrowUp", "t", "h", "3"]
+  for (const key of [...keys, ...keys]) await page.keyboard.press(key)
+  const after = await lines()
+  const count = (await undoable()) - begin
+  expect(count).toBeGreaterThan(20)
+  for (let step = 0; step < count; step++) await page.keyboard.press("Control+z")
+  await expectLines("x", "y")
+  for (let step = 0; step < count; step++) await page.keyboard.press("Control+Shift+z")
+  await expectLines(...after)
+  expect(await undoable()).toBe(begin + count)
+
+  await waitUntilSaved(page)
+  await page.reload()
+  await row("x").waitFor()
+  await expectLines(...after)
+  await showNote("From")
+  await expectLines("a", "d", "e")
+})
+
+test("deleted blocks come back as themselves, and a held key deletes once", async () => {
+  await showNote("Deleted")
+  const before = await blockIds()
+  await row("b").locator("[data-block-text]").click()
+  await row("d")
+    .locator("[data-block-text]")
+    .click({ modifiers: ["Shift"] })
+  await expectSelected("b", "c", "d")
+  for (let repeat = 0; repeat < 4; repeat++) await page.keyboard.down("d")
+  await page.keyboard.up("d")
+  await expectLines("a", "e")
+  await page.keyboard.press("Control+z")
+  await expectLines("a", "b", "c", "d", "e")
+  expect(await blockIds()).toEqual(before)
+})
+
+test("files dropped on the upper half of a row come before it", async () => {
+  await showNote("Files")
+  const [clientX, clientY] = await pointIn("b", 0.1, 0.2)
+  const drag = (type: string) =>
+    row("b").evaluate(
+      (target, event) => {
+        const dataTransfer = new DataTransfer()
+        dataTransfer.items.add(new File(["words"], "words.txt", { type: "text/plain" }))
+        const { type, ...place } = event
+        const options = { bubbles: true, cancelable: true, dataTransfer, ...place }
+        target.dispatchEvent(new DragEvent(type, options))
+      },
+      { type, clientX, clientY },
+    )
+  await drag("dragover")
+  expect(await page.locator("[data-file-drop=before]").count()).toBe(1)
+  await drag("drop")
+  const kinds = () =>
+    page
+      .locator(`${outline} [data-block-id]`)
+      .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-kind")))
+  await expect.poll(kinds).toEqual([null, "file", null])
+  expect(await page.locator("[data-file-drop]").count()).toBe(0)
+})

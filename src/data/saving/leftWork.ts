@@ -1,0 +1,49 @@
+/** What pages could not write before they were closed is taken up by the next one, or by another tab. */
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { resumeCreation } from "../objects/createObject.ts"
+import { saveLeftRecords } from "../objects/recordChanges.ts"
+import { safeLocalStorage } from "../prefs/localValues.ts"
+import { treesFromRows } from "../rows/treesFromRows.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
+import { isLeftEditsKey, restoreUnsavedEdits } from "./unsavedEdits.ts"
+import { isLeftRecordsKey } from "./unwrittenRecords.ts"
+
+/** For the open sequence, once the first data is loaded and edits are being saved. */
+export const watchLeftWork = (): void => {
+  void takeUpLeftWork()
+  globalThis.addEventListener?.("storage", takeUpOtherTab)
+}
+
+/** New objects come first: they may have been renamed in the same moment. */
+const takeUpLeftWork = async (): Promise<void> => {
+  await showRestoredEdits()
+  await saveLeftRecords()
+}
+
+/** A tab that is only hidden, or closes in peace, has long written everything by then. */
+const leftBehindMs = 3000
+
+/** Another tab has stored what it has yet to write, perhaps because it is being closed. */
+const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
+  if (!key || !newValue || !(isLeftEditsKey(key) || isLeftRecordsKey(key))) return
+  setTimeout(() => {
+    if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
+  }, leftBehindMs)
+}
+
+/** They may belong to outlines that are loaded already. */
+const showRestoredEdits = async (): Promise<void> => {
+  try {
+    for (const objectId of await restoreUnsavedEdits(resumeCreation)) {
+      const { rows } = await dataStore.readBlocks({ objectId })
+      const { trees } = outlineStore.getState()
+      const restored = [...treesFromRows(rows)].filter(([key]) => trees.has(key))
+      if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
+    }
+  } catch (error) {
+    // They stay where they are for the next page.
+    reporter.reportError(error, { op: "restoreUnsavedEdits" })
+  }
+}
