@@ -108,18 +108,20 @@ export const run = async (): Promise<Figure[]> => {
     })
     return [
       ms("5,000 blocks, drawn for the first time", long.open, 200),
-      ms("a letter among 100 blocks", short.letter),
-      ms("a letter among 5,000", long.letter),
-      ratio("the same against a plain document", long.letter / plain.letter, 0.5),
-      ms("Enter among 100 blocks", short.enter),
-      ms("Enter among 5,000", long.enter),
+      ms("a letter among 5,000 blocks", long.letter),
+      ratio(
+        "the same against a plain document of 5,000 paragraphs",
+        long.letter / plain.letter,
+        0.5,
+      ),
+      ms("Enter among 5,000 blocks", long.enter),
       ratio("the same against a plain document", long.enter / plain.enter, 1 / 3),
-      ms("folding 100 blocks away, or back", short.fold),
-      ms("folding 5,000 blocks away, or back", long.fold, 16),
-      ms("folding or unfolding all of 100 blocks", short.foldAll),
-      ms("folding or unfolding all of 5,000", long.foldAll),
-      ms("zooming in or out among 100 blocks", short.zoom),
-      ms("zooming in or out among 5,000", long.zoom, 16),
+      ms("folding 5,000 blocks away, or back", long.fold),
+      ratio("the same against 100 blocks", long.fold / short.fold, 2),
+      ms("folding or unfolding every one of them", long.foldAll),
+      ratio("the same against 100 blocks", long.foldAll / short.foldAll, 2),
+      ms("zooming into one of them, or out", long.zoom),
+      ratio("the same against 100 blocks", long.zoom / short.zoom, 2),
     ]
   } finally {
     await browser?.close()

@@ -88,6 +88,27 @@ test("a press on a row puts the caret there, selects it, or leaves the caret alo
   expect(await editedId()).toBe("b")
 })
 
+test("nothing moves when the caret comes into a row", async () => {
+  const kinds = [undefined, "h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "code"]
+  const words = "words that fill more than one line ".repeat(8).trim()
+  const rows = kinds.flatMap((kind, index) => {
+    const more = kind ? { kind } : {}
+    return ["", words].map(content => line(`${index}${content && "long"}`, content, more))
+  })
+  await show(rows)
+  const heights = () =>
+    page
+      .locator("[data-block-row]")
+      .evaluateAll(all => all.map(each => each.getBoundingClientRect().height))
+  const before = await heights()
+  expect(Math.min(...before)).toBeGreaterThanOrEqual(28)
+  for (const { id } of rows) {
+    await page.evaluate(`playground.setEditing({ id: "${id}", caret: "end", pane: "main" })`)
+    await row(id!).locator("[contenteditable]").waitFor()
+    expect(await heights()).toEqual(before)
+  }
+})
+
 test("below the last row one goes on writing, and an empty row is used again", async () => {
   const tail = page.locator("[data-outline-tail]")
   await show([line("a"), line("b", "")])

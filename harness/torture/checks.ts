@@ -79,11 +79,10 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
 }
 
 /** What closed pages could not save waits in local storage. */
-const keptFor = ({ data }: User): string[] => {
-  const storage = data.safeLocalStorage()!
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
-  return keys.filter(key => data.isLeftEditsKey(key) || data.isLeftRecordsKey(key))
-}
+const keptFor = ({ data }: User): readonly unknown[] => [
+  ...data.leftEdits.left(),
+  ...data.recordJournal.left(),
+]
 
 /** Null once all agree; else who doesn't, and in what. */
 export const disagreement = async (

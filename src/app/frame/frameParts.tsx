@@ -1,6 +1,9 @@
 import type { ComponentType } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
 import type { PanelTool } from "#core/navigation/panel.ts"
+import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
+import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
+import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
@@ -35,6 +38,6 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   panelTools: {},
-  overlays: [AppHandoffOverlay, DropLine],
+  overlays: [AppHandoffOverlay, SuggestPopup, DatePickPopup, NewPagePopupHost, DropLine],
   overlaysAbove: [],
 }

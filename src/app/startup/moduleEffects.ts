@@ -5,9 +5,11 @@ import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
+import { setOpenPartPane } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
+import { openPartDrawer } from "#outline/state/partDrawers.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
 
 let installed = false
@@ -18,6 +20,7 @@ export const installModuleEffects = (): void => {
   installed = true
   installEditor()
   setOutlineCommands(runOutlineCommand)
+  setOpenPartPane(openPartDrawer)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

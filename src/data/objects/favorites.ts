@@ -2,6 +2,7 @@
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { parseJsonText } from "../prefs/localValues.ts"
+import { createWriteJournal, saveLeftValues } from "../saving/leftovers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
@@ -17,12 +18,29 @@ export const loadFavorites = async (): Promise<void> => {
   if (!sameValue(stored, before)) setFavorites(stored)
 }
 
+interface FavoritesChange {
+  readonly before: readonly string[]
+  readonly after: readonly string[]
+}
+
+export const favoritesJournal = createWriteJournal<FavoritesChange>("unwritten-favorites")
+
+/** For the open sequence, once the favourites are loaded. */
+export const saveLeftFavorites = (): Promise<void> =>
+  saveLeftValues(
+    favoritesJournal,
+    () => outlineStore.getState().favorites,
+    ({ after }) => setFavoritesList(after),
+  )
+
 /** Shows the list and writes it; one that could not be written is taken back. */
 export const setFavoritesList = async (ids: readonly string[]): Promise<void> => {
   const before = outlineStore.getState().favorites
   setFavorites(ids)
   try {
-    await dataStore.setSetting({ ...setting, value: JSON.stringify(ids) })
+    await favoritesJournal.keepUntilWritten([{ before, after: ids }], () =>
+      dataStore.setSetting({ ...setting, value: JSON.stringify(ids) }),
+    )
   } catch (error) {
     if (outlineStore.getState().favorites === ids) setFavorites(before)
     showSaveFailure(error)

@@ -6,7 +6,7 @@ import { makeIssue, toIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
-import { keepUntilWritten, takeUnwrittenRecords } from "../saving/unwrittenRecords.ts"
+import { recordJournal, takeUnwrittenRecords } from "../saving/unwrittenRecords.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {
@@ -36,7 +36,7 @@ const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
 }
 
 export const writeChanges = async (changes: readonly RecordChange[]): Promise<void> => {
-  await keepUntilWritten(changes, () =>
+  await recordJournal.keepUntilWritten(changes, () =>
     dataStore.updateObjects({
       objects: changes.map(({ after }) => objectToRow(after)),
       seen: () => changes.map(change => objectToRow(writtenBefore(change))),
@@ -45,7 +45,7 @@ export const writeChanges = async (changes: readonly RecordChange[]): Promise<vo
 }
 
 export const writeChange = async (change: RecordChange): Promise<void> => {
-  await keepUntilWritten([change], () =>
+  await recordJournal.keepUntilWritten([change], () =>
     dataStore.updateObject({
       object: objectToRow(change.after),
       seen: () => [objectToRow(writtenBefore(change))],
@@ -90,7 +90,7 @@ export const saveLeftRecords = async (): Promise<void> => {
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */
 export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
   const written: string[] = []
-  await keepUntilWritten(changes, async () => {
+  await recordJournal.keepUntilWritten(changes, async () => {
     for (const chunk of chunksOf(changes)) {
       try {
         await writeChanges(chunk)

@@ -1,14 +1,16 @@
 /** What pages could not write before they were closed is taken up by the next one, or by another tab. */
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { classJournal, saveLeftClasses } from "../objects/classes.ts"
 import { resumeCreation } from "../objects/createObject.ts"
+import { favoritesJournal, saveLeftFavorites } from "../objects/favorites.ts"
 import { saveLeftRecords } from "../objects/recordChanges.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
-import { isLeftEditsKey, restoreUnsavedEdits } from "./unsavedEdits.ts"
-import { isLeftRecordsKey } from "./unwrittenRecords.ts"
+import { leftEdits, restoreUnsavedEdits } from "./unsavedEdits.ts"
+import { recordJournal } from "./unwrittenRecords.ts"
 
 /** For the open sequence, once the first data is loaded and edits are being saved. */
 export const watchLeftWork = (): void => {
@@ -16,18 +18,22 @@ export const watchLeftWork = (): void => {
   globalThis.addEventListener?.("storage", takeUpOtherTab)
 }
 
-/** New objects come first: they may have been renamed in the same moment. */
+/** What is new comes before what was changed in it in the same moment. */
 const takeUpLeftWork = async (): Promise<void> => {
+  await saveLeftClasses()
   await showRestoredEdits()
   await saveLeftRecords()
+  await saveLeftFavorites()
 }
+
+const journals = [leftEdits, recordJournal, classJournal, favoritesJournal]
 
 /** A tab that is only hidden, or closes in peace, has long written everything by then. */
 const leftBehindMs = 3000
 
 /** Another tab has stored what it has yet to write, perhaps because it is being closed. */
 const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
-  if (!key || !newValue || !(isLeftEditsKey(key) || isLeftRecordsKey(key))) return
+  if (!key || !newValue || !journals.some(journal => journal.isLeftKey(key))) return
   setTimeout(() => {
     if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
   }, leftBehindMs)

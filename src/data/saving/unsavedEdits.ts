@@ -3,13 +3,12 @@
  * storage. What it could not save goes there, and the next page brings it into the database.
  */
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
 import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { sameBlockRow } from "../store/snapshots.ts"
 import type { OvertakenEdit } from "../store/unseenChanges.ts"
-import { currentUserId } from "../sync/currentSpace.ts"
 import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
+import { createLeftovers } from "./leftovers.ts"
 
 export interface UnsavedBlock {
   readonly id: string
@@ -25,28 +24,21 @@ export interface UnsavedObject {
 }
 
 interface PageEdits {
-  readonly userId: string
-  readonly creations?: readonly UnwrittenCreation[]
+  readonly creations: readonly UnwrittenCreation[]
   readonly objects: readonly UnsavedObject[]
 }
 
-const keyPrefix = "plenk-os:unsaved-edits:"
-
-const editsIn = (key: string) => storedJson(key, value => value as PageEdits | null)
-
-/** Each page has its own key, so that tabs which close together don't overwrite each other. */
-const ownKey = keyPrefix + crypto.randomUUID()
-const ownEdits = editsIn(ownKey)
+export const leftEdits = createLeftovers<PageEdits>("unsaved-edits")
 let isKept = false
 
 export const keepUnsavedEdits = (objects: readonly UnsavedObject[]): void => {
   const creations = [...unwrittenCreations.values()]
-  isKept = ownEdits.write({ userId: currentUserId(), creations, objects })
+  isKept = leftEdits.keep({ creations, objects })
 }
 
 /** Once the database has everything. */
 export const forgetUnsavedEdits = (): void => {
-  if (isKept) isKept = !ownEdits.remove()
+  if (isKept) isKept = !leftEdits.forget()
 }
 
 /** Writes what closed pages left behind; answers the objects that this changed. */
@@ -54,29 +46,22 @@ export const restoreUnsavedEdits = async (
   resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
 ): Promise<string[]> => {
   const changed: string[] = []
-  const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  for (const key of keys) {
-    if (!isLeftEditsKey(key)) continue
-    const page = editsIn(key)
-    const edits = page.read()
-    if (edits && edits.userId !== currentUserId()) continue
-    const written = new Set(edits?.objects.map(({ objectId }) => objectId))
-    for (const { object, blocks } of edits?.creations ?? []) {
+  for (const { value, remove } of leftEdits.left()) {
+    const { creations, objects } = value
+    const written = new Set(objects.map(({ objectId }) => objectId))
+    for (const { object, blocks } of creations) {
       if (outlineStore.getState().objects.has(object.id)) continue
       // What the user wrote in a new note stands in the place of a template.
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    for (const object of edits?.objects ?? []) {
+    for (const object of objects) {
       if (await restoreObject(object)) changed.push(object.objectId)
     }
-    page.remove()
+    remove()
   }
   return changed
 }
-
-export const isLeftEditsKey = (key: string): boolean => key.startsWith(keyPrefix) && key !== ownKey
 
 const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
   const { rows } = await dataStore.readBlocks({ objectId })

@@ -49,9 +49,17 @@ test("a note made, named and filled in the last moment of a page is there on the
   data.setTree(note.id, placeholder)
   const content = textToContent("typed")
   data.dispatch({ type: "setContent", id: "line", content }, undefined, { objectId: note.id })
+  void data.createClass("Recipe")
+  void data.toggleFavoriteObject(note.id)
   client.closeTab()
 
   const next = await reopen(client)
+  await waitUntil(async () => {
+    const { value } = await next.data.dataStore.getSetting({ key: "favorites", scope: "space" })
+    return value === JSON.stringify([note.id])
+  })
+  const { rows: classes } = await next.data.dataStore.listClasses()
+  expect(classes.map(({ definition }) => JSON.parse(definition).name)).toEqual(["Recipe"])
   await waitUntil(async () => {
     const rows = await next.data.syncDatabase.getAll<{ title: string; text: string }>(
       `SELECT title, blocks.content ->> '$[0].text' AS text FROM objects

@@ -6,54 +6,16 @@
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
 import type { OvertakenEdit } from "../store/unseenChanges.ts"
-import { currentUserId } from "../sync/currentSpace.ts"
+import { createWriteJournal } from "./leftovers.ts"
 
 interface RecordChange {
   readonly before: ObjectRecord
   readonly after: ObjectRecord
 }
 
-interface PageChanges {
-  readonly userId: string
-  readonly changes: readonly RecordChange[]
-}
-
-const keyPrefix = "plenk-os:unwritten-records:"
-
-const changesIn = (key: string) => storedJson(key, value => value as PageChanges | null)
-
-/** Each page has its own key, so that tabs which close together don't overwrite each other. */
-const ownKey = keyPrefix + crypto.randomUUID()
-const ownChanges = changesIn(ownKey)
-const underWay = new Set<RecordChange>()
-
-const noteDown = (): void => {
-  if (underWay.size) ownChanges.write({ userId: currentUserId(), changes: [...underWay] })
-  else ownChanges.remove()
-}
-
-export const keepUntilWritten = async (
-  changes: readonly RecordChange[],
-  write: () => Promise<unknown>,
-): Promise<void> => {
-  const added = changes.filter(change => !underWay.has(change))
-  // Whoever writes many in several steps has noted them all down.
-  if (!added.length) {
-    await write()
-    return
-  }
-  for (const change of added) underWay.add(change)
-  noteDown()
-  try {
-    await write()
-  } finally {
-    for (const change of added) underWay.delete(change)
-    noteDown()
-  }
-}
+export const recordJournal = createWriteJournal<RecordChange>("unwritten-records")
 
 export interface LeftRecords {
   readonly changes: readonly RecordChange[]
@@ -66,17 +28,15 @@ export const takeUnwrittenRecords = (): LeftRecords => {
   const { objects } = outlineStore.getState()
   const restored = new Map<string, ObjectRecord>()
   const overtaken: OvertakenEdit[] = []
-  for (const page of leftPages()) {
-    const left = page.read()
-    if (left && left.userId !== currentUserId()) continue
-    for (const change of left?.changes ?? []) {
+  for (const { value, remove } of recordJournal.left()) {
+    for (const change of value) {
       const { id } = change.after
       const current = restored.get(id) ?? objects.get(id)
       if (!current) continue
       restored.set(id, withChange(current, change))
       if (isOvertaken(current, change)) overtaken.push(overtakenEdit(change))
     }
-    page.remove()
+    remove()
   }
   const changes = [...restored].flatMap(([id, after]) => {
     const before = objects.get(id)!
@@ -84,15 +44,6 @@ export const takeUnwrittenRecords = (): LeftRecords => {
   })
   return { changes, overtaken }
 }
-
-const leftPages = () => {
-  const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  return keys.filter(isLeftRecordsKey).map(changesIn)
-}
-
-export const isLeftRecordsKey = (key: string): boolean =>
-  key.startsWith(keyPrefix) && key !== ownKey
 
 const propertyNames = ({ before, after }: RecordChange): string[] =>
   Object.keys({ ...before.properties, ...after.properties })
