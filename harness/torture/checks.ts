@@ -104,7 +104,10 @@ export const disagreement = async (
     if (pending) {
       const { connected, dataFlowStatus } = data.syncDatabase.currentStatus
       const state = `${connected ? "connected" : "not connected"}, ${dataFlowStatus.uploadError}`
-      return `${name} has yet to upload ${pending} changes (${state})`
+      const queued = await data.syncDatabase.getAll("SELECT * FROM ps_crud LIMIT 3")
+      const folds = await data.syncDatabase.getAll("SELECT * FROM local_collapse_queue LIMIT 3")
+      const what = JSON.stringify([...queued, ...folds])
+      return `${name} has yet to upload ${pending} changes (${state}): ${what}`
     }
     if (keptFor(user).length) return `${name} has yet to take up what a closed page has left`
     for (const { id } of expected.objects) data.subscribeBody(id)

@@ -341,11 +341,13 @@ const restore = async (user: User) => {
   else await user.data.restoreObject(id)
 }
 
-/** Whoever deletes a note for good does so with all that the device knows of it. */
+/** Whoever deletes a note for good has looked at it, and lets go of all that the device has of it. */
 const deleteForever = async (user: User) => {
   const objects = trashed(user)
   if (!objects.length) return
   const { id, title, properties } = user.random.pick(objects)
+  await user.data.openNote(id)
+  if (!(await user.data.dataStore.settleBody({ objectId: id })).settled) return
   const letGo = async () => {
     const { rows } = await user.data.dataStore.readBlocks({ objectId: id })
     const texts = JSON.stringify([title, properties, rows])
@@ -392,13 +394,14 @@ const convert = async (user: User) => {
   const { data, random, lives } = user
   const { objectId, id: blockId } = place
   const guard = { notice: "converting", busy: "merge.busy", writing: "merge.saveFirst" } as const
-  const word = lives.create(user.name)
   const ids = [objectId, crypto.randomUUID()]
+  let word = ""
   await unlessRefused(user, async () => {
     await data.loadBody(objectId)
     await data.ensureSavedBeforeMerge()
     const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
     await pause(random.below(200))
+    word = lives.create(user.name)
     const note = { id: ids[1]!, title: `From a line ${word}`, classId: classIds.idea, template: [] }
     const label = JSON.stringify(before.trees.get(objectId)?.blocks.get(blockId)?.content ?? [])
     const after = data.convertBlockToObject(

@@ -58,10 +58,20 @@ const isSeeded = ({ store }: Upload, { values }: RowOp, row: Row | undefined): b
   (isRowThere(row) ||
     hasBody(store).get(String(values.object_id), values.part as string | null) !== undefined)
 
+/** An edit of a block that had left the device is a new row there, and says what it was made from. */
+const asPatch = (op: RowOp): RowOp => ({
+  ...op,
+  kind: "PATCH",
+  values: Object.fromEntries(
+    Object.entries(op.values).filter(([column, value]) => !sameStored(value, op.before[column])),
+  ),
+})
+
 const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
+  if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (row && !upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachObject(upload, String(values.object_id), op.index)
@@ -83,8 +93,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
     return outcomeOf("applied", reached)
   }
 
-  // The block had left the device while its note was still open there, so that an edit arrives as a
-  // new row. It doesn't say what it was made from.
+  // The device can't have seen the text that stands here.
   if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
   if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
   const writer = textWriterOf(store, op.id)
@@ -93,7 +102,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const staysThere = isMovedAway && (isForeign || reached.redirectTo !== undefined)
   rows.write("blocks", { ...row, ...text, ...(staysThere ? {} : place) })
   if (!staysThere) upload.placedBy.set(op.id, op.index)
-  if (!isForeign || !differs(row, pickColumns(values, ["content", "props"]))) {
+  if (writer === undefined || !differs(row, pickColumns(values, ["content", "props"]))) {
     return outcomeOf("applied", reached)
   }
   setAside(store, {

@@ -110,15 +110,19 @@ export const loadMergeSnapshot = async (
   sourceId: string,
   targetId: string,
 ): Promise<StoreSnapshot> => {
-  const { objects } = getState()
-  if (!canMerge(objects.get(sourceId), objects.get(targetId))) {
+  const requireBoth = ({ objects }: Pick<StoreSnapshot, "objects">) => {
+    if (canMerge(objects.get(sourceId), objects.get(targetId))) return
     throw new AppError(mergeHooks().errors.invalid)
   }
+  requireBoth(getState())
   await attachmentWrites().settle()
   await loadBody(sourceId)
   await loadBody(targetId)
   await ensureSavedBeforeMerge()
-  return (await dataStore.mergeSnapshot({ ids: [sourceId, targetId] })).snapshot
+  const { snapshot } = await dataStore.mergeSnapshot({ ids: [sourceId, targetId] })
+  // One of them may have gone while its body was on its way.
+  requireBoth(snapshot)
+  return snapshot
 }
 
 /** The loaded outlines after a change that the snapshot tells of. */

@@ -182,10 +182,28 @@ export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTr
 /** How long the note before may stay on screen; the next one is there by then when it is on the device. */
 export const OPEN_SWAP_MS = 150
 
+/** For a screen that is about to open the note: it waits as long as the note before may stay. */
+export const prepareNote = async (objectId: string): Promise<void> => {
+  if (!isObject(objectId) || isLoaded(objectId)) return
+  const load = loadBody(objectId)
+  prepared = { objectId, load }
+  // Whoever opens the note is told of a failure.
+  await endsInTime(load).catch(() => {})
+}
+
+let prepared: { readonly objectId: string; readonly load: Promise<void> } | null = null
+
+/** The load that is under way for the note, or a new one. */
+const takeLoad = (objectId: string): Promise<void> => {
+  const load = prepared?.objectId === objectId ? prepared.load : loadBody(objectId)
+  prepared = null
+  return load
+}
+
 /** Shows the note in the main pane, as soon as there is something to show. */
 export const openNote = (objectId: string, isWanted: () => boolean = () => true): Promise<void> =>
   reporter.timed("open note", "ui.load", async () => {
-    const load = loadBody(objectId)
+    const load = takeLoad(objectId)
     try {
       if (!isLoaded(objectId) && !(await endsInTime(load)) && isWanted() && isObject(objectId)) {
         setBodyMark(loadingMarks, objectId, true)

@@ -34,12 +34,11 @@ test("the workspace opens with the wanted note, and keeps what is written from t
     afterTemplates: hook("templates"),
     featureSettings: {
       beforeLayouts: [hook("views")],
-      loadNoteLayouts: hook("layouts"),
       afterLayouts: [hook("health")],
     },
   }
   expect(await first.data.openWorkspace("unknown", options)).toEqual({ ok: true })
-  expect(calls).toEqual(["templates", "views", "layouts", "health"])
+  expect(calls).toEqual(["templates", "views", "health"])
   expect(stateOf(first)).toMatchObject({ objectId: first.data.homeObjectId(), saveState: "saved" })
   const { skeletons } = first.data.officialTemplatesStore.getState()
   expect([...skeletons.keys()].sort()).toEqual(["agency", "reference"])

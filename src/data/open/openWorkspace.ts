@@ -16,11 +16,12 @@ import { openNote } from "../notes/bodyLoading.ts"
 import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"
 import { loadFavorites } from "../objects/favorites.ts"
+import { loadNoteLayoutDefaults } from "../objects/noteLayouts.ts"
 import { parseJsonText } from "../prefs/localValues.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
 import { watchLeftWork } from "../saving/leftWork.ts"
-import { flushSaves, setTreeWatchIgnored, watchTreeChanges } from "../saving/saveScheduler.ts"
+import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/currentSpace.ts"
 import { openStagesDone, startOpenStages } from "../sync/openStages.ts"
@@ -38,7 +39,6 @@ import {
 /** Readers of settings that the screens own. They run again whenever settings have changed. */
 export interface LayoutHooks {
   readonly beforeLayouts: readonly (() => Promise<unknown>)[]
-  readonly loadNoteLayouts?: () => Promise<unknown>
   readonly afterLayouts: readonly (() => Promise<unknown>)[]
 }
 
@@ -53,10 +53,10 @@ export type OpenOutcome =
 let layoutHooks: LayoutHooks = { beforeLayouts: [], afterLayouts: [] }
 
 export const runLayoutHooks = async (): Promise<void> => {
-  const { beforeLayouts, loadNoteLayouts, afterLayouts } = layoutHooks
+  const { beforeLayouts, afterLayouts } = layoutHooks
   await loadFavorites()
   for (const load of beforeLayouts) await load()
-  await loadNoteLayouts?.()
+  await loadNoteLayoutDefaults()
   for (const load of afterLayouts) await load()
 }
 
@@ -79,7 +79,7 @@ export const openWorkspace = async (
   } catch (error) {
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
-    await flushSaves()
+    await endSaving()
     goOnInMemory(error)
   }
   return { ok: true }
@@ -135,7 +135,6 @@ const showFirstNote = async (objectId: string): Promise<void> => {
 
 /** One note to write in, of which nothing is written to the database. */
 const goOnInMemory = (error: unknown): void => {
-  setTreeWatchIgnored(true)
   const id = homeObjectId()
   const now = Date.now()
   setObjects([

@@ -50,6 +50,7 @@ export const memoryOnlyParts = new Map<string, BlockTree>()
 /** Outlines that came from the database. Putting one into the store is no edit. */
 const quietTrees = new WeakSet<BlockTree>()
 let watchIgnored = false
+let hasEnded = false
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let lastFlush: Promise<void> = Promise.resolve()
@@ -70,7 +71,18 @@ export const watchTreeChanges = (): void => {
   })
 }
 
+/**
+ * For a page that goes on in memory only. What the database doesn't take any more waits for the next
+ * page, and the outlines that now come into the store are none of the database's.
+ */
+export const endSaving = async (): Promise<void> => {
+  await saveWhileLeaving()
+  hasEnded = true
+  dirtyBlocks.clear()
+}
+
 const saveWhileLeaving = async (): Promise<void> => {
+  if (hasEnded) return
   if (hasUnsavedWork()) keepUnsavedEdits(unsavedObjects())
   await flushSaves()
   await Promise.allSettled(pendingCreations.values())
@@ -78,7 +90,7 @@ const saveWhileLeaving = async (): Promise<void> => {
 }
 
 const markChanges = ({ trees }: OutlineState, previous: OutlineState): void => {
-  if (watchIgnored || trees === previous.trees) return
+  if (watchIgnored || hasEnded || trees === previous.trees) return
   let marked = false
   for (const [key, tree] of trees) {
     const before = previous.trees.get(key)

@@ -180,7 +180,7 @@ export const apply = ({
   upserts,
   deletes,
   quiet = false,
-  seen = [],
+  seen,
 }: {
   objectId: string
   upserts: readonly BlockRow[]
@@ -189,7 +189,7 @@ export const apply = ({
   seen?: readonly BlockRow[]
 }): Promise<{ written: number }> =>
   syncDatabase.writeTransaction(async tx => {
-    const unseen = await findUnseenChanges(tx, seen)
+    const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
     const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
     const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
     if (rows.length > 0) await upsertBlocks(tx, rows)

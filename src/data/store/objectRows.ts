@@ -13,7 +13,7 @@ import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
-import { keepUnseenValues } from "./unseenChanges.ts"
+import { keepUnseenValues, uploadForGone } from "./unseenChanges.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -101,6 +101,10 @@ export const updateStoredObjects = async (
   const storedById = new Map(stored.map(row => [row.id, row]))
   const maxIdBefore = await uploadQueueMaxId(tx)
   const seenById = new Map(seen().map(row => [row.id, row]))
+  for (const edited of rows) {
+    const before = seenById.get(edited.id)
+    if (before && !storedById.has(edited.id)) await uploadForGone(tx, edited, before)
+  }
   const edits = rows.flatMap(edited => {
     const old = storedById.get(edited.id)
     if (!old) return []

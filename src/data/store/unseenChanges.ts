@@ -34,17 +34,30 @@ export interface UnseenChange {
   readonly stored: BlockRow | undefined
 }
 
+/** Who writes a block that isn't there for them has seen no text in it. */
+const unseenBlock = (row: BlockRow): BlockRow => ({
+  ...row,
+  kind: "text",
+  content: "[]",
+  props: null,
+  collapsed: 0,
+})
+
 /** By block id; most edits meet none. */
 export const findUnseenChanges = async (
   tx: LockContext,
-  seen: readonly BlockRow[],
+  written: readonly BlockRow[],
+  seenBefore: readonly BlockRow[],
 ): Promise<ReadonlyMap<string, UnseenChange>> => {
-  if (seen.length === 0) return new Map()
+  const known = new Set(seenBefore.map(({ id }) => id))
+  const added = written.filter(({ id }) => !known.has(id))
+  const seen = [...seenBefore, ...added.map(unseenBlock)]
   const rows = await readBlockRows(`b.id ${inIds}`, [idList(seen.map(({ id }) => id))], tx)
   const storedById = new Map(rows.map(row => [row.id, row]))
   return new Map(
     seen.flatMap(row => {
       const stored = storedById.get(row.id)
+      if (!stored && !known.has(row.id)) return []
       const isSame = stored && columnGroups.flat().every(column => isEqual(stored, row, column))
       return isSame ? [] : [[row.id, { seen: row, stored }] as const]
     }),
@@ -96,14 +109,20 @@ export interface OvertakenEdit {
  * Text that comes only now, when the row has newer one already. The row stays as it is, and the server
  * sets the text aside, where it can be found.
  */
-export const uploadOvertaken = async ({ table, id, seen, edited }: OvertakenEdit) => {
-  const data = { base_version: noVersion, __before: seen, ...edited }
-  await syncDatabase.execute(
-    "INSERT INTO powersync_crud (op, id, type, data) VALUES ('PATCH', ?, ?, ?)",
-    [id, table, JSON.stringify(data)],
-  )
+export const uploadOvertaken = async (edit: OvertakenEdit) => {
+  await queueOvertaken(syncDatabase, edit)
   return {}
 }
+
+const queueOvertaken = (
+  db: Pick<LockContext, "execute">,
+  { table, id, seen, edited }: OvertakenEdit,
+) =>
+  db.execute("INSERT INTO powersync_crud (op, id, type, data) VALUES ('PATCH', ?, ?, ?)", [
+    id,
+    table,
+    JSON.stringify({ base_version: noVersion, __before: seen, ...edited }),
+  ])
 
 const uploadedColumns = columnGroups.flat().filter(column => column !== "collapsed")
 
@@ -123,13 +142,23 @@ export const uploadWhatWasSeen = async (
       const overwritten = uploadedColumns.filter(
         column => !isEqual(seen, stored, column) && !(row && isEqual(row, stored, column)),
       )
-      if (overwritten.length === 0) continue
       const before = Object.fromEntries(overwritten.map(column => [column, seen[column]]))
-      await tellWhatWasSeen(tx, "blocks", id, before, maxIdBefore)
-    } else if (!row) {
+      if (overwritten.length > 0) await tellWhatWasSeen(tx, "blocks", id, before, maxIdBefore)
+      continue
+    }
+    const values = uploadedColumns.map(column => [column, seen[column]])
+    const before = { space_id: currentSpaceId(), ...Object.fromEntries(values) }
+    if (row) {
+      // To the triggers it is a new block.
+      await tx.execute(
+        `UPDATE ${uploadQueueTable} SET data = json_set(data, '$.data.base_version', ${noVersion},
+          '$.data.__before', json(?))
+        WHERE id > ? AND data ->> 'type' = 'blocks' AND data ->> 'id' = ?`,
+        [JSON.stringify(before), maxIdBefore, id],
+      )
+    } else {
       // No row, no trigger: without this the block would come back with the rest of its note.
-      const before = Object.fromEntries(uploadedColumns.map(column => [column, seen[column]]))
-      const data = { base_version: noVersion, __before: { space_id: currentSpaceId(), ...before } }
+      const data = { base_version: noVersion, __before: before }
       await tx.execute(
         "INSERT INTO powersync_crud (op, id, type, data) VALUES ('DELETE', ?, 'blocks', ?)",
         [id, JSON.stringify(data)],
@@ -147,6 +176,19 @@ export interface ObjectEdit {
   readonly row: ObjectRow
   /** Tells the server of what the edit writes over without having seen it. */
   readonly uploadWhatWasSeen: (tx: LockContext, maxIdBefore: number) => Promise<unknown>
+}
+
+/** The object has left the device. What was edited in it goes where the object went. */
+export const uploadForGone = async (tx: LockContext, edited: ObjectRow, seen: ObjectRow) => {
+  const isRenamed = edited.title !== seen.title
+  const isChanged = keepEqualJsonText(seen.properties, edited.properties) !== seen.properties
+  const valuesOf = ({ title, properties }: ObjectRow) => ({
+    ...(isRenamed && { title }),
+    ...(isChanged && { properties }),
+  })
+  if (!isRenamed && !isChanged) return
+  const edit = { table: "objects", id: edited.id, seen: valuesOf(seen), edited: valuesOf(edited) }
+  await queueOvertaken(tx, edit as OvertakenEdit)
 }
 
 type Properties = Readonly<Record<string, unknown>>

@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openApp, openPage, type TestApp, waitUntilSaved, writeLine, collectErrors } from "./browser.ts"
+
+let app: TestApp
+beforeAll(async () => { app = await openApp() })
+afterAll(() => app.close())
+
+test("two tabs", async () => {
+  const device = await app.openDevice("Tabs")
+  const one = await openPage(device)
+  await waitUntilSaved(one)
+  const errors = collectErrors(one)
+  await writeLine(one, "Alpha")
+  const two = await openPage(device)
+  await two.getByText("Alpha").waitFor()
+  const t = async (label: string, from: typeof one, to: typeof one, text: string) => {
+    await from.bringToFront()
+    await writeLine(from, text)
+    const s = Date.now()
+    await to.getByText(text).waitFor({ timeout: 8000 })
+    console.log(label, Date.now() - s, "ms")
+  }
+  await t("online 1>2", one, two, "Beta one")
+  await t("online 2>1", two, one, "Gamma two")
+  await app.server.stop()
+  await new Promise(r => setTimeout(r, 1500))
+  await t("offline 1>2", one, two, "Delta offline")
+  await t("offline 2>1", two, one, "Epsilon offline")
+  // edit of an existing line
+  await one.bringToFront()
+  await one.getByText("Beta one").click()
+  await one.keyboard.press("End")
+  await one.keyboard.type(" changed")
+  const s = Date.now()
+  await two.getByText("Beta one changed").waitFor({ timeout: 8000 })
+  console.log("offline edit", Date.now() - s)
+  // both edit the same line's siblings, then close one immediately
+  await two.bringToFront()
+  await writeLine(two, "Zeta then closed")
+  await two.close({ runBeforeUnload: false })
+  await one.getByText("Zeta then closed").waitFor({ timeout: 10000 })
+  await app.server.restart()
+  const other = await openPage(await app.openDevice("Tabs"))
+  await other.getByText("Zeta then closed").waitFor()
+  await other.getByText("Beta one changed").waitFor()
+  console.log(await other.locator('[data-outline][data-pane="main"]').innerText())
+  console.log("errors", errors.slice(0, 5))
+}, 90_000)
+
+test("full disk", async () => {
+  const device = await app.openDevice("Full")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await writeLine(page, "Before")
+  await waitUntilSaved(page)
+  await page.waitForTimeout(1500)
+  const cdp = await device.newCDPSession(page)
+  const origin = new URL(app.server.url).origin
+  console.log("usage", await cdp.send("Storage.getUsageAndQuota", { origin }))
+  await cdp.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
+  await writeLine(page, "Small line")
+  await page.keyboard.press("Enter")
+  await page.keyboard.insertText("A long text ".repeat(60_000))
+  await page.waitForTimeout(6000)
+  const state = () => page.evaluate(() => {
+    const s = (globalThis as any).__outline.getState()
+    return { state: s.saveState, error: JSON.stringify(s.saveError) }
+  })
+  console.log("after full", await state())
+  console.log("kept", await page.getByText("Small line").count())
+  await page.screenshot({ path: "/tmp/full.png" })
+  await cdp.send("Storage.overrideQuotaForOrigin", { origin })
+  await writeLine(page, "After")
+  await page.waitForTimeout(4000)
+  console.log("after free", await state())
+  await page.screenshot({ path: "/tmp/free.png" })
+  await page.reload()
+  await page.getByText("After", { exact: true }).waitFor({ timeout: 8000 })
+  console.log("reloaded", (await page.locator('[data-outline][data-pane="main"]').innerText()).length)
+}, 90_000)
