@@ -16,6 +16,7 @@ import {
   readNotesSearch,
   searchText,
 } from "#core/navigation/routes.ts"
+import { prepareNote } from "#data/notes/bodyLoading.ts"
 import { currentSpaceId, homeObjectId } from "#data/sync/currentSpace.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { reporter } from "#shared/lib/reporter.ts"
@@ -36,6 +37,8 @@ interface Row {
   /** Where the place leads instead; null when it is to be shown. */
   readonly leadsTo?: (place: Place) => Target | null
   readonly search?: (search: RouteSearch) => object
+  /** The place before stays on screen until this has ended. */
+  readonly prepare?: (place: Pick<Place, "params">) => Promise<void>
 }
 
 type Target = string | { readonly to: string; readonly search: object }
@@ -84,6 +87,7 @@ const places: Readonly<Record<string, Row>> = {
       const path = mapObjectPath(pathname, realId)
       return path === pathname ? null : path
     },
+    prepare: ({ params: { objectId = "" } }) => prepareNote(objectId),
     screen: ObjectScreen,
   },
   "/notes": { ...toJournal, search: readNotesSearch },
@@ -108,9 +112,10 @@ const rootRoute = createRootRoute({
 })
 
 /** Every redirect takes the place of the address that led there: going back must not return to it. */
-const routeOptions = ({ screen, leadsTo, search }: Row) => ({
+const routeOptions = ({ screen, leadsTo, search, prepare }: Row) => ({
   ...(screen && { component: screen }),
   ...(search && { validateSearch: search }),
+  ...(prepare && { loader: prepare }),
   ...(leadsTo && {
     beforeLoad: (place: Place) => {
       const target = leadsTo(place)

@@ -1,12 +1,13 @@
 /** Files that are picked, pasted or dropped become blocks. */
 import { type BlockSpec, normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
-import { AppError, type Issue, toIssue } from "#model/errors/appError.ts"
+import { AppError, type Issue } from "#model/errors/appError.ts"
 import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { writeFailure } from "../saving/writeFailure.ts"
 import { storeAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
 
@@ -49,7 +50,7 @@ export const mediaInsertStore = createStateStore<MediaInsertState>({
 })
 
 export const reportMediaError = (error: unknown): void =>
-  mediaInsertStore.setState({ error: toIssue(error) })
+  mediaInsertStore.setState({ error: writeFailure(error) })
 
 // Inserting
 

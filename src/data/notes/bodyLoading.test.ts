@@ -46,6 +46,19 @@ test("a note that was open before is there at once, without a read", async () =>
   expect(stateOf(client).objectId).toBe(note)
 })
 
+test("a prepared note takes the place of the one before without a further wait", async () => {
+  const { b, note } = await openPair()
+  const { data } = b
+  await data.openNote(data.homeObjectId())
+  data.dataStore.waitBody = () => new Promise(() => {})
+  await data.prepareNote(note)
+  expect(stateOf(b).objectId).toBe(data.homeObjectId())
+  void data.openNote(note)
+  await Promise.resolve()
+  await Promise.resolve()
+  expect(stateOf(b).objectId).toBe(note)
+})
+
 test("a body that isn't here yet shows an empty line, and then itself", async () => {
   const { b, note } = await openPair()
   const { data } = b

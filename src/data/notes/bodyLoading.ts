@@ -187,15 +187,18 @@ export const prepareNote = async (objectId: string): Promise<void> => {
   if (!isObject(objectId) || isLoaded(objectId)) return
   const load = loadBody(objectId)
   prepared = { objectId, load }
-  // Whoever opens the note is told of a failure.
+  const forgetFailed = () => {
+    if (prepared?.load === load && !isLoaded(objectId)) prepared = null
+  }
+  load.then(forgetFailed, forgetFailed)
+  // Whoever opens the note tries again, and is told.
   await endsInTime(load).catch(() => {})
 }
 
 let prepared: { readonly objectId: string; readonly load: Promise<void> } | null = null
 
-/** The load that is under way for the note, or a new one. */
-const takeLoad = (objectId: string): Promise<void> => {
-  const load = prepared?.objectId === objectId ? prepared.load : loadBody(objectId)
+const takePrepared = (objectId: string): Promise<void> | null => {
+  const load = prepared?.objectId === objectId ? prepared.load : null
   prepared = null
   return load
 }
@@ -203,9 +206,12 @@ const takeLoad = (objectId: string): Promise<void> => {
 /** Shows the note in the main pane, as soon as there is something to show. */
 export const openNote = (objectId: string, isWanted: () => boolean = () => true): Promise<void> =>
   reporter.timed("open note", "ui.load", async () => {
-    const load = takeLoad(objectId)
+    const begun = takePrepared(objectId)
+    const load = begun ?? loadBody(objectId)
+    // What was prepared has had its time.
+    const isLate = async () => begun !== null || !(await endsInTime(load))
     try {
-      if (!isLoaded(objectId) && !(await endsInTime(load)) && isWanted() && isObject(objectId)) {
+      if (!isLoaded(objectId) && (await isLate()) && isWanted() && isObject(objectId)) {
         setBodyMark(loadingMarks, objectId, true)
         showInMain(objectId)
       }

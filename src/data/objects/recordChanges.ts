@@ -2,11 +2,12 @@
  * Changes of object records show at once and are written afterwards. A change that could not be
  * written is taken back, but never at the price of a later one.
  */
-import { makeIssue, toIssue } from "#model/errors/appError.ts"
+import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
 import { recordJournal, takeUnwrittenRecords } from "../saving/unwrittenRecords.ts"
+import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {
@@ -22,7 +23,7 @@ export const chunksOf = <T>(items: readonly T[]): T[][] =>
   )
 
 export const showSaveFailure = (error: unknown): void =>
-  setSaveState("error", makeIssue("errors.saveObject", { v0: toIssue(error) }))
+  setSaveState("error", makeIssue("errors.saveObject", { v0: writeFailure(error) }))
 
 /** What was there before records that could not be written while a later change stood on them. */
 const beforeUnwritten = new WeakMap<ObjectRecord, ObjectRecord>()

@@ -87,6 +87,48 @@ test("when the data can't be read there is one note, of which nothing is written
   expect(await storedBlocks()).toEqual(before)
 })
 
+test("what the failing database no longer took waits for the next page", async () => {
+  account = await createAccount(server, "Dan")
+  const client = await openDevice()
+  const { data } = client
+  const home = data.homeObjectId()
+  const wanted = await createNote(client, "Plan", line("one"))
+  const storedHome = async () => (await data.dataStore.readBlocks({ objectId: home })).rows
+  let fail = () => {}
+  const { waitBody } = data.dataStore
+  data.dataStore.waitBody = args =>
+    args.objectId === wanted
+      ? new Promise((_, reject) => {
+          fail = () => reject(new Error("disk I/O error"))
+        })
+      : waitBody(args)
+  data.createdHere.delete(wanted)
+  const opening = data.openWorkspace(wanted)
+  await waitUntil(() => stateOf(client).objectId === wanted, "the wanted note's place")
+  await data.openNote(home)
+  write(client, home, topBlocks(client, home)[0]!, "written before")
+  await data.flushSaves()
+  const before = await storedHome()
+  data.dataStore.apply = () => Promise.reject(new Error("disk I/O error"))
+  write(client, home, topBlocks(client, home)[0]!, "written too late")
+  fail()
+  await opening
+  expect(stateOf(client).saveState).toBe("memory")
+
+  data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
+  const guard = { notice: "", busy: "merge.busy", writing: "merge.saveFirst" } as const
+  await expect(data.runGuardedMerge(guard, async () => {})).rejects.toThrow("merge.saveFirst")
+  write(client, home, topBlocks(client, home)[0]!, "only here")
+  await data.flushSaves()
+  expect(await storedHome()).toEqual(before)
+
+  client.closeTab()
+  const next = await client.reopen()
+  clients.push(next)
+  await next.data.openWorkspace("")
+  await waitUntil(() => linesOf(next, home).includes("written too late"), "the text")
+})
+
 test("official templates that can't be read are left out", async () => {
   account = await createAccount(server, "Cleo")
   const { data } = await openDevice()

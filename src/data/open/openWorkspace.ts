@@ -1,7 +1,6 @@
 /** From a closed database to the first note on the screen. */
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
-import { toIssue } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   bumpDataVersion,
@@ -22,6 +21,7 @@ import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionS
 import { objectFromRow } from "../rows/rowMappers.ts"
 import { watchLeftWork } from "../saving/leftWork.ts"
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
+import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/currentSpace.ts"
 import { openStagesDone, startOpenStages } from "../sync/openStages.ts"
@@ -149,7 +149,7 @@ const goOnInMemory = (error: unknown): void => {
   ])
   outlineStore.setState({ trees: new Map([[id, treeFromSpecs(memoryContent(), now)]]) })
   showInMain(id)
-  setSaveState("memory", toIssue(error))
+  setSaveState("memory", writeFailure(error))
 }
 
 /** What a merge of this page changes meanwhile is newer and stays. */

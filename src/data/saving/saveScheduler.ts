@@ -10,7 +10,6 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
-import { toIssue } from "#model/errors/appError.ts"
 import { type OutlineState, selectionState } from "#model/store/outlineState.ts"
 import {
   bumpDataVersion,
@@ -23,6 +22,7 @@ import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { pendingCreations } from "./creations.ts"
 import { forgetUnsavedEdits, keepUnsavedEdits, type UnsavedObject } from "./unsavedEdits.ts"
+import { writeFailure } from "./writeFailure.ts"
 
 const flushDelay = 300
 
@@ -149,7 +149,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
       for (const [id, stored] of marks) dirty.set(id, stored)
     }
     inWriting.clear()
-    return setSaveState("error", toIssue(error))
+    return setSaveState("error", writeFailure(error))
   }
   if (!hasUnsavedWork()) forgetUnsavedEdits()
   // An object that could not be saved meanwhile keeps its message.

@@ -1,6 +1,6 @@
 import type { Block } from "../blocks/block.ts"
 import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
-import { joinContent, type TitleOf, textToContent } from "../content/contentText.ts"
+import { isContentEmpty, joinContent, type TitleOf, textToContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import { contentMarkupText } from "../content/linkMarkup.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
@@ -20,8 +20,7 @@ export const contentForKind = (
   return textToContent(contents.map(content => contentMarkupText(content, titleOf)).join(""))
 }
 
-export const isPlainEmpty = ({ kind, content }: Block): boolean =>
-  !kind && content.every(node => node.type === "text" && !node.text)
+export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isContentEmpty(content)
 
 /** Media, and tasks that are objects of their own: no text is joined to them or taken from them. */
 export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTaskLinkBlock(block)

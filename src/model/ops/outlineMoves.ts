@@ -244,6 +244,8 @@ export const moveToOtherTree = (
     targetDraft.setChildren(id, childrenOf(source, id))
   }
   placeBlocks(targetDraft, now, blocks, null, childrenOf(target, null).length)
+  // A block that finds its old key free there has moved all the same.
+  for (const id of blocks) targetDraft.update(id, { lastUpdated: now })
 
   const sourceDraft = new TreeDraft(source)
   const hint = deleteBlocks(sourceDraft, blocks, { now, scope, titleOf: () => undefined })

@@ -280,6 +280,7 @@ test("blocks move to another part and back, tabs excepted", () => {
   expect(moveBlocksToPart("main", ["a"], "reference")).toBe(false)
   expect(moveBlocksToPart("main", ["b", "c", "tab"], "agency")).toBe(true)
   expect([order(), order("note#agency")]).toEqual(["a tabs tab inside", "agency agency-child b c"])
+  expect(getState().trees.get("note#agency")?.blocks.get("b")?.lastUpdated).toBeGreaterThan(0)
   expect(getState().selection).toBeNull()
   undo()
   expect(plain(getState().trees.get("note")!)).toEqual(before)

@@ -140,6 +140,7 @@ export const MenuLabel = ({ className, ...props }: ComponentProps<typeof Dropdow
   <DropdownMenu.Label className={classNames("menu-caption", className)} {...props} />
 )
 
+/** Of two in a row, where everything between them is left out, only the first shows. */
 export const MenuSeparator = () => (
-  <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border" />
+  <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border [[role=separator]+&]:hidden" />
 )

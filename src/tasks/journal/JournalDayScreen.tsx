@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from "react"
 import { dayOfNote, journalNotes, useToday } from "#core/navigation/currentNote.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -59,7 +60,8 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
 
   // Only today's note is made without being asked for.
   useEffect(() => {
-    if (!isLoading && !noteId && date === today) ensureTodayOnceCaughtUp(today).catch(logFailure)
+    if (!isLoading && !noteId && date === today)
+      ensureTodayOnceCaughtUp(today).catch(showSaveFailure)
   }, [isLoading, noteId, date, today])
 
   // Before the browser paints: a note that is in memory shows without an empty moment.

@@ -57,7 +57,8 @@ export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) 
                 value={item.tab.id}
                 title={item.fullTitle === item.title ? undefined : item.fullTitle}
                 onSelect={() => activate(item)}
-                className="pe-9"
+                note={item.tab.pinned ? <PinMark /> : undefined}
+                className={item.tab.pinned ? "" : "pe-9"}
               >
                 {item.icon}
                 <span
@@ -66,11 +67,7 @@ export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) 
                   {item.title}
                 </span>
               </CommandItem>
-              {item.tab.pinned ? (
-                <span className="pointer-events-none absolute inset-y-0 end-3 grid place-items-center">
-                  <PinMark />
-                </span>
-              ) : (
+              {!item.tab.pinned && (
                 <CloseButton title={item.title} close={() => close(item)} />
               )}
             </div>

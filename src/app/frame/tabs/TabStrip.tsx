@@ -61,7 +61,7 @@ export const TabStrip = ({ side, label, empty, children }: TabStripProps) => {
           aria-label={label}
           onKeyDown={tabListKeys}
           onWheel={scrollSideways}
-          className="fade-ends flex min-w-0 items-center gap-0.5 overflow-x-auto overflow-y-hidden p-1 [scrollbar-width:none]"
+          className="fade-ends flex min-w-0 items-center gap-0.5 overflow-x-auto overflow-y-hidden p-1 touch:pe-2 [scrollbar-width:none]"
         >
           {shown.map((tab, index) => (index === gapIndex ? <TabDropGhost key="gap" /> : tab))}
         </div>

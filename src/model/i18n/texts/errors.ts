@@ -38,6 +38,11 @@ export const errorsTexts = {
     "本機資料庫還沒有開啟",
     "The database on this device is not open",
   ],
+  "errors.deviceFull": [
+    "这台设备没有空间可写了。腾出一些空间后继续输入，就会全部保存。",
+    "這台裝置沒有空間可寫了。騰出一些空間後繼續輸入，就會全部儲存。",
+    "This device has no room left to write to. Free some space and go on typing, and everything is saved.",
+  ],
   "errors.bodyNotCached": [
     "这篇笔记的正文还没有同步到这台设备，联网后会自动显示",
     "這篇筆記的正文還沒有同步到這台裝置，連線後會自動顯示",
