@@ -110,3 +110,22 @@ test("a path and a day read as such until they are edited, without moving", asyn
   await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
   await device.close()
 })
+
+test("a part is begun with a press, and its drawer stays closed once closed", async () => {
+  const { device, ids } = await openWithNotes(app, "Parts", notes)
+  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const errors = collectErrors(page)
+  await page.getByRole("button", { name: "Start writing agency" }).click()
+  await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+  // The part comes with headings to write under.
+  await page.keyboard.press("ArrowDown")
+  await page.keyboard.type("Water the seeds")
+  await page.getByRole("button", { name: "Collapse agency" }).click()
+  await page.getByRole("button", { name: "Expand agency" }).getByText("Water the seeds").waitFor()
+  await waitUntilSaved(page)
+  await page.reload()
+  await page.getByRole("button", { name: "Expand agency" }).click()
+  await page.locator('[data-part="agency"]').getByText("Water the seeds").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+})

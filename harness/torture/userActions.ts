@@ -359,6 +359,10 @@ const deleteForever = async (user: User) => {
   if (user.random.next() < 0.5) await user.data.deleteForever([id])
   else await user.data.deleteTrashedObject(id)
   await letGo()
+  // Its last title can have come in the same moment.
+  const queued = await user.data.syncDatabase.getAll<{ data: string }>("SELECT data FROM ps_crud")
+  const deletion = queued.find(({ data }) => data.includes(id) && data.includes('"DELETE"'))
+  user.lives.letGo(wordsIn(deletion?.data ?? ""), "and this title")
 }
 
 // Two notes at once

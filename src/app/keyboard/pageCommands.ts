@@ -10,13 +10,16 @@ import {
 import type { Side } from "#core/navigation/focusSide.ts"
 import { closeOtherMainTabs } from "#core/navigation/mainTabs.ts"
 import {
+  activePanelTab,
   closeOtherPanelTabs,
   openPanelTool,
+  panelPaneKey,
   panelStore,
   togglePanel,
 } from "#core/navigation/panel.ts"
 import { relatedNotesOn } from "#core/navigation/relatedNotes.ts"
 import { getRouter, navigateToHref } from "#core/navigation/router.ts"
+import { isObjectPath } from "#core/navigation/routes.ts"
 import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
 import { closeActiveTab, togglePinTab } from "#core/navigation/tabMoves.ts"
 import { toggleDarkMode } from "#core/navigation/theme/themeStore.ts"
@@ -31,14 +34,17 @@ import {
   setPropertiesToggled,
   toggleWideLayout,
 } from "#data/prefs/editorPrefs.ts"
+import type { ObjectPart } from "#model/blocks/block.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { hasIteration } from "#model/objects/classRegistry.ts"
+import { hasIteration, hasParts } from "#model/objects/classRegistry.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
 import { iterationDays, toggleDay } from "#model/objects/propertyValues.ts"
 import { setGraphCenter } from "#model/store/graphCenter.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { openNewNote } from "#objects/newNote/newNoteState.ts"
+import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { frameParts } from "../frame/frameParts.tsx"
@@ -77,6 +83,27 @@ const openGraph = (): boolean => {
   else if (noteId) setGraphCenter(noteId)
   return true
 }
+
+/** The note and the pane that a part of it is written in; a journal page has no such keys. */
+const partTarget = (side: Side): { readonly id: string; readonly pane: string } | null => {
+  if (isPanelSide(side)) {
+    const tab = activePanelTab(panelStore.getState())
+    return tab ? { id: tab.objectId, pane: panelPaneKey(tab.id) } : null
+  }
+  const { objectId } = outlineStore.getState()
+  const isShown = objectId !== null && isObjectPath(getRouter().state.location.pathname)
+  return isShown ? { id: objectId, pane: "main" } : null
+}
+
+const writePart =
+  (part: ObjectPart): PageCommand =>
+  side => {
+    const target = partTarget(side)
+    const object = target && outlineStore.getState().objects.get(target.id)
+    if (!object || !isLive(object) || !hasParts(object.objectClassId)) return false
+    void openPartAndEdit(target.pane, object.id, part)
+    return true
+  }
 
 const markIteration = (side: Side): boolean => {
   const note = currentNote(side)
@@ -128,6 +155,9 @@ const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
     isPanelSide(side) ? closeOtherPanelTabs() : closeOtherMainTabs(),
   ),
   pagePin: always(togglePinTab),
+  pagePart1: writePart("notes"),
+  pagePart2: writePart("agency"),
+  pagePart3: writePart("reference"),
   foldAll: () => runOutlineCommand("foldAll", "main"),
   pageStar: side => {
     const note = currentNote(side)

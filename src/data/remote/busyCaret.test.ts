@@ -2,6 +2,22 @@ import { expect, test, vi } from "vitest"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { busyCaret, onCaretFree } from "./busyCaret.ts"
 
+test("a caret is in nobody's way while the user is in another tab", () => {
+  const page = Object.assign(new EventTarget(), { document: { hasFocus: () => false } })
+  vi.stubGlobal("addEventListener", page.addEventListener.bind(page))
+  const tell = vi.fn()
+  onCaretFree(tell)
+  setEditing({ id: "a", caret: "end" })
+  tell.mockClear()
+  vi.stubGlobal("document", page.document)
+  page.dispatchEvent(new Event("blur"))
+  expect(tell).toHaveBeenCalledOnce()
+  expect(busyCaret()).toBeNull()
+  vi.unstubAllGlobals()
+  expect(busyCaret()?.id).toBe("a")
+  setEditing(null)
+})
+
 test("a caret is in the way until it leaves, or has stood still for a minute", () => {
   vi.useFakeTimers()
   const tell = vi.fn()

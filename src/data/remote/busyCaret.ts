@@ -11,12 +11,16 @@ const restMs = 60_000
 let touchedAt = Number.POSITIVE_INFINITY
 let restTimer: ReturnType<typeof setTimeout> | undefined
 
+/** The user is in another tab or application, perhaps at the same line there. */
+const isPageLeft = () => typeof document !== "undefined" && !document.hasFocus()
+
 /** The caret while the user is writing at it. */
 export const busyCaret = (): EditingState | null =>
-  Date.now() - touchedAt < restMs ? outlineStore.getState().editing : null
+  Date.now() - touchedAt < restMs && !isPageLeft() ? outlineStore.getState().editing : null
 
-/** Tells when the caret has left a block, and when it has been left standing. */
+/** Tells when the caret has left a block, and when it or the page has been left. */
 export const onCaretFree = (tell: () => void): void => {
+  globalThis.addEventListener?.("blur", tell)
   outlineStore.subscribe(({ editing, undoStack }, previous) => {
     if (editing === previous.editing && undoStack === previous.undoStack) return
     touchedAt = Date.now()

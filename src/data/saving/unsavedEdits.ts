@@ -68,12 +68,16 @@ const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boole
   const storedById = new Map(rows.map(row => [row.id, row]))
   const upserts: BlockRow[] = []
   const deletes: string[] = []
+  /** What the merge goes by. The rows may change again before it is written. */
+  const bases: BlockRow[] = []
   const overtaken: OvertakenEdit[] = []
   for (const { id, stored: known, edited } of blocks) {
     const stored = storedById.get(id)
     if (!edited) {
       // What was changed since stays.
-      if (stored && known.some(row => row && sameBlockRow(row, stored))) deletes.push(id)
+      if (!stored || !known.some(row => row && sameBlockRow(row, stored))) continue
+      deletes.push(id)
+      bases.push(stored)
       continue
     }
     // It was new, got into the database after all, and was changed there.
@@ -83,13 +87,19 @@ const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boole
     // Deleted since: a line that was only moved stays away, and text brings it back.
     const isGone = !stored && seen !== undefined
     if (isGone && textColumns.every(column => isEqual(column, seen, edited))) continue
-    if (!stored || !sameBlockRow(stored, merged.row)) upserts.push(merged.row)
+    if (!stored || !sameBlockRow(stored, merged.row)) {
+      upserts.push(merged.row)
+      const base = stored ?? seen
+      if (base) bases.push(base)
+    }
     if (!seen || !merged.lost.length) continue
     const valuesOf = (row: BlockRow) =>
       Object.fromEntries(merged.lost.map(column => [column, row[column]]))
     overtaken.push({ table: "blocks", id, seen: valuesOf(seen), edited: valuesOf(edited) })
   }
-  if (upserts.length || deletes.length) await dataStore.apply({ objectId, upserts, deletes })
+  if (upserts.length || deletes.length) {
+    await dataStore.apply({ objectId, upserts, deletes, seen: bases })
+  }
   for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
   return upserts.length > 0 || deletes.length > 0
 }

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
+import { usePref } from "#data/prefs/usePref.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -33,6 +35,7 @@ interface ObjectTitleProps {
  */
 export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
   const { title } = object
+  const isReading = usePref(readingModePref)
   const [isEditing, setEditing] = useState(false)
   const [conflicts, setConflicts] = useState<readonly TitleConflict[]>([])
   /** What was typed last was not taken, and stays to be mended. */
@@ -66,6 +69,10 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
     isRefused.current = false
   }
 
+  const startEditing = () => {
+    if (!isReading) setEditing(true)
+  }
+
   const { parent, leaf } = splitTitleParent(title)
   const isPlain = !parent && !day
   if (!isPlain && !isEditing) {
@@ -80,8 +87,8 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
           type="button"
           aria-label={translate("objectHeader.objectTitle")}
           className="cursor-text text-start outline-none"
-          onClick={() => setEditing(true)}
-          onFocus={() => setEditing(true)}
+          onClick={startEditing}
+          onFocus={startEditing}
         >
           {parent ? leaf : title}
         </button>
@@ -96,12 +103,13 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
         <InlineTextField
           wrap
           keepRejectedDraft
+          readOnly={isReading}
           autoFocus={!isPlain}
           label={translate("objectHeader.objectTitle")}
           placeholder={translate("objectHeader.objectTitle")}
           value={title}
           // Another device may make a path of the title meanwhile.
-          onFocus={() => setEditing(true)}
+          onFocus={startEditing}
           onCommit={rename}
           onDone={endEditing}
           errorFor={() =>

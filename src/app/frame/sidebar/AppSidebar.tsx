@@ -13,6 +13,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { frameParts } from "../frameParts.tsx"
 import { hasScreen } from "../hasScreen.ts"
+import { useIsZen } from "../topbar/ZenButton.tsx"
 import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
 import { destinations } from "./destinations.ts"
 import { FavoritesSection } from "./FavoritesSection.tsx"
@@ -140,6 +141,8 @@ const WideSidebar = () => {
   const iconOnly = useIconMode()
   return (
     <aside
+      // Covered; the Tab key must not lead there.
+      inert={useIsZen("main")}
       aria-label={translate("appSidebar.sidebar")}
       data-slot="sidebar"
       data-state={iconOnly ? "collapsed" : "expanded"}

@@ -67,9 +67,7 @@ export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) 
                   {item.title}
                 </span>
               </CommandItem>
-              {!item.tab.pinned && (
-                <CloseButton title={item.title} close={() => close(item)} />
-              )}
+              {!item.tab.pinned && <CloseButton title={item.title} close={() => close(item)} />}
             </div>
           ))}
       </CommandResults>

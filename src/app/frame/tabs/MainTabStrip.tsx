@@ -9,6 +9,7 @@ import {
 import { panelAllowed } from "#core/navigation/panel.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
@@ -93,6 +94,8 @@ export const MainTabStrip = () => {
   const { tabs, active } = useStateStore(mainTabsStore, state => state)
   const objects = useOutlineStore(state => state.objects)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  // The names and icons of classes are part of the tabs.
+  useStateStore(storedClassesStore, ({ stored }) => stored)
   const [isListOpen, setListOpen] = useState(false)
   useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
   useScrollPosition(href)

@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+test("two tabs show each other's edits, also without the server", async () => {
+  const device = await app.openDevice("Tabs")
+  const one = await openPage(device)
+  await waitUntilSaved(one)
+  await writeLine(one, "From one")
+  const two = await openPage(device)
+  await two.getByText("From one").waitFor()
+  await app.server.stop()
+  await writeLine(two, "From two")
+  await one.getByText("From two").waitFor({ timeout: 5000 })
+  // Here every tab counts as the one in use, and its caret would keep the line as it is.
+  await two.getByText("From one").click()
+  await one.getByText("From two").click()
+  await one.keyboard.press("End")
+  await one.keyboard.type(", changed")
+  await two.getByText("From two, changed").waitFor({ timeout: 5000 })
+  await app.server.restart()
+  await device.close()
+})
+
+test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
+  const device = await app.openDevice("Full")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await writeLine(page, "Before")
+  await waitUntilSaved(page)
+  const browser = await device.newCDPSession(page)
+  const { origin } = new URL(app.server.url)
+  await browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
+  await writeLine(page, "Written on a full disk ")
+  // More than the pages that the database has left over.
+  await page.keyboard.insertText("and long ".repeat(50_000))
+  await page.getByRole("button", { name: "Not saved" }).click()
+  await page.getByText("This device has no room left to write to.").waitFor()
+  await page.keyboard.press("Escape")
+  expect(await page.getByText("Written on a full disk").count()).toBe(1)
+
+  await browser.send("Storage.overrideQuotaForOrigin", { origin })
+  await writeLine(page, "After")
+  await waitUntilSaved(page)
+  await page.reload()
+  await page.getByText("Written on a full disk").waitFor()
+  await device.close()
+})
