@@ -9,7 +9,8 @@ import { brotliCompress, constants } from "node:zlib"
 const budgetKb = 350
 
 const root = fileURLToPath(new URL("..", import.meta.url))
-const app = join(root, "dist/app")
+/** APP_DIR names a build elsewhere, for whoever works beside others. */
+const app = process.env.APP_DIR ?? join(root, "dist/app")
 const acceptedFile = join(root, "scripts/scriptSizes.json")
 
 /** Loaded by the worker that holds the database, and one of the languages. */
@@ -36,7 +37,7 @@ const paths = readdirSync(app, { recursive: true })
   .filter(path => path !== "version.json" && statSync(join(app, path)).size > 1000)
 const sizes = new Map(await Promise.all(paths.map(async path => [path, await compressFile(path)])))
 
-const { files, parts } = JSON.parse(readFileSync(join(root, "dist/scriptParts.json"), "utf8"))
+const { files, parts } = JSON.parse(readFileSync(join(app, "../scriptParts.json"), "utf8"))
 const kb = size => Math.round(size / 100) / 10
 const sum = numbers => numbers.reduce((total, size) => total + size, 0)
 

@@ -5,6 +5,7 @@ import { syncedTables } from "#data/schema/syncedTables.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import type { Store } from "../../server/store/openStore.ts"
+import type { Refusal } from "./device.ts"
 import type { User } from "./user.ts"
 import type { WordLives } from "./wordLives.ts"
 
@@ -240,27 +241,14 @@ export const serverAccount = ({ db }: Store, word: string): string => {
   return lines.join("\n")
 }
 
-interface StoredUpload {
-  readonly operation_id: string
-  readonly outcomes: string
-}
-
 /** A device is told of each change that didn't go through, and must be able to look it up. */
-export const unrecordedRefusals = ({ db }: Store): string[] => {
-  const rejected = new Set(
-    db.prepare<[], string>("SELECT operation_id FROM rejected_changes").pluck().all(),
-  )
-  const clients = new Set(db.prepare<[], string>("SELECT client_id FROM conflicts").pluck().all())
-  return db
-    .prepare<[], StoredUpload>("SELECT operation_id, outcomes FROM uploads")
-    .all()
-    .flatMap(({ operation_id: id, outcomes }) => {
-      const statuses = (JSON.parse(outcomes) as [number, { status: string }][]).map(
-        ([, { status }]) => status,
-      )
-      const faults: string[] = []
-      if (statuses.includes("rejected") && !rejected.has(id)) faults.push(`refusal of ${id}`)
-      if (statuses.includes("conflict") && clients.size === 0) faults.push(`conflict of ${id}`)
-      return faults.map(fault => `The server keeps no record of the ${fault}`)
-    })
+export const unrecordedRefusals = ({ db }: Store, refusals: readonly Refusal[]): string[] => {
+  const idsIn = (sql: string) => new Set(db.prepare<[], string>(sql).pluck().all())
+  const rejected = idsIn("SELECT operation_id FROM rejected_changes")
+  const aside = idsIn("SELECT row_id FROM conflicts")
+  return refusals
+    .filter(({ operationId, id, status }) =>
+      status === "rejected" ? !rejected.has(operationId) : !aside.has(id),
+    )
+    .map(({ operationId, id, status }) => `No record of ${id} in ${operationId}, ${status}`)
 }

@@ -2,19 +2,26 @@ import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
 import { openClient, type PageOptions, type TestAccount, type TestClient } from "../testClient.ts"
 import type { TestServer } from "../testServer.ts"
-import { sitDown, type User } from "./user.ts"
-import { pause, userActions } from "./userActions.ts"
+import { followMerge, noteActions } from "./noteActions.ts"
+import { pause, sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
+import { writingActions } from "./writingActions.ts"
 
 /** A browser with one or two tabs, whose user writes while everything that can break does. */
 export interface Device {
-  readonly name: string
   readonly users: readonly User[]
   /** Writes and breaks things until the time is over. */
   live(untilMs: number): Promise<void>
   /** Connects, and ends what is being done; answers what doesn't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
+}
+
+/** What became of one change that the server didn't simply take. */
+export interface Refusal {
+  readonly operationId: string
+  readonly id: string
+  readonly status: string
 }
 
 export interface DeviceOptions {
@@ -24,24 +31,21 @@ export interface DeviceOptions {
   readonly random: Random
   readonly lives: WordLives
   readonly faults: string[]
+  readonly refusals: Refusal[]
   /** How long everything takes on its way to the server and back. */
   readonly delayMs: number
 }
+
+type Weighted<T> = readonly (readonly [T, number])[]
+
+const userActions = [...writingActions, ...noteActions]
 
 /** Whoever has waited so long goes on to something else. */
 const patienceMs = 2000
 const calmMs = 30_000
 
-/** A note that somebody merged away leads to the one that it went into. */
-const followMerge = async ({ data }: User) => {
-  const { objectId, objects, redirects } = data.outlineStore.getState()
-  if (objectId === null || objects.has(objectId)) return
-  const target = data.resolveRedirect(objectId, redirects)
-  await data.openNote(objects.has(target) ? target : data.homeObjectId())
-}
-
 /** Starts what the application starts with a page. */
-const startPage = async ({ data }: TestClient, objectId = "") => {
+const startPage = async ({ data }: TestClient) => {
   data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
   data.setMergeHooks({
     errors: { invalid: "merge.invalid", busy: "merge.busy", writing: "merge.saveFirst" },
@@ -57,17 +61,23 @@ const startPage = async ({ data }: TestClient, objectId = "") => {
     historyFailed: () => {},
   })
   data.watchHeldRefresh()
-  await data.openWorkspace(objectId)
+  await data.openWorkspace("")
   data.startRemoteRefresh()
   data.startCollapseSync()
 }
 
+const writes = ["apply", "createObject", "updateObject", "updateObjects"] as const
+
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
-  const { name, server, account, random, lives, faults, delayMs } = options
+  const { name, server, account, random, lives, faults, refusals, delayMs } = options
   const users: User[] = []
-  const closed = new Map<User, Set<() => void>>()
+  /** What ends the waits for a page that is gone. */
+  const leavers = new Map<User, Set<() => void>>()
+  /** What goes on in the background; its user does something else meanwhile. */
+  const running = new Map<Promise<unknown>, string>()
   let pages = 0
   let isOnline = true
+  let isDiskFull = false
   let client: TestClient
 
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
@@ -75,122 +85,109 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     const { results } = JSON.parse(answer)
     for (const [index, { op, table, id, data }] of ops.entries()) {
       const { status, reason = "" } = results[index]
-      const { __before: before, ...values } = data
-      const columns = Object.keys(values).join(" ")
-      const words = wordsIn(JSON.stringify(values)).join(" ")
-      const old = wordsIn(JSON.stringify(before ?? {})).join(" ")
-      const what = `${op} ${table} ${id.slice(0, 8)} (${columns}) of ${values.base_version}: ${old} → ${words}`
-      const event = `${name} uploaded ${what} as ${operationId}: ${status} ${reason}`
-      lives.report(event)
+      const { __before: before = {}, base_version: version, ...values } = data
+      const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
+      const what = `${op} ${table} ${id.slice(0, 8)} (${Object.keys(values).join(" ")})`
+      const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`
+      lives.report(`${name} uploaded ${what} ${texts} as ${operationId}: ${status} ${reason}`)
+      if (["conflict", "rejected"].includes(status)) refusals.push({ operationId, id, status })
     }
   }
 
   const takeSeat = async (next: TestClient) => {
     client = next
+    const dataStore: Record<string, unknown> = next.data.dataStore
+    for (const write of writes) {
+      const run = dataStore[write] as (args: unknown) => Promise<unknown>
+      dataStore[write] = async (args: unknown) => {
+        if (isDiskFull) throw new Error("the disk is full")
+        return run(args)
+      }
+    }
     await startPage(next)
-    const user = sitDown(`${name}${++pages}`, next, random, lives, faults)
-    users.push(user)
-    return user
+    users.push(sitDown(`${name}${++pages}`, next, random, lives, faults))
   }
-  const pageOptions = () => ({ onUpload, isOffline: !isOnline })
+  const openPage = async () => takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
 
-  const leave = (user: User, end: (client: TestClient) => void) => {
+  const leave = async (how: "crash" | "closeTab") => {
+    const user = random.pick(users)
+    if (how === "crash") user.crash()
+    else user.tellUnsaved("closes the tab")
+    endPage(user, how === "crash" ? "kill" : "closeTab")
+    await pause(random.below(300))
+  }
+  const endPage = (user: User, how: "kill" | "closeTab") => {
     lives.report(`${user.name} is gone`)
     users.splice(users.indexOf(user), 1)
-    end(user.client)
-    for (const end of closed.get(user) ?? []) end()
-    closed.delete(user)
+    user.client[how]()
+    for (const end of leavers.get(user) ?? []) end()
+    leavers.delete(user)
   }
   /** What a dead page has begun never ends. */
   const whileOpen = (user: User, work: Promise<unknown>) => {
-    const ways = closed.get(user) ?? new Set()
-    closed.set(user, ways)
+    const ends = leavers.get(user) ?? new Set()
+    leavers.set(user, ends)
     return new Promise<unknown>((resolve, reject) => {
-      const leaves = () => resolve(undefined)
-      ways.add(leaves)
-      work.then(resolve, reject).finally(() => ways.delete(leaves))
+      const end = () => resolve(undefined)
+      ends.add(end)
+      work.then(resolve, reject).finally(() => ends.delete(end))
     })
   }
 
-  const ensurePage = async () => {
-    if (!users.length) await takeSeat(await client.reopen(pageOptions()))
+  const goOffline = async () => {
+    isOnline = false
+    for (const user of users) user.client.goOffline()
   }
-
-  const breakSomething: readonly (readonly [() => unknown, number])[] = [
-    [
-      () => {
-        isOnline = false
-        for (const user of users) user.client.goOffline()
-      },
-      3,
-    ],
-    [
-      // A train in a tunnel: nobody is told.
-      async () => {
-        client.network.cut()
-        await pause(random.below(500))
-        if (isOnline) client.network.restore()
-      },
-      3,
-    ],
-    [
-      async () => {
-        const lost = client.network.loseAnswerTo("/api/sync/upload")
-        await Promise.race([lost, pause(2000)])
-        if (isOnline) client.network.restore()
-      },
-      2,
-    ],
-    [
-      async () => {
-        const user = random.pick(users)
-        user.crash()
-        leave(user, page => page.kill())
-        await pause(random.below(300))
-      },
-      3,
-    ],
-    [
-      async () => {
-        const user = random.pick(users)
-        user.tellUnsaved("closes the tab")
-        leave(user, page => page.closeTab())
-        await pause(random.below(300))
-      },
-      3,
-    ],
-    [
-      async () => {
-        if (users.length < 2) await takeSeat(await client.reopen(pageOptions()))
-      },
-      3,
-    ],
-  ]
-
   const goOnline = async () => {
     isOnline = true
     client.network.restore()
     await Promise.all(users.map(user => user.client.goOnline()))
   }
+  /** As in a tunnel: nobody is told. */
+  const loseConnection = async () => {
+    client.network.cut()
+    await pause(random.below(500))
+    client.network.restore()
+  }
+  const loseAnswer = async () => {
+    await Promise.race([client.network.loseAnswerTo("/api/sync/upload"), pause(2000)])
+    client.network.restore()
+  }
+  const fillDisk = async () => {
+    isDiskFull = true
+    setTimeout(() => {
+      isDiskFull = false
+    }, random.below(1000))
+  }
+  const openTab = async () => {
+    if (users.length < 2) await openPage()
+  }
+  const accidents: Weighted<() => Promise<unknown>> = [
+    [goOffline, 3],
+    [loseConnection, 3],
+    [loseAnswer, 2],
+    [fillDisk, 1],
+    [() => leave("crash"), 3],
+    [() => leave("closeTab"), 3],
+    [openTab, 3],
+  ]
 
-  const pickWeighted = <T>(items: readonly (readonly [T, number])[]): T => {
+  const pick = <T>(items: Weighted<T>): T => {
     let at = random.next() * items.reduce((sum, [, weight]) => sum + weight, 0)
     return items.find(([, weight]) => (at -= weight) < 0)![0]
   }
 
-  /** What goes on in the background; its user does something else meanwhile. */
-  const running = new Map<Promise<unknown>, string>()
-
   const actOnce = async (user: User) => {
-    const action = pickWeighted(userActions)
+    const action = pick(userActions)
     const what = `${user.name}: ${action.name}`
     const work = whileOpen(
       user,
       followMerge(user).then(() => action(user)),
     )
       .catch(error => {
+        const isExpected = isDiskFull || String(error).includes("disk is full")
         const text = error instanceof Error ? error.stack : String(error)
-        faults.push(`${what} failed: ${text}`)
+        if (!isExpected) faults.push(`${what} failed: ${text}`)
       })
       .finally(() => running.delete(work))
     running.set(work, what)
@@ -202,27 +199,27 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   await takeSeat(client)
 
   return {
-    name,
     users,
     live: async untilMs => {
       while (Date.now() < untilMs) {
-        await ensurePage()
-        if (random.below(12) === 0) {
-          if (isOnline) await pickWeighted(breakSomething)()
-          else if (random.below(2)) await goOnline()
-        } else await Promise.all(users.map(actOnce))
+        if (!users.length) await openPage()
+        if (!isOnline && random.below(20) === 0) await goOnline()
+        else if (isOnline && random.below(12) === 0) await pick(accidents)()
+        else await Promise.all(users.map(actOnce))
         await pause(random.below(100))
       }
     },
     calmDown: async () => {
-      await ensurePage()
+      isDiskFull = false
+      if (!users.length) await openPage()
       for (const { data } of users) data.setEditing(null)
       await goOnline()
       await Promise.race([Promise.all(running.keys()), pause(calmMs)])
+      for (const { data } of users) await data.flushSaves()
       return [...running.values()].map(what => `${what} has not ended after ${calmMs / 1000} s`)
     },
     close: async () => {
-      for (const user of [...users]) leave(user, page => page.kill())
+      for (const user of [...users]) endPage(user, "kill")
       await client.close()
     },
   }

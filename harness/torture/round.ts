@@ -9,8 +9,8 @@ import {
   serverAccount,
   unrecordedRefusals,
 } from "./checks.ts"
-import { type Device, openTorturedDevice } from "./device.ts"
-import { pause } from "./userActions.ts"
+import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
+import { pause } from "./user.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
 export interface RoundOptions {
@@ -28,61 +28,70 @@ export interface RoundResult {
   readonly faults: readonly string[]
 }
 
-const settleMs = 30_000
+const settleMs = 60_000
 
 export const tortureRound = async (options: RoundOptions): Promise<RoundResult> => {
   const { seed, seconds, slowestMs } = options
   const random = createRandom(seed)
   const lives = createWordLives()
   const faults: string[] = []
-  const server = await startTestServer({ place: "own process" })
+  const refusals: Refusal[] = []
   const devices: Device[] = []
+  const server = await startTestServer({ place: "own process" })
   try {
     const account = await createAccount(server, `torture ${seed}`)
-    for (let index = 0; index < options.devices; index++) {
+    const open = async (index: number) => {
       const device = await openTorturedDevice({
-        name: "abcdefgh"[index]!,
+        name: "abcdefghijklmnopqrstuvwxyz"[index]!,
         server,
         account,
         random: createRandom(seed * 1000 + index),
         lives,
         faults,
+        refusals,
         delayMs: random.below(slowestMs + 1),
       })
       devices.push(device)
+      return device
     }
+    const first = await open(0)
     const end = Date.now() + seconds * 1000
+    /** The others come later, some to a space that has seen much already. */
+    const join = async (index: number) => {
+      await pause(random.below(index * seconds * 100))
+      await (await open(index)).live(end)
+    }
     const breakServer = async () => {
       while (Date.now() < end) {
         await pause(random.below(seconds * 1000))
         if (Date.now() < end) await server.restart()
       }
     }
-    await Promise.all([...devices.map(device => device.live(end)), breakServer()])
+    const others = Array.from({ length: options.devices - 1 }, (_, index) => join(index + 1))
+    await Promise.all([first.live(end), ...others, breakServer()])
 
     // Its tables can be read only in this process.
     await server.restart("this process")
-    for (const unended of await Promise.all(devices.map(device => device.calmDown()))) {
-      faults.push(...unended)
-    }
-    const users = () => devices.flatMap(device => device.users)
+    const store = server.store!
+    const unended = await Promise.all(devices.map(device => device.calmDown()))
+    const users = devices.flatMap(device => device.users)
     const limit = Date.now() + settleMs
-    let difference = await disagreement(server.store!, users())
+    let difference = await disagreement(store, users)
     while (difference && Date.now() < limit) {
       await pause(200)
-      difference = await disagreement(server.store!, users())
+      difference = await disagreement(store, users)
     }
     if (difference) {
       const accounts = wordsIn(difference).slice(0, 3).map(lives.account)
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
+    const lost = lostWords(store, lives)
     faults.push(
-      ...brokenRows(server.store!),
-      ...brokenTrees(users()),
-      ...unrecordedRefusals(server.store!),
-      ...lostWords(server.store!, lives).map(
-        word => `${lives.account(word)}\n${serverAccount(server.store!, word)}`,
-      ),
+      ...unended.flat(),
+      ...brokenRows(store),
+      ...brokenTrees(users),
+      ...unrecordedRefusals(store, refusals),
+      ...lost.map(word => `${lives.account(word)}\n${serverAccount(store, word)}`),
     )
     return { words: lives.expected().length, faults }
   } finally {

@@ -7,6 +7,14 @@ import type { Random } from "../random.ts"
 import type { TestClient } from "../testClient.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 
+export const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+
+/**
+ * What a step may take from the screen: all that the user sees; nothing; or only words that the user
+ * has written or moved, since undoing one's own work must not take back that of others.
+ */
+type Taking = "anyText" | "keepsText" | "ownText"
+
 /** Somebody at one page, who can't change what isn't on the screen. */
 export interface User {
   /** The device with the number of its page: b2. */
@@ -19,11 +27,8 @@ export interface User {
   readonly faults: string[]
   /** The last message that offers to undo something. */
   offer: Toast | null
-  /**
-   * One step that shows at once. What it takes from the screen was known to the user; a step that
-   * `keepsText` must take nothing.
-   */
-  act<T>(what: string, step: () => T, keepsText?: "keepsText"): T
+  /** One step that shows at once. What it takes from the screen was known to the user. */
+  act<T>(what: string, step: () => T, taking?: Taking): T
   /** Writes a new word with the step, which answers whether the application took it. */
   write(what: string, step: (word: string) => boolean): void
   /** What the application has not yet called saved is lost, and the user knows. */
@@ -82,6 +87,8 @@ export const sitDown = (
   let changed = new Map<string, { readonly before: number; place: string }>()
   /** Written here, and not yet called saved. */
   const unsaved = new Set<string>()
+  /** Written, moved or deleted here. */
+  const handled = new Set<string>()
   let isActing = false
 
   const watch = (state: OutlineState, previous: OutlineState) => {
@@ -122,7 +129,7 @@ export const sitDown = (
   takeChanges()
   outlineStore.subscribe(watch)
 
-  const act: User["act"] = (what, step, keepsText) => {
+  const act: User["act"] = (what, step, taking = "anyText") => {
     isActing = true
     try {
       return step()
@@ -130,9 +137,12 @@ export const sitDown = (
       isActing = false
       for (const [word, { before, place }] of takeChanges()) {
         const event = `${name} ${what}: ${place}`
-        if (before === 0 || shown.get(word)! > 0) lives.tell([word], event)
-        else if (keepsText) faults.push(`${event} took ${word} away\n${lives.account(word)}`)
-        else lives.letGo([word], `${event}, and takes it away`)
+        const isGone = before > 0 && shown.get(word) === 0
+        const mayGo = taking === "anyText" || (taking === "ownText" && handled.has(word))
+        if (isGone && mayGo) lives.letGo([word], `${event}, and takes it away`)
+        else lives.tell([word], event)
+        if (isGone && !mayGo) faults.push(`${event} took ${word} away\n${lives.account(word)}`)
+        handled.add(word)
       }
     }
   }

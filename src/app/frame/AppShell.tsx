@@ -35,6 +35,7 @@ const MainColumn = () => {
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
   const isZen = useIsZen("main")
+  const isCovered = useIsZen("panel")
   const { FindBar } = frameParts
   const isGraph = path === "/graph"
   const column = columnWidthClass[noteColumnWidth(path, isWide)]
@@ -42,6 +43,7 @@ const MainColumn = () => {
     <main
       data-slot="sidebar-inset"
       data-zen={isZen ? "" : undefined}
+      inert={isCovered}
       className={classNames(
         "sheet flex min-w-0 flex-col",
         isZen ? "fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",

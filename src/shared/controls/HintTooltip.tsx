@@ -1,5 +1,7 @@
 import { Tooltip } from "radix-ui"
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect, useState } from "react"
+import { flushSync } from "react-dom"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { KeyCap } from "./KeyCap.tsx"
 
 /** Stands once above everything that has tooltips and sets how long a pointer must rest. */
@@ -19,31 +21,51 @@ export interface HintTooltipProps {
   children: ReactNode
 }
 
-export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltipProps) => (
-  <Tooltip.Root>
-    <Tooltip.Trigger
-      asChild
-      onFocus={event => {
-        // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
-        if (!event.currentTarget.matches(":focus-visible")) event.preventDefault()
-      }}
-    >
-      {children}
-    </Tooltip.Trigger>
-    <Tooltip.Portal>
-      <Tooltip.Content
-        side={side}
-        sideOffset={6}
-        collisionPadding={8}
-        data-slot="tooltip-content"
-        className="float-in pointer-events-none z-60 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
+/**
+ * Radix would take the Escape key for the hint alone, and whoever meant the dialog or the zen mode
+ * would have to press it twice. So a hint is gone before the key gets there, and never fades out.
+ */
+const useHintState = () => {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (!isOpen) return
+    return onKeyLayer("first", ({ key }) => {
+      if (key === "Escape") flushSync(() => setOpen(false))
+    })
+  }, [isOpen])
+  return [isOpen, setOpen] as const
+}
+
+export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltipProps) => {
+  const [isOpen, setOpen] = useHintState()
+  return (
+    <Tooltip.Root open={isOpen} onOpenChange={setOpen}>
+      <Tooltip.Trigger
+        asChild
+        onFocus={event => {
+          // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
+          if (!event.currentTarget.matches(":focus-visible")) event.preventDefault()
+        }}
       >
-        <span className="flex items-center gap-2">
-          {label}
-          {keys && <KeyCap className="-mr-0.5 rounded-xs bg-background/18 px-1">{keys}</KeyCap>}
-        </span>
-        {detail && <span className="mt-0.5 block opacity-80">{detail}</span>}
-      </Tooltip.Content>
-    </Tooltip.Portal>
-  </Tooltip.Root>
-)
+        {children}
+      </Tooltip.Trigger>
+      {isOpen && (
+        <Tooltip.Portal>
+          <Tooltip.Content
+            side={side}
+            sideOffset={6}
+            collisionPadding={8}
+            data-slot="tooltip-content"
+            className="float-in pointer-events-none z-60 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
+          >
+            <span className="flex items-center gap-2">
+              {label}
+              {keys && <KeyCap className="-mr-0.5 rounded-xs bg-background/18 px-1">{keys}</KeyCap>}
+            </span>
+            {detail && <span className="mt-0.5 block opacity-80">{detail}</span>}
+          </Tooltip.Content>
+        </Tooltip.Portal>
+      )}
+    </Tooltip.Root>
+  )
+}

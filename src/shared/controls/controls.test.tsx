@@ -3,6 +3,7 @@ import { act, type ReactNode } from "react"
 import { createPortal } from "react-dom"
 import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { HintTooltip, TooltipProvider } from "./HintTooltip.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { SegmentedControl } from "./SegmentedControl.tsx"
 import { dropMarkerAt, useDragReorder } from "./useDragReorder.ts"
@@ -55,6 +56,33 @@ test("a segmented control reports changes only and always has a choice", async (
   expect(first?.getAttribute("aria-checked")).toBe("true")
   await act(async () => second?.click())
   expect(onChange.mock.calls).toEqual([["b"]])
+})
+
+test("the Escape key closes a hint and still reaches the page", async () => {
+  const page = vi.fn((event: KeyboardEvent) => event.defaultPrevented)
+  window.addEventListener("keydown", page)
+  await draw(
+    <TooltipProvider delay={0}>
+      <HintTooltip label="Zen mode">
+        <button type="button">Z</button>
+      </HintTooltip>
+    </TooltipProvider>,
+  )
+  const isShown = () => document.querySelector('[data-slot="tooltip-content"]') !== null
+  const button = document.querySelector("button")!
+  await act(async () => {
+    button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
+    await new Promise(resolve => setTimeout(resolve, 10))
+  })
+  expect(isShown()).toBe(true)
+  await act(async () => {
+    button.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),
+    )
+  })
+  window.removeEventListener("keydown", page)
+  expect(isShown()).toBe(false)
+  expect(page).toHaveReturnedWith(false)
 })
 
 const box = (top: number, bottom: number) => ({ left: 0, right: 100, top, bottom })

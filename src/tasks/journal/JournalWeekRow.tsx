@@ -69,8 +69,8 @@ export const JournalWeekRow = ({
             }}
             className="calendar-day"
           >
-            <span className="calendar-pill">
-              {Number(day.slice(8))}
+            {/* Drawn by the style sheet: the name of the link is the whole day, and no other. */}
+            <span data-number={Number(day.slice(8))} className="calendar-pill">
               <i data-on={isFilled ? "" : undefined} />
             </span>
           </a>

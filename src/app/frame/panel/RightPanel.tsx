@@ -117,15 +117,17 @@ export const RightPanel = () => {
   const isOpen = useStateStore(panelStore, ({ open }) => open)
   const ratio = useStateStore(panelStore, state => state.ratio)
   const isZen = useIsZen("panel")
+  const isCovered = useIsZen("main")
   const isPhone = useIsPhoneWidth()
   if (!isOpen || (isPhone && !panelAllowed())) return null
   return (
     <>
-      {!isZen && <PanelResizeHandle />}
+      {!isZen && !isCovered && <PanelResizeHandle />}
       <aside
         aria-label={translate("rightPanel.rightPanel")}
         data-right-panel=""
         data-zen={isZen ? "" : undefined}
+        inert={isCovered}
         className={classNames(
           "sheet flex min-w-75",
           isZen

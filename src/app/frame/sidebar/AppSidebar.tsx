@@ -2,6 +2,7 @@ import { PanelLeft } from "lucide-react"
 import { useEffect } from "react"
 import { RouteLink } from "#core/navigation/RouteLink.tsx"
 import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { zenStore } from "#core/navigation/zen.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog } from "#shared/controls/Dialog.tsx"
@@ -13,7 +14,6 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { frameParts } from "../frameParts.tsx"
 import { hasScreen } from "../hasScreen.ts"
-import { useIsZen } from "../topbar/ZenButton.tsx"
 import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
 import { destinations } from "./destinations.ts"
 import { FavoritesSection } from "./FavoritesSection.tsx"
@@ -139,10 +139,10 @@ const PhoneSidebar = () => {
 
 const WideSidebar = () => {
   const iconOnly = useIconMode()
+  const isCovered = useStateStore(zenStore, ({ on }) => on)
   return (
     <aside
-      // Covered; the Tab key must not lead there.
-      inert={useIsZen("main")}
+      inert={isCovered}
       aria-label={translate("appSidebar.sidebar")}
       data-slot="sidebar"
       data-state={iconOnly ? "collapsed" : "expanded"}

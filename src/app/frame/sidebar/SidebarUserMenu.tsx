@@ -163,7 +163,7 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
       )}
       <MenuContent
         side={isPhone ? "top" : "right"}
-        align="end"
+        align={isPhone ? "start" : "end"}
         className="w-64"
         onClick={closeSidebarSheet}
         onCloseAutoFocus={event => event.preventDefault()}

@@ -56,7 +56,11 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
         "group/tab relative flex min-w-0 flex-none items-center rounded-md",
         // Without a drag, as right after a drop, they are at once where they belong.
         isSorting && "transition-[translate,width,min-width] duration-150",
-        isLeaving ? "w-0 min-w-0 overflow-hidden" : compact ? "w-9" : "max-w-50 min-w-24",
+        isLeaving
+          ? "w-0 min-w-0 overflow-hidden"
+          : compact
+            ? "w-9"
+            : "max-w-[min(200px,100%)] min-w-24",
         isDragged && "opacity-0",
         hasLanded && "tab-landed",
       )}

@@ -1,0 +1,253 @@
+/** What people do with whole notes, through the same calls as the screens make. */
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import { partPaneKey } from "#model/store/outlineState.ts"
+import { pause, type User } from "./user.ts"
+import { wordsIn } from "./wordLives.ts"
+import { placeOf, type UserAction } from "./writingActions.ts"
+
+const objectsOf = ({ data }: User): ObjectRecord[] =>
+  [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
+
+const notesOf = (user: User): ObjectRecord[] =>
+  objectsOf(user).filter(object => isLive(object) && object.objectClassId !== classIds.tag)
+
+const trashed = (user: User) => objectsOf(user).filter(object => !isLive(object))
+
+const short = (id: string) => id.slice(0, 8)
+
+const wordsOfNote = ({ data }: User, objectId: string): string[] =>
+  [...data.outlineStore.getState().trees].flatMap(([key, tree]) =>
+    key.startsWith(objectId) ? wordsIn(JSON.stringify([...tree.blocks.values()])) : [],
+  )
+
+const show = async ({ data }: User, id: string) => {
+  data.setEditing(null)
+  data.setPane(partPaneKey("main", "agency"), null)
+  await data.openNote(id)
+}
+
+/** Most of the time where the others are, too. */
+const open: UserAction = async user => {
+  const notes = notesOf(user)
+  if (!notes.length) return
+  const { id } = user.random.pick(user.random.next() < 0.7 ? notes.slice(0, 4) : notes)
+  const opening = show(user, id)
+  // Whoever has to wait for a note writes in it before it is there, or goes on to another one.
+  await Promise.race([opening, pause(user.random.below(1000))])
+  opening.catch(error => user.faults.push(`${user.name} could not open a note: ${error}`))
+}
+
+/** A note that somebody merged away leads to the one that it went into. */
+export const followMerge = async (user: User) => {
+  const { data } = user
+  const { objectId, objects, redirects } = data.outlineStore.getState()
+  if (objectId === null || objects.has(objectId)) return
+  const target = data.resolveRedirect(objectId, redirects)
+  await show(user, objects.has(target) ? target : data.homeObjectId())
+}
+
+const create: UserAction = async user => {
+  const { data, lives, random } = user
+  const [name, classId] = random.pick([
+    ["Plan", classIds.concept],
+    ["Idea", classIds.idea],
+    ["Call", classIds.task],
+  ] as const)
+  let creation: Promise<unknown> = Promise.resolve()
+  user.write("creates a note", word => {
+    const isNamed = random.next() < 0.7
+    const record = data.newObjectRecord(isNamed ? `${name} ${word}` : name, classId)
+    const specs = random.next() < 0.5 ? [{ content: textToContent(`first ${word}`) }] : undefined
+    lives.tell([word], `in the new note ${short(record.id)}`)
+    creation = data.persistNewObject(record, specs).catch(error => {
+      lives.letGo([word], `${user.name} is told that the note could not be made: ${error}`)
+    })
+    return isNamed || specs !== undefined
+  })
+  await creation
+}
+
+const linkNewNote: UserAction = async user => {
+  const place = placeOf(user)
+  if (!place) return
+  const { id, pane, tree } = place
+  const { content, kind } = tree.blocks.get(id)!
+  if (kind) return
+  user.write("links a new note", word => {
+    const objectId = user.data.resolveOrCreateId(`Linked ${word}`)
+    user.data.pendingCreations.get(objectId)?.catch(error => {
+      user.lives.letGo([word], `${user.name} is told that the note could not be made: ${error}`)
+    })
+    const link = { type: "wikiLink", attrs: { id: objectId } } as const
+    user.data.dispatch({ type: "setContent", id, content: [...content, link] }, undefined, pane)
+    return true
+  })
+}
+
+const openToday: UserAction = async user => {
+  const id = await user.data.ensureTodayOnceCaughtUp()
+  if (id !== undefined) await show(user, id)
+}
+
+const rename: UserAction = async user => {
+  const notes = notesOf(user)
+  if (!notes.length) return
+  const { id, title } = user.random.pick(notes)
+  const name = title.replace(/ ?[‹(].*$/, "")
+  const word = user.lives.create(user.name)
+  const written = await user.act("renames", () =>
+    user.data.updateObjectFields(id, { title: `${name} ${word}` }),
+  )
+  if (!written) user.lives.letGo([word], "the title was refused")
+}
+
+const tag: UserAction = async user => {
+  const notes = notesOf(user)
+  if (!notes.length) return
+  const { id } = user.random.pick(notes)
+  const { id: tagId } = await user.data.ensureTag(user.random.pick(["work", "home", "home/garden"]))
+  const tags = user.data.outlineStore.getState().objects.get(id)?.properties.tags
+  const old = Array.isArray(tags) ? tags : []
+  await user.data.updateObjectFields(id, { properties: { tags: [...new Set([...old, tagId])] } })
+}
+
+const favorite: UserAction = async user => {
+  const notes = notesOf(user)
+  if (notes.length) await user.data.toggleFavoriteObject(user.random.pick(notes).id)
+}
+
+// Trash
+
+const trash: UserAction = async user => {
+  const notes = notesOf(user)
+  if (notes.length < 5) return
+  const { id } = user.random.pick(notes)
+  if (id === user.data.homeObjectId()) return
+  user.lives.report(`${user.name} puts ${short(id)} in the trash`)
+  if (user.random.next() < 0.5) await user.data.trashWithUndo([id])
+  else await user.data.trashObject(id)
+}
+
+const restore: UserAction = async user => {
+  const objects = trashed(user)
+  if (!objects.length) return
+  const { id } = user.random.pick(objects)
+  user.lives.report(`${user.name} takes ${short(id)} out of the trash`)
+  if (user.random.next() < 0.5) await user.data.restoreFromTrash([id])
+  else await user.data.restoreObject(id)
+}
+
+/** Whoever deletes a note for good has looked at it, and lets go of all that the device has of it. */
+const deleteForever: UserAction = async user => {
+  const objects = trashed(user)
+  if (!objects.length) return
+  const { data, lives } = user
+  const { id, title, properties } = user.random.pick(objects)
+  await show(user, id)
+  if (!(await data.dataStore.settleBody({ objectId: id })).settled) return
+  const letGo = async () => {
+    const { rows } = await data.dataStore.readBlocks({ objectId: id })
+    // The title can have changed in the same moment.
+    const queued = await data.syncDatabase.getAll<{ data: string }>("SELECT data FROM ps_crud")
+    const deletion = queued.filter(row => row.data.includes(id) && row.data.includes('"DELETE"'))
+    const words = wordsIn(JSON.stringify([title, properties, rows, deletion]))
+    lives.letGo([...words, ...wordsOfNote(user, id)], `${user.name} lets go of the note`)
+  }
+  lives.report(`${user.name} deletes ${short(id)} for good`)
+  await letGo()
+  if (user.random.next() < 0.5) await data.deleteForever([id])
+  else await data.deleteTrashedObject(id)
+  await letGo()
+}
+
+// Two notes at once
+
+/** These are refused when others write at the same time, or without a connection. */
+const unlessRefused = async ({ data }: User, work: () => Promise<unknown>) => {
+  try {
+    await work()
+  } catch (error) {
+    if (!(error instanceof data.AppError)) throw error
+  }
+}
+
+const merge: UserAction = async user => {
+  const { data, random, lives } = user
+  const notes = notesOf(user).filter(({ id }) => id !== data.homeObjectId())
+  if (notes.length < 6) return
+  const [source, target] = [random.pick(notes), random.pick(notes)]
+  await unlessRefused(user, async () => {
+    const before = await data.loadMergeSnapshot(source.id, target.id)
+    await pause(random.below(200))
+    const names = `${short(source.id)} into ${short(target.id)}`
+    lives.report(`${user.name} merges ${names}`)
+    await data.mergeWithUndo(before, source.id, target.id, defaultMergeChoices)
+    lives.report(`${user.name} has merged ${names}`)
+  })
+}
+
+/** A line with what is under it becomes a note of its own. */
+const convert: UserAction = async user => {
+  const place = placeOf(user, 0)
+  if (place?.part !== "notes") return
+  const { data, random, lives } = user
+  const { objectId, id: blockId } = place
+  const guard = { notice: "converting", busy: "merge.busy", writing: "merge.saveFirst" } as const
+  const ids = [objectId, crypto.randomUUID()] as const
+  let word = ""
+  await unlessRefused(user, async () => {
+    await data.loadBody(objectId)
+    await data.ensureSavedBeforeMerge()
+    const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
+    await pause(random.below(200))
+    word = lives.create(user.name)
+    const text = JSON.stringify(before.trees.get(objectId)?.blocks.get(blockId)?.content ?? [])
+    const note = {
+      id: ids[1],
+      title: `From a line ${word}`,
+      classId: classIds.idea,
+      template: [],
+      label: wordsIn(text).join(" "),
+    }
+    const after = data.convertBlockToObject(before, objectId, blockId, note, Date.now())
+    const swap = async (from: typeof before, to: typeof before) => {
+      const way = to === after ? "becomes" : "no longer becomes"
+      lives.report(`${user.name}: ${short(blockId)} of ${short(objectId)} ${way} ${short(ids[1])}`)
+      await data.dataStore.convertApply({ before: from, after: to })
+      const objects = data.outlineStore.getState().objects.edit()
+      for (const id of ids) objects.delete(id)
+      for (const [id, object] of to.objects) objects.set(id, object)
+      data.loadSnapshotIntoStore({ ...to, objects: objects.finish() }, ids)
+    }
+    await data.runGuardedMerge(guard, () => swap(before, after))
+    data.pushTransactionEntry({
+      objectId,
+      options: () => guard,
+      swap: async undone => {
+        if (undone) lives.letGo([word], `${user.name} undoes that`)
+        await (undone ? swap(after, before) : swap(before, after))
+      },
+      onError: () => {},
+    })
+  })
+  const made = data.outlineStore.getState().objects.get(ids[1])
+  if (word && !made?.title.includes(word)) lives.letGo([word], "nothing came of that note")
+}
+
+export const noteActions: readonly (readonly [UserAction, number])[] = [
+  [open, 12],
+  [create, 3],
+  [linkNewNote, 2],
+  [openToday, 1],
+  [rename, 3],
+  [tag, 2],
+  [favorite, 1],
+  [trash, 3],
+  [restore, 3],
+  [deleteForever, 1],
+  [merge, 2],
+  [convert, 2],
+]

@@ -1,0 +1,255 @@
+/** What people do in an outline, through the same calls as the editor and the keyboard make. */
+import type { BlockSpec, BlockTree, ObjectPart } from "#model/blocks/block.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import { partPaneKey } from "#model/store/outlineState.ts"
+import { pause, type User } from "./user.ts"
+
+const stateOf = ({ data }: User) => data.outlineStore.getState()
+
+/** A block of the note that is shown, in its notes or in another part. */
+export interface Place {
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly pane: string
+  readonly tree: BlockTree
+  readonly id: string
+}
+
+const shownOutlines = (user: User): Omit<Place, "id">[] => {
+  const { objectId, trees, panes } = stateOf(user)
+  if (objectId === null) return []
+  return (["notes", "agency"] as const).flatMap(part => {
+    const pane = partPaneKey("main", part)
+    const tree = trees.get(treeKey(objectId, part))
+    const isShown = panes.get(pane)?.objectId === objectId
+    return tree?.blocks.size && isShown ? [{ objectId, part, pane, tree }] : []
+  })
+}
+
+/** Where the caret is, or somewhere else in the note. */
+export const placeOf = (user: User, stays = 0.5): Place | null => {
+  const { editing } = stateOf(user)
+  const outlines = shownOutlines(user)
+  if (!outlines.length) return null
+  const here = outlines.find(({ tree }) => editing && tree.blocks.has(editing.id))
+  if (editing && here && user.random.next() < stays) return { ...here, id: editing.id }
+  const outline = user.random.pick(outlines)
+  return { ...outline, id: user.random.pick([...outline.tree.blocks.keys()].sort()) }
+}
+
+const caretAt = ({ data }: User, { pane, id }: Place) => data.setEditing({ pane, id, caret: "end" })
+
+const dispatch = (user: User, op: TreeOp, target: string | { readonly objectId: string }) =>
+  user.data.dispatchAndFocus(op, undefined, target).changed
+
+// Writing
+
+const withWord = (content: InlineContent, word: string): InlineContent => [
+  ...content,
+  ...textToContent(` ${word}`),
+]
+
+const typeWord = (user: User) => {
+  const { editing } = stateOf(user)
+  const place = shownOutlines(user).find(({ tree }) => editing && tree.blocks.has(editing.id))
+  const block = editing && place?.tree.blocks.get(editing.id)
+  if (!block) return
+  const { id, content } = block
+  const [row] = tableCellsOf(block) ?? []
+  user.write("types", word =>
+    dispatch(
+      user,
+      row
+        ? { type: "setTableCell", id, row: 0, column: 0, content: withWord(row[0]!, word) }
+        : { type: "setContent", id, content: withWord(content, word) },
+      editing.pane,
+    ),
+  )
+}
+
+const type = async (user: User) => {
+  const place = placeOf(user)
+  if (!place) return
+  caretAt(user, place)
+  for (let words = 1 + user.random.below(4); words > 0; words--) {
+    typeWord(user)
+    await pause(user.random.below(150))
+  }
+}
+
+const breakLine = async (user: User) => {
+  const place = placeOf(user)
+  if (!place) return
+  const { content } = place.tree.blocks.get(place.id)!
+  caretAt(user, place)
+  const split: TreeOp = { type: "split", id: place.id, before: content, after: [] }
+  user.act("breaks the line", () => dispatch(user, split, place.pane), "keepsText")
+  typeWord(user)
+}
+
+/** Selects the whole text and writes something else. */
+const overwrite = async (user: User) => {
+  const place = placeOf(user, 0.2)
+  if (!place) return
+  caretAt(user, place)
+  const empty: TreeOp = { type: "setContent", id: place.id, content: [] }
+  user.act("deletes the text", () => dispatch(user, empty, place.pane))
+  typeWord(user)
+}
+
+const table = (text: string): BlockSpec => {
+  const cells = [[textToContent(text), []]]
+  return { kind: "table", content: textToContent(text), props: { cells } }
+}
+
+const paste = async (user: User) => {
+  const place = placeOf(user)
+  if (!place) return
+  const { content } = place.tree.blocks.get(place.id)!
+  user.write("pastes", word => {
+    const below: BlockSpec = { content: textToContent("below") }
+    const blocks: BlockSpec[] = [
+      { content: textToContent("first") },
+      { content: textToContent(word), children: [below] },
+      user.random.next() < 0.3 ? table("cell") : { content: textToContent("last") },
+    ]
+    const op: TreeOp = { type: "paste", id: place.id, before: content, after: [], blocks }
+    return dispatch(user, op, place.pane)
+  })
+}
+
+const remove = async (user: User) => {
+  const place = placeOf(user, 0)
+  if (!place || place.tree.blocks.size < 4) return
+  user.act("deletes blocks", () => dispatch(user, { type: "delete", ids: [place.id] }, place.pane))
+}
+
+const joinWithPrevious = async (user: User) => {
+  const place = placeOf(user)
+  if (!place) return
+  const op: TreeOp = { type: "mergeIntoPrevious", id: place.id }
+  user.act("joins the line with the one before", () => dispatch(user, op, place.pane), "keepsText")
+}
+
+// Moving
+
+const move = async (user: User) => {
+  const place = placeOf(user)
+  if (!place) return
+  const ids = [place.id]
+  const targetId = user.random.pick([...place.tree.blocks.keys()].sort())
+  const op = user.random.pick<TreeOp>([
+    { type: "indent", ids },
+    { type: "outdent", ids },
+    { type: "moveUp", ids },
+    { type: "moveDown", ids },
+    { type: "moveBlocks", ids, targetId, place: "before" },
+    { type: "moveBlocks", ids, targetId, place: "after" },
+    { type: "moveBlocks", ids, targetId, place: "child" },
+  ])
+  user.act(`moves (${op.type})`, () => dispatch(user, op, place.pane), "keepsText")
+}
+
+const openPart = async (user: User) => {
+  const { objectId } = stateOf(user)
+  if (objectId === null) return
+  await user.data.loadPart(objectId, "agency")
+  if (stateOf(user).objectId !== objectId) return
+  user.data.setPane(partPaneKey("main", "agency"), { objectId, scope: null, part: "agency" })
+}
+
+const moveToPart = async (user: User) => {
+  const place = placeOf(user)
+  if (!place || place.tree.blocks.size < 2) return
+  const part = place.part === "notes" ? "agency" : "notes"
+  const step = () => user.data.moveBlocksToPart(place.pane, [place.id], part)
+  user.act("moves to another part", step, "keepsText")
+}
+
+const specOf = (tree: BlockTree, id: string): BlockSpec => {
+  const { content, kind, props, collapsed } = tree.blocks.get(id)!
+  return {
+    content,
+    collapsed,
+    ...(kind && { kind }),
+    ...(props && { props }),
+    children: childrenOf(tree, id).map(child => specOf(tree, child)),
+  }
+}
+
+const cutAndPaste = async (user: User) => {
+  const place = placeOf(user, 0)
+  const { objects, trees } = stateOf(user)
+  const targets = [...trees.keys()].filter(key => {
+    const object = objects.get(key)
+    return object && isLive(object) && key !== place?.objectId
+  })
+  if (!place || place.tree.blocks.size < 2 || !targets.length) return
+  const objectId = user.random.pick(targets.sort())
+  const [afterId] = trees.get(objectId)!.blocks.keys()
+  if (!afterId) return
+  const blocks = [specOf(place.tree, place.id)]
+  const step = () => {
+    if (!dispatch(user, { type: "delete", ids: [place.id] }, place.pane)) return
+    dispatch(user, { type: "insertAfter", afterId, blocks }, { objectId })
+  }
+  user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")
+}
+
+const fold = async (user: User) => {
+  const place = placeOf(user, 0)
+  if (!place) return
+  const parents = [...place.tree.blocks.keys()].filter(id => childrenOf(place.tree, id).length)
+  if (!parents.length) return
+  const id = user.random.pick(parents.sort())
+  const step = () => dispatch(user, { type: "toggleCollapse", id }, place.pane)
+  user.act("folds", step, "keepsText")
+}
+
+const leave = async (user: User) => user.data.setEditing(null)
+
+// History
+
+const undo = async (user: User) => {
+  for (let steps = 1 + user.random.below(3); steps > 0; steps--) {
+    user.act("undoes", () => user.data.undo(), "ownText")
+    await pause(user.random.below(50))
+  }
+}
+
+const redo = async (user: User) => {
+  user.act("does again", () => user.data.redo(), "ownText")
+}
+
+const undoOffered = async (user: User) => {
+  const { offer } = user
+  user.offer = null
+  user.act("undoes by the message", () => offer?.action?.run(), "ownText")
+}
+
+export type UserAction = (user: User) => Promise<unknown>
+
+/** With how often each is done. */
+export const writingActions: readonly (readonly [UserAction, number])[] = [
+  [type, 30],
+  [breakLine, 10],
+  [paste, 3],
+  [overwrite, 2],
+  [remove, 2],
+  [joinWithPrevious, 3],
+  [move, 12],
+  [openPart, 2],
+  [moveToPart, 2],
+  [cutAndPaste, 3],
+  [fold, 4],
+  [leave, 5],
+  [undo, 5],
+  [redo, 3],
+  [undoOffered, 2],
+]
