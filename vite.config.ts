@@ -1,6 +1,7 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { leanPackages } from "./scripts/leanPackages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { scriptParts } from "./scripts/scriptParts.ts"
@@ -12,6 +13,7 @@ export default defineConfig({
   publicDir: "../../public",
   plugins: [
     splitTexts(),
+    leanPackages(),
     react(),
     tailwindcss(),
     preloadApplication(),

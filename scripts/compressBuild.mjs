@@ -46,7 +46,7 @@ const started = sum(files.map(path => sizes.get(path) ?? 0))
 const others = new Map(
   [...sizes]
     .filter(([path]) => alsoLoaded.test(path))
-    .map(([path, size]) => [path.replace(/-[^-]*$/, ""), size]),
+    .map(([path, size]) => [path.replace(/-[\w-]{8}\.js$/, ""), size]),
 )
 const share = started / sum(Object.values(parts))
 const now = Object.fromEntries([

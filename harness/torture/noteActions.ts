@@ -217,6 +217,7 @@ const convert: UserAction = async user => {
       const way = to === after ? "becomes" : "no longer becomes"
       lives.report(`${user.name}: ${short(blockId)} of ${short(objectId)} ${way} ${short(ids[1])}`)
       await data.dataStore.convertApply({ before: from, after: to })
+      data.dropHistoryOfUnseen(from)
       const objects = data.outlineStore.getState().objects.edit()
       for (const id of ids) objects.delete(id)
       for (const [id, object] of to.objects) objects.set(id, object)

@@ -1,6 +1,6 @@
 import { handleEditorKeyDown } from "./keys/editorKeymap.ts"
 import { setKeyHooks } from "./keys/keyHooks.ts"
-import { handleMultilineInput, pasteIntoBlock } from "./keys/pasteIntoBlock.ts"
+import { handleMultilineInput, paste } from "./keys/paste.ts"
 import { datePickKey } from "./menus/DatePickPopup.tsx"
 import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
 import { closeSuggestions } from "./menus/suggestState.ts"
@@ -11,7 +11,7 @@ import { syncEditorKind } from "./surface/syncEditorKind.ts"
 export const installEditor = (): void => {
   setEditorHooks({
     keyDown: handleEditorKeyDown,
-    paste: pasteIntoBlock,
+    paste,
     beforeInput: handleMultilineInput,
     updateSuggestions,
     closeMenus: closeSuggestions,

@@ -1,5 +1,6 @@
 import { Outlet } from "@tanstack/react-router"
-import { useEffect } from "react"
+import { useEffect, useSyncExternalStore } from "react"
+import { lazyWhenOpened, useHasPreloadingBegun } from "#core/navigation/lazyComponents.tsx"
 import { panelStore } from "#core/navigation/panel.ts"
 import { watchZen } from "#core/navigation/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
@@ -10,8 +11,8 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
-import { Toaster } from "#shared/controls/Toaster.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
 import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
 import { useShellCommands } from "../keyboard/useShellCommands.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
@@ -29,6 +30,14 @@ import { useLocationPath } from "./useLocationHref.ts"
 
 /** How long the pointer rests before a tooltip comes. */
 const tooltipDelay = 500
+
+const Toaster = lazyWhenOpened(
+  async () => (await import("#shared/controls/Toaster.tsx")).Toaster,
+  () => {
+    const isWanted = useSyncExternalStore(onToastWaiting, isToastWaiting)
+    return useHasPreloadingBegun() || isWanted
+  },
+)
 
 const MainColumn = () => {
   const path = useLocationPath()

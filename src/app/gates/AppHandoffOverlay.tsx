@@ -1,48 +1,9 @@
-import { handOffStore, openInDesktopApp, setOpenInApp } from "#core/navigation/linkSharing.ts"
-import { translate } from "#model/i18n/translate.ts"
-import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { lazyWhenOpened } from "#core/navigation/lazyComponents.tsx"
+import { handOffStore } from "#core/navigation/linkSharing.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { Button } from "#shared/controls/Button.tsx"
-import { BlockingOverlay } from "./BlockingOverlay.tsx"
-import { GateCard } from "./GateCard.tsx"
-
-const titleId = "app-handoff-title"
-
-const continueHere = (): void => handOffStore.setState({ handedOff: null })
 
 /** The desktop application has the note now; this page steps back until it is wanted. */
-export const AppHandoffOverlay = () => {
-  useLanguage()
-  const target = useStateStore(handOffStore, ({ handedOff }) => handedOff)
-  if (!target) return null
-  return (
-    <BlockingOverlay aria-labelledby={titleId}>
-      <GateCard
-        title={translate("appLinks.handoffTitle")}
-        titleId={titleId}
-        hint={translate("appLinks.handoffHint")}
-        actions={
-          <>
-            <Button look="primary" size="lg" onClick={continueHere}>
-              {translate("appLinks.continueInBrowser")}
-            </Button>
-            <Button size="lg" onClick={() => openInDesktopApp(target.objectId, target.blockId)}>
-              {translate("appLinks.tryAgain")}
-            </Button>
-          </>
-        }
-      >
-        <button
-          type="button"
-          className="order-last mt-3.5 self-center text-muted-foreground underline underline-offset-4 hover:text-foreground touch:min-h-11"
-          onClick={() => {
-            setOpenInApp(false)
-            continueHere()
-          }}
-        >
-          {translate("appLinks.alwaysBrowser")}
-        </button>
-      </GateCard>
-    </BlockingOverlay>
-  )
-}
+export const AppHandoffOverlay = lazyWhenOpened(
+  async () => (await import("./AppHandoffScreen.tsx")).AppHandoffScreen,
+  () => useStateStore(handOffStore, ({ handedOff }) => handedOff !== null),
+)

@@ -1,14 +1,23 @@
+import { mainNoteId } from "#core/navigation/currentNote.ts"
+import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
 import { cleanExports } from "#data/assets/assetFiles.ts"
 import { openWorkspace } from "#data/open/openWorkspace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { OpenDatabaseFailedScreen } from "../gates/OpenDatabaseFailedScreen.tsx"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
+
+const OpenDatabaseFailedScreen = lazyComponent(
+  async () => (await import("../gates/OpenDatabaseFailedScreen.tsx")).OpenDatabaseFailedScreen,
+)
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   try {
-    const outcome = await openWorkspace(currentObjectId() ?? "", { afterTemplates: cleanExports })
+    const outcome = await openWorkspace(currentObjectId() ?? "", {
+      // Nobody should wait for the home note first who wants to see today's.
+      noteInView: mainNoteId,
+      afterTemplates: cleanExports,
+    })
     if (outcome.ok) return undefined
     setEditorPageLive(false)
     render(

@@ -1,7 +1,7 @@
 /** What each task of the start-up does. Most of them only switch on something that others own. */
 import { RouterProvider } from "@tanstack/react-router"
 import { createRoot } from "react-dom/client"
-import { startPreloading } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent, startPreloading } from "#core/navigation/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/linkSharing.ts"
 import { getRouter } from "#core/navigation/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
@@ -23,7 +23,6 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
-import { GateScreen } from "../gates/GateScreen.tsx"
 import { SessionGuard } from "../gates/SessionGuard.tsx"
 import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
 import { AppErrorBoundary } from "../reporting/AppErrorBoundary.tsx"
@@ -51,6 +50,8 @@ const drawOutdatedDialog = (): void => {
   document.body.append(element)
   createRoot(element).render(<ClientOutdatedDialog />)
 }
+
+const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
 
 const drawGate = ({ blocked, render }: StartupContext): void => {
   if (!blocked || (blocked.gate === "offline" && isClientOutdated())) return

@@ -1,6 +1,8 @@
 /** Screens and dialogs that load when they are first needed, or while the browser is idle. */
 import { type ComponentType, type ReactNode, use, useEffect, useState } from "react"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 
 // Preloading
 
@@ -8,6 +10,11 @@ type Loader = () => Promise<unknown>
 
 const preloads: Loader[] = []
 let isPreloading = false
+const preloading = createStateStore({ hasBegun: false })
+
+/** True once the browser has time for what nobody waits for. */
+export const useHasPreloadingBegun = (): boolean =>
+  useStateStore(preloading, ({ hasBegun }) => hasBegun)
 
 export const registerPreload = (load: Loader): void => {
   preloads.push(load)
@@ -20,6 +27,7 @@ const runPreloads = () => {
       .then(load)
       .catch(() => {})
   }
+  preloading.setState({ hasBegun: true })
 }
 
 /** Once the first note is on the screen. */
@@ -95,9 +103,10 @@ export const lazyComponent = <Props,>(
 /** What is opened after the module has loaded is there at once, without a flash of the fallback. */
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
+  fallback?: ReactNode,
 ): ComponentType<Props> => {
   const module = lazyModule(loader)
-  const View = lazyView(module)
+  const View = lazyView(module, fallback)
   return props => {
     // Not changed later on, since that would draw the component anew and lose its state.
     const [Loaded] = useState(module.loaded)

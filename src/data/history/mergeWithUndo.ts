@@ -9,7 +9,7 @@ import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
 import type { HistoryEntry, OutlineState } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -25,7 +25,7 @@ import {
   setTreeWatchIgnored,
 } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { changedKeys } from "../store/snapshots.ts"
+import { changedKeys, sameBlockRow, snapshotBlockRows } from "../store/snapshots.ts"
 import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./transactionEntries.ts"
 
 const { getState, setState } = outlineStore
@@ -166,6 +166,19 @@ export const loadSnapshotIntoStore = (
   })
 }
 
+/**
+ * To be called before the outcome of a change is loaded, with what the change was made from. What this
+ * page hadn't shown of that came from elsewhere, and older steps of undo would take it back.
+ */
+export const dropHistoryOfUnseen = (from: StoreSnapshot): void => {
+  const { trees } = getState()
+  const loaded = new Map([...from.trees].filter(([key]) => trees.has(key)))
+  const shown = new Map([...trees].filter(([key]) => loaded.has(key)))
+  const [rows, shownRows] = [loaded, shown].map(each => snapshotBlockRows({ trees: each }))
+  const unseen = changedKeys(rows!, shownRows!, sameBlockRow)
+  dropHistory(unseen.map(id => (rows!.get(id) ?? shownRows!.get(id))!.object_id))
+}
+
 const pick = <V>(map: ReadonlyMap<string, V>, keys: readonly string[]): [string, V][] =>
   keys.flatMap(key => (map.has(key) ? [[key, map.get(key)!] as [string, V]] : []))
 
@@ -208,6 +221,7 @@ export const mergeWithUndo = async (
       choices,
       branchTitle,
     })
+    dropHistoryOfUnseen(before)
     loadSnapshotIntoStore(merged, [sourceId, targetId])
     if (isTag(target)) {
       const left = renamedDescendantsOutside(before.objects, source, target).flatMap(
@@ -226,9 +240,9 @@ export const mergeWithUndo = async (
       objectId: targetId,
       options: () => guard(copy.saving()),
       swap: async undone => {
-        const { snapshot } = await dataStore.mergeHistory(
-          undone ? { before: change.after, after: change.before } : change,
-        )
+        const step = undone ? { before: change.after, after: change.before } : change
+        const { snapshot } = await dataStore.mergeHistory(step)
+        dropHistoryOfUnseen(step.before)
         loadSnapshotIntoStore(snapshot, [sourceId, targetId])
         if (undone) hooks.restoreWorkspace(workspaceBefore, workspaceAfter)
         else hooks.restoreWorkspace(workspaceAfter, workspaceBefore)

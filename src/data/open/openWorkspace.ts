@@ -43,6 +43,8 @@ export interface LayoutHooks {
 }
 
 export interface OpenOptions {
+  /** The note to begin with when the address names none; asked for once the objects are known. */
+  readonly noteInView?: () => string | null
   readonly afterTemplates?: () => unknown
   readonly featureSettings?: LayoutHooks
 }
@@ -63,7 +65,7 @@ export const runLayoutHooks = async (): Promise<void> => {
 /** Opens with the object, or with the home note when there is no such object. */
 export const openWorkspace = async (
   objectId: string,
-  { afterTemplates, featureSettings }: OpenOptions = {},
+  { noteInView, afterTemplates, featureSettings }: OpenOptions = {},
 ): Promise<OpenOutcome> => {
   if (featureSettings) layoutHooks = featureSettings
   startOpenCounters()
@@ -75,7 +77,7 @@ export const openWorkspace = async (
   }
   try {
     await loadWorkspace(afterTemplates)
-    await showFirstNote(objectId)
+    await showFirstNote(objectId, noteInView)
   } catch (error) {
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
@@ -124,11 +126,15 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
   startConnectAndBusyWatch()
 }
 
-const showFirstNote = async (objectId: string): Promise<void> => {
+const showFirstNote = async (
+  objectId: string,
+  noteInView?: OpenOptions["noteInView"],
+): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   watchTreeChanges()
   watchLeftWork()
-  const id = outlineStore.getState().objects.has(objectId) ? objectId : homeObjectId()
+  const { objects } = outlineStore.getState()
+  const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))
   if (outlineStore.getState().saveState === "loading") setSaveState("saved")
 }

@@ -39,6 +39,10 @@ const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
   }, leftBehindMs)
 }
 
+/** After a failure, perhaps of a full disk. */
+const retryMs = 30_000
+let hasFailed = false
+
 /** They may belong to outlines that are loaded already. */
 const showRestoredEdits = async (): Promise<void> => {
   try {
@@ -49,7 +53,8 @@ const showRestoredEdits = async (): Promise<void> => {
       if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
     }
   } catch (error) {
-    // They stay where they are for the next page.
-    reporter.reportError(error, { op: "restoreUnsavedEdits" })
+    if (!hasFailed) reporter.reportError(error, { op: "restoreUnsavedEdits" })
+    hasFailed = true
+    setTimeout(showRestoredEdits, retryMs)
   }
 }

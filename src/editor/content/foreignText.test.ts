@@ -1,11 +1,14 @@
-import { expect, test } from "vitest"
+import { beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { loadBareAddresses } from "./bareAddresses.ts"
 import { splitMath } from "./formulas.ts"
 import { markdownToBlocks } from "./markdownBlockReader.ts"
 import { markdownToInline, parseCodeSpan } from "./markdownInlineReader.ts"
 import { detectPastedTables } from "./pastedTables.ts"
 import { findLinks, parseMarkdownLink, parseTypedTag, parseWikiLinkSyntax } from "./textScanners.ts"
+
+beforeAll(loadBareAddresses)
 
 /** Runs between bars, each with the first letters of its marks; links by title in brackets. */
 const runs = (content: InlineContent): string =>

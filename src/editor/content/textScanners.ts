@@ -2,10 +2,10 @@
  * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
  * every scan here takes time linear in the text.
  */
-import { find } from "linkifyjs"
 import { isOpenableHref } from "#core/navigation/fileLinks.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
+import { findBareAddresses } from "./bareAddresses.ts"
 
 export interface FoundLink {
   readonly start: number
@@ -66,10 +66,10 @@ const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 const fileName = /^[\w-]+\.(?:md|py|zip|mov)$/i
 
 const linksInWord = (start: number, word: string): FoundLink[] =>
-  find(word).flatMap(match => {
+  findBareAddresses(word).flatMap(match => {
     const prefix = cjkPrefix.exec(match.value)?.[0].length ?? 0
     const value = match.value.slice(prefix)
-    const href = prefix ? find(value)[0]?.href : match.href
+    const href = prefix ? findBareAddresses(value)[0]?.href : match.href
     const isLink = match.isLink && href && !ipAddress.test(value) && !fileName.test(value)
     return isLink && isOpenableHref(href)
       ? [{ start: start + match.start + prefix, end: start + match.end, href }]

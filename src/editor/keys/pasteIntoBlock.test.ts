@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore, undo, upsertObject } from "#model/store/outlineStore.ts"
@@ -7,7 +7,10 @@ import { blocksFlavor } from "../content/blockClipboard.ts"
 import { fakeClipboard } from "../content/fakeClipboard.ts"
 import { FakeEditor } from "./fakeEditor.ts"
 import { keyHooks, setKeyHooks } from "./keyHooks.ts"
-import { handleMultilineInput, pasteIntoBlock } from "./pasteIntoBlock.ts"
+import { handleMultilineInput, loadPaste } from "./paste.ts"
+import { pasteIntoBlock } from "./pasteIntoBlock.ts"
+
+beforeAll(loadPaste)
 
 const initialHooks = keyHooks
 afterEach(() => setKeyHooks(initialHooks))

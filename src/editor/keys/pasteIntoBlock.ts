@@ -149,17 +149,3 @@ export const pasteIntoBlock = (
   flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
   return true
 }
-
-/**
- * Dictation, password managers and keyboards of phones write several lines as one text, which goes
- * in as if it had been pasted.
- */
-export const handleMultilineInput = (id: string, view: EditorView, event: InputEvent): boolean => {
-  const { data, inputType, isComposing } = event
-  if (inputType !== "insertText" || isComposing || view.composing) return false
-  if (!data?.trim() || !/[\n\r\u2028\u2029]/.test(data)) return false
-  event.preventDefault()
-  const clipboard = new DataTransfer()
-  clipboard.setData("text/plain", holdsCode(view.state) ? data : data.trim())
-  return pasteIntoBlock(id, view, clipboard)
-}

@@ -1,9 +1,12 @@
 import { EditorState, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { expect, test } from "vitest"
+import { beforeAll, expect, test } from "vitest"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { inputRules } from "./inputRules.ts"
+
+beforeAll(loadBareAddresses)
 
 /** Types into a block, key by key. A chip stands for itself. */
 const typeText = (text: string, kind?: string): InlineContent => {

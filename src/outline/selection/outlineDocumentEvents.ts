@@ -5,10 +5,10 @@ import { installExternalLinkHandler } from "#core/navigation/externalLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
+import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop } from "./fileDrop.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
-import { copySelected, cutSelected, pasteAfterSelected } from "./selectionClipboard.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
 /** Their keys and their clipboard are their own. */
@@ -31,23 +31,15 @@ const handleKey = (event: KeyboardEvent): void => {
   if (step) flushSync(step)
 }
 
-/** Answers whether the event has been dealt with. */
-type ClipboardAction = (selected: SelectedBlocks, clipboard: DataTransfer) => unknown
-
-const clipboardActions: Readonly<Record<"copy" | "cut" | "paste", ClipboardAction>> = {
-  copy: copySelected,
-  cut: cutSelected,
-  paste: pasteAfterSelected,
-}
-
 const selectedFor = (event: Event): SelectedBlocks | null =>
   event.defaultPrevented || isInside(event.target, fields) ? null : selectedBlocks()
 
 const handleClipboard = (event: ClipboardEvent): void => {
   const selected = selectedFor(event)
-  const run = clipboardActions[event.type as keyof typeof clipboardActions]
   const { clipboardData } = event
-  if (selected && clipboardData && run(selected, clipboardData) !== false) event.preventDefault()
+  if (selected && clipboardData && runClipboardEvent(event, selected, clipboardData)) {
+    event.preventDefault()
+  }
 }
 
 /** Without a text selection Safari asks first whether there is anything to copy. */

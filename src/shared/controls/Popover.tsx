@@ -1,47 +1,24 @@
-import { Popover as Radix } from "radix-ui"
-import type { ComponentProps } from "react"
-import { classNames } from "#shared/lib/classNames.ts"
-import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import {
+  PopupRoot,
+  PopupTrigger,
+  type PopupTriggerProps,
+  usePopup,
+  usePopupWanted,
+} from "./lentTrigger.tsx"
+import type { PopoverContentProps } from "./PopoverLayer.tsx"
 
-export const Popover = Radix.Root
-export const PopoverTrigger = Radix.Trigger
-export const PopoverAnchor = Radix.Anchor
-export const PopoverClose = Radix.Close
+const PopoverLayer = lazyComponentKeepLoaded(
+  async () => (await import("./PopoverLayer.tsx")).PopoverLayer,
+)
 
-interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
-  /** Its name for screen readers. */
-  label: string
-}
+export const Popover = PopupRoot
 
-export const PopoverContent = ({
-  label,
-  className,
-  align = "start",
-  sideOffset = 6,
-  onCloseAutoFocus,
-  children,
-  ...props
-}: PopoverContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus)
-  return (
-    <Radix.Portal>
-      <Radix.Content
-        data-slot="popover-content"
-        aria-label={label}
-        align={align}
-        sideOffset={sideOffset}
-        collisionPadding={8}
-        className={classNames(
-          "floating float-in max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3.5",
-          className,
-        )}
-        onCloseAutoFocus={focus.onCloseAutoFocus}
-        {...keepPopupEvents(props)}
-      >
-        {focus.memory}
-        {children}
-      </Radix.Content>
-    </Radix.Portal>
-  )
+export const PopoverTrigger = (props: PopupTriggerProps) => (
+  <PopupTrigger kind="dialog" {...props} />
+)
+
+export const PopoverContent = (props: PopoverContentProps) => {
+  const popup = usePopup()
+  return usePopupWanted(popup) && <PopoverLayer popup={popup} {...props} />
 }

@@ -70,11 +70,14 @@ test("the Escape key closes a hint and still reaches the page", async () => {
   )
   const isShown = () => document.querySelector('[data-slot="tooltip-content"]') !== null
   const button = document.querySelector("button")!
-  await act(async () => {
-    button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
-    await new Promise(resolve => setTimeout(resolve, 10))
+  // The first move only brings the hint in.
+  await vi.waitFor(async () => {
+    await act(async () => {
+      button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
+      await new Promise(resolve => setTimeout(resolve, 10))
+    })
+    expect(isShown()).toBe(true)
   })
-  expect(isShown()).toBe(true)
   await act(async () => {
     button.dispatchEvent(
       new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),

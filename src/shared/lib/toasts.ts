@@ -40,6 +40,15 @@ let toaster: Toaster | null = null
 let count = 0
 /** Shown before there was a toaster. */
 const waiting = new Map<string, Toast>()
+const whenWaiting = new Set<() => void>()
+
+/** For whoever brings the toaster: calls back when a toast comes that has none to show it. */
+export const onToastWaiting = (callback: () => void): (() => void) => {
+  whenWaiting.add(callback)
+  return () => whenWaiting.delete(callback)
+}
+
+export const isToastWaiting = (): boolean => waiting.size > 0
 
 export const setToaster = (next: Toaster | null): void => {
   toaster = next
@@ -54,7 +63,10 @@ export const showToast = (text: string, options: ToastOptions = {}): string => {
   const id = options.id ?? `toast-${++count}`
   const toast: Toast = { ...options, id, kind: options.kind ?? "plain", text }
   if (toaster) toaster.show(toast)
-  else waiting.set(id, toast)
+  else {
+    waiting.set(id, toast)
+    for (const callback of whenWaiting) callback()
+  }
   return id
 }
 

@@ -1,13 +1,12 @@
 import { PanelLeft } from "lucide-react"
 import { useEffect } from "react"
+import { lazyWhenOpened } from "#core/navigation/lazyComponents.tsx"
 import { RouteLink } from "#core/navigation/RouteLink.tsx"
 import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
 import { zenStore } from "#core/navigation/zen.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { Dialog } from "#shared/controls/Dialog.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { SheetContent } from "#shared/controls/Sheet.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -126,16 +125,16 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
   )
 }
 
-const PhoneSidebar = () => {
-  const isOpen = useStateStore(sidebarSheetStore, ({ open }) => open)
-  return (
-    <Dialog open={isOpen} onOpenChange={open => sidebarSheetStore.setState({ open })}>
-      <SheetContent side="left" label={translate("appSidebar.sidebar")}>
-        <Content iconOnly={false} onPhone />
-      </SheetContent>
-    </Dialog>
-  )
-}
+const SidebarSheet = lazyWhenOpened(
+  async () => (await import("./SidebarSheet.tsx")).SidebarSheet,
+  () => useStateStore(sidebarSheetStore, ({ open }) => open),
+)
+
+const PhoneSidebar = () => (
+  <SidebarSheet>
+    <Content iconOnly={false} onPhone />
+  </SidebarSheet>
+)
 
 const WideSidebar = () => {
   const iconOnly = useIconMode()

@@ -1,5 +1,5 @@
 import { Ellipsis, Star } from "lucide-react"
-import { Fragment } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -7,20 +7,12 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import {
-  Menu,
-  MenuContent,
-  MenuItem,
-  MenuLabel,
-  MenuSeparator,
-  MenuTrigger,
-} from "#shared/controls/Menu.tsx"
+import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
-import { wordCountLabel } from "./wordCount.ts"
+import type { ShownNote } from "./noteMenuItems.ts"
 
-const WordCountLabel = ({ object, pane }: ShownNote) => (
-  <MenuLabel className="tabular-nums">{wordCountLabel(object.id, pane)}</MenuLabel>
+const NoteMenuList = lazyComponentKeepLoaded(
+  async () => (await import("./NoteMenuList.tsx")).NoteMenuList,
 )
 
 const NoteMenu = (note: ShownNote) => (
@@ -31,26 +23,7 @@ const NoteMenu = (note: ShownNote) => (
       </IconButton>
     </MenuTrigger>
     <MenuContent side="top" align="end" className="min-w-48">
-      {noteMenuGroups
-        .map(group => group.filter(({ isOffered }) => !isOffered || isOffered(note)))
-        .filter(group => group.length > 0)
-        .map(group => (
-          <Fragment key={group[0]!.label}>
-            {group.map(({ label, icon: Icon, shortcut, destructive = false, run }) => (
-              <MenuItem
-                key={label}
-                destructive={destructive}
-                note={shortcut && shortcutHint(shortcut)}
-                onSelect={() => void run(note)}
-              >
-                <Icon aria-hidden />
-                {translate(label)}
-              </MenuItem>
-            ))}
-            <MenuSeparator />
-          </Fragment>
-        ))}
-      <WordCountLabel {...note} />
+      <NoteMenuList {...note} />
     </MenuContent>
   </Menu>
 )

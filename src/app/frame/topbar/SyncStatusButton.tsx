@@ -1,12 +1,16 @@
 import { useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
 import { type DisplayTone, displayTone } from "#data/sync/syncStatusView.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { SyncStatusIcon } from "./SyncStatusIcon.tsx"
-import { SyncStatusPanel } from "./SyncStatusPanel.tsx"
 import { useCurrentSyncView } from "./syncView.ts"
+
+const SyncStatusPanel = lazyComponentKeepLoaded(
+  async () => (await import("./SyncStatusPanel.tsx")).SyncStatusPanel,
+)
 
 const toneClass: Readonly<Record<DisplayTone["tone"], string>> = {
   ok: "text-health-good",

@@ -1,0 +1,125 @@
+import { X } from "lucide-react"
+import { useRef } from "react"
+import { activePanelTab, panelStore, togglePanel } from "#core/navigation/panel.ts"
+import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { frameParts } from "../frameParts.tsx"
+import { columnWidthClass } from "../noteColumnWidth.ts"
+import { TabDropZone } from "../tabs/TabDropZone.tsx"
+import { BottomBar } from "../topbar/BottomBar.tsx"
+import { PageToolbar } from "../topbar/PageToolbar.tsx"
+import { useIsZen } from "../topbar/ZenButton.tsx"
+import { EmptyNotesPanel } from "./EmptyNotesPanel.tsx"
+import { PanelResizeHandle } from "./PanelResizeHandle.tsx"
+import { PanelTabBody } from "./PanelTabBody.tsx"
+import { PanelTabStrip } from "./PanelTabStrip.tsx"
+import { PanelToolHeader } from "./PanelToolHeader.tsx"
+import { PanelViewButtons } from "./PanelViewButtons.tsx"
+import { PanelVisualization } from "./PanelVisualization.tsx"
+import { usePanelView } from "./panelTools.ts"
+
+const ClosePanelButton = () => (
+  <IconButton label={translate("rightPanel.closeRightPanel")} side="left" onClick={togglePanel}>
+    <X aria-hidden />
+  </IconButton>
+)
+
+const Content = () => {
+  const state = useStateStore(panelStore, panel => panel)
+  const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
+  const isZen = useIsZen("panel")
+  const isPhone = useIsPhoneWidth()
+  const view = usePanelView()
+  const scroller = useRef<HTMLDivElement>(null)
+  const tab = view === "notes" ? activePanelTab(state) : undefined
+  const { FindBar } = frameParts
+  const column = isWide ? undefined : columnWidthClass.standard
+  return (
+    <>
+      {isPhone && !isZen && (
+        <div className="flex h-13 flex-none items-center px-1">
+          <PanelViewButtons withLabels />
+          <span className="flex-1" />
+          <ClosePanelButton />
+        </div>
+      )}
+      {!isZen &&
+        (view !== "notes" ? (
+          <PanelToolHeader tool={view} />
+        ) : (
+          (!isPhone || state.tabs.length > 0) && <PanelTabStrip />
+        ))}
+      {tab && FindBar && <FindBar side="panel" />}
+      {view !== "notes" ? (
+        <div data-panel-scroll="" className="flex min-h-0 flex-1 flex-col overflow-hidden">
+          <PanelVisualization mode={view} />
+        </div>
+      ) : (
+        <div
+          ref={scroller}
+          data-panel-scroll=""
+          className={classNames(
+            "note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain",
+            isZen && "pt-10",
+          )}
+        >
+          {tab ? (
+            <div className={classNames("panel-column mx-auto", !isWide && "max-w-[810px]")}>
+              <PanelTabBody key={tab.id} tab={tab} scroller={scroller} />
+            </div>
+          ) : (
+            <EmptyNotesPanel />
+          )}
+        </div>
+      )}
+      {tab && (
+        <BottomBar className={column}>
+          <PageToolbar side="panel" tabId={tab.id} objectId={tab.objectId} />
+        </BottomBar>
+      )}
+    </>
+  )
+}
+
+export const OpenPanel = () => {
+  const ratio = useStateStore(panelStore, state => state.ratio)
+  const isZen = useIsZen("panel")
+  const isCovered = useIsZen("main")
+  const isPhone = useIsPhoneWidth()
+  return (
+    <>
+      {!isZen && !isCovered && <PanelResizeHandle />}
+      <aside
+        aria-label={translate("rightPanel.rightPanel")}
+        data-right-panel=""
+        data-zen={isZen ? "" : undefined}
+        inert={isCovered}
+        className={classNames(
+          "sheet flex min-w-75",
+          isZen
+            ? "fixed inset-0 z-40 rounded-none"
+            : "my-2 mr-2 max-md:fixed max-md:inset-0 max-md:z-40 max-md:m-0 max-md:pt-[env(safe-area-inset-top)] max-md:pb-[env(safe-area-inset-bottom)]",
+        )}
+        style={{ flex: `${ratio * 1000} 1 0` }}
+      >
+        <TabDropZone side="panel" />
+        <div className="relative flex min-w-0 flex-1 flex-col">
+          <Content />
+        </div>
+        {!isZen && !isPhone && (
+          <nav
+            aria-label={translate("rightPanel.viewBar")}
+            className="flex w-11 flex-none flex-col items-center gap-2 pt-2.25"
+          >
+            <ClosePanelButton />
+            <PanelViewButtons vertical />
+          </nav>
+        )}
+      </aside>
+    </>
+  )
+}

@@ -1,0 +1,42 @@
+/**
+ * The clipboard while blocks are selected. The formats that it takes load after the first note; what
+ * is copied, cut or pasted before that waits for them.
+ */
+import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
+import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
+
+type Formats = typeof import("./selectionClipboard.ts")
+
+let formats: Formats | null = null
+
+const load = async (): Promise<Formats> => {
+  formats = await import("./selectionClipboard.ts")
+  return formats
+}
+
+registerPreload(load)
+
+const repeatOnceLoaded = async (type: string, clipboard: DataTransfer): Promise<void> => {
+  const { pasteAfterSelected } = await load()
+  const selected = selectedBlocks()
+  // Only the browser can hand out its clipboard for writing, and it does so with an event.
+  if (type !== "paste") document.execCommand(type)
+  else if (selected) pasteAfterSelected(selected, clipboard)
+}
+
+/** Answers whether the event has been dealt with. */
+export const runClipboardEvent = (
+  { type }: ClipboardEvent,
+  selected: SelectedBlocks,
+  clipboard: DataTransfer,
+): boolean => {
+  if (!formats) {
+    repeatOnceLoaded(type, copyOfClipboard(clipboard)).catch(error => console.error(error))
+    return true
+  }
+  if (type === "paste") return formats.pasteAfterSelected(selected, clipboard)
+  if (type === "cut") formats.cutSelected(selected, clipboard)
+  else formats.copySelected(selected, clipboard)
+  return true
+}

@@ -1,0 +1,9 @@
+/** The browser empties a clipboard event's data as soon as the event is over. */
+export const copyOfClipboard = (clipboard: DataTransfer): DataTransfer => {
+  const copy = new DataTransfer()
+  for (const type of clipboard.types) {
+    if (type !== "Files") copy.setData(type, clipboard.getData(type))
+  }
+  for (const file of clipboard.files) copy.items.add(file)
+  return copy
+}
