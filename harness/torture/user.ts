@@ -72,6 +72,22 @@ const compare = <T extends object>(
   }
 }
 
+type Counts = ReadonlyMap<string, number>
+
+interface WordChange {
+  readonly before: Counts
+  place: string
+}
+
+const isAnywhere = (counts: Counts): boolean => [...counts.values()].some(count => count > 0)
+
+/**
+ * A note that was merged away elsewhere may still be loaded beside the other one, with the same blocks.
+ * What goes from one of the two is meant to go.
+ */
+const isTaken = (before: Counts, after: Counts): boolean =>
+  isAnywhere(before) && [...after].every(([id, count]) => !count || count < (before.get(id) ?? 0))
+
 export const sitDown = (
   name: string,
   client: TestClient,
@@ -81,10 +97,10 @@ export const sitDown = (
 ): User => {
   const { data } = client
   const { outlineStore } = data
-  /** How often each word is on the screen, which is all that is loaded. */
-  const shown = new Map<string, number>()
-  /** What has changed since the step began or the last change from outside, with its place. */
-  let changed = new Map<string, { readonly before: number; place: string }>()
+  /** How often each word is on the screen, which is all that is loaded, by the id of its place. */
+  const shown = new Map<string, Map<string, number>>()
+  /** What has changed since the step began or the last change from outside. */
+  let changed = new Map<string, WordChange>()
   /** Written here, and not yet called saved. */
   const unsaved = new Set<string>()
   /** Written, moved or deleted here. */
@@ -93,12 +109,12 @@ export const sitDown = (
 
   const watch = (state: OutlineState, previous: OutlineState) => {
     const countIn = (place: string) => (word: string, by: number, id: string) => {
-      const before = shown.get(word) ?? 0
-      const known = changed.get(word)
-      const where = `${place} ${id.slice(0, 8)}`
-      if (!known) changed.set(word, { before, place: where })
-      else if (by > 0) known.place = where
-      shown.set(word, before + by)
+      const counts = shown.get(word) ?? new Map<string, number>()
+      shown.set(word, counts)
+      const change = changed.get(word) ?? { before: new Map(counts), place }
+      changed.set(word, change)
+      if (by > 0) change.place = `${place} ${id.slice(0, 8)}`
+      counts.set(id, (counts.get(id) ?? 0) + by)
     }
     compare(previous.objects, state.objects, objectWords, countIn("the title of"))
     if (previous.trees !== state.trees) {
@@ -109,10 +125,9 @@ export const sitDown = (
     }
     if (isActing) return
     for (const [word, { before, place }] of takeChanges()) {
-      const isShown = shown.get(word)! > 0
-      if (isShown !== before > 0) {
-        lives.tell([word], `${isShown ? "came to" : "left"} the screen of ${name}: ${place}`)
-      } else lives.tell([word], `moved on the screen of ${name}: ${place}`)
+      const isShown = isAnywhere(shown.get(word)!)
+      const moves = isShown === isAnywhere(before) ? "moved on" : isShown ? "came to" : "left"
+      lives.tell([word], `${moves} the screen of ${name}: ${place}`)
     }
     if (state.saveState === "saved" && unsaved.size && !data.hasUnsavedWork()) {
       lives.tell(unsaved, `${name} calls it saved`)
@@ -137,7 +152,7 @@ export const sitDown = (
       isActing = false
       for (const [word, { before, place }] of takeChanges()) {
         const event = `${name} ${what}: ${place}`
-        const isGone = before > 0 && shown.get(word) === 0
+        const isGone = isTaken(before, shown.get(word)!)
         const mayGo = taking === "anyText" || (taking === "ownText" && handled.has(word))
         if (isGone && mayGo) lives.letGo([word], `${event}, and takes it away`)
         else lives.tell([word], event)

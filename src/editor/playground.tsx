@@ -19,6 +19,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { installEditor } from "./installEditor.ts"
+import { loadPaste } from "./keys/paste.ts"
 import { DatePickPopup } from "./menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "./menus/NewPagePopup.tsx"
 import { SuggestPopup } from "./menus/SuggestPopup.tsx"
@@ -96,6 +97,7 @@ showSpecs(
 )
 setPane("main", { objectId: noteId, scope: null })
 installEditor()
+await loadPaste()
 createRoot(document.querySelector("#root")!).render(
   <>
     <Rows parent={null} />

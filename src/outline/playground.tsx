@@ -2,6 +2,7 @@
 import { createRoot } from "react-dom/client"
 import { setRouter } from "#core/navigation/router.ts"
 import { installEditor } from "#editor/installEditor.ts"
+import { loadPaste } from "#editor/keys/paste.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -136,6 +137,7 @@ setTree(noteId, treeFromSpecs(count ? many(count) : sample, 0))
 setPane("main", { objectId: noteId, scope: null })
 setRefCounts(noteId, new Map([["first", 2]]))
 installEditor()
+await loadPaste()
 setOutlineCommands(runOutlineCommand)
 // Zooming is a step of the browser's history in the application; here the pane follows at once.
 setRouter({

@@ -1,3 +1,4 @@
+import { registerPreload } from "#core/navigation/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/panel.ts"
 import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
 import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
@@ -31,4 +32,5 @@ export const installModuleEffects = (): void => {
     settle: importsSettled,
   })
   resumeExpiredSessions()
+  registerPreload(() => import("#data/store/snapshotWrites.ts"))
 }

@@ -28,7 +28,6 @@ import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
 import { AppErrorBoundary } from "../reporting/AppErrorBoundary.tsx"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
 import { startVersionCheck } from "../versionCheck.ts"
-import { syncAccountPrefs } from "./accountPrefs.ts"
 import { countBodyUsage } from "./bodyUsage.ts"
 import { followLanguage } from "./language.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
@@ -128,7 +127,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   exports: null,
   imports: null,
   "body-usage": countBodyUsage,
-  "account-prefs": syncAccountPrefs,
+  "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),
   "asset-uploads": () => startAssetUploads(readLocalAsset),
   "task-log-load": null,
   "user-themes-load": null,

@@ -67,6 +67,17 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   expect(stateOf(client).saveState).toBe("saved")
 })
 
+test("an address that names no note begins with the one in view, not with the home note", async () => {
+  const first = await openDevice()
+  await first.data.openWorkspace("")
+  const today = await createNote(first, "Today", line("one"))
+  await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
+  const { data, ...second } = await openDevice()
+  expect(await data.openWorkspace("", { noteInView: () => today })).toEqual({ ok: true })
+  expect(stateOf({ data, ...second }).objectId).toBe(today)
+  expect(stateOf({ data, ...second }).trees.has(data.homeObjectId())).toBe(false)
+})
+
 test("when the data can't be read there is one note, of which nothing is written", async () => {
   account = await createAccount(server, "Bob")
   const client = await openDevice()

@@ -1,8 +1,9 @@
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, removeObject } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
 import { pendingCreations } from "../saving/creations.ts"
+import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 
@@ -41,6 +42,29 @@ export const refreshObjects = async (): Promise<void> => {
     if (stampOf.has(id) || isNewerHere(id)) continue
     next.delete(id)
     seen.delete(id)
+    goneObjects.add(id)
   }
   outlineStore.setState({ objects: next.finish() })
+  unloadGoneObjects()
+}
+
+/** Deleted or merged elsewhere. Their outlines stay for as long as somebody may be writing in them. */
+const goneObjects = new Set<string>()
+
+const unloadGoneObjects = (): void => {
+  for (const id of goneObjects) {
+    const { objects, panes } = outlineStore.getState()
+    const isShown = [...panes.values()].some(({ objectId }) => objectId === id)
+    if (!objects.has(id) && (isShown || localEditMarks(id).blocks.size)) continue
+    goneObjects.delete(id)
+    if (!objects.has(id)) removeObject(id)
+  }
+}
+
+/** Otherwise undo would change what nobody sees any more. */
+export const watchGoneObjects = (): void => {
+  outlineStore.subscribe(({ panes, saveState }, previous) => {
+    if (!goneObjects.size) return
+    if (panes !== previous.panes || saveState !== previous.saveState) unloadGoneObjects()
+  })
 }

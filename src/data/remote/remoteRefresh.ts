@@ -8,7 +8,7 @@ import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/op
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { onCaretFree } from "./busyCaret.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
-import { refreshObjects } from "./refreshObjects.ts"
+import { refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
 const settingTables = ["object_redirects", "object_classes", "space_settings"] as const
 
@@ -70,6 +70,7 @@ let isStarted = false
 export const startRemoteRefresh = (): void => {
   if (isStarted || outlineStore.getState().saveState === "memory") return
   isStarted = true
+  watchGoneObjects()
   syncDatabase.onChange(
     { onChange: ({ changedTables }) => requestRefresh(changedTables) },
     { tables: watchedTables, throttleMs },

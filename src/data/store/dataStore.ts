@@ -44,13 +44,6 @@ import {
 } from "./objectRows.ts"
 import { dataStoreQueue } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import {
-  convertApply,
-  convertSnapshot,
-  mergeHistory,
-  mergeObjects,
-  mergeSnapshot,
-} from "./snapshotWrites.ts"
 import { uploadOvertaken } from "./unseenChanges.ts"
 
 const open = async (): Promise<{ sqliteVersion: string }> => {
@@ -92,6 +85,12 @@ const liveObjectIds = async () => {
   )
   return rows.map(({ id }) => id)
 }
+
+type SnapshotWrites = typeof import("./snapshotWrites.ts")
+type ArgsOf<Name extends keyof SnapshotWrites> = Parameters<SnapshotWrites[Name]>[0]
+
+/** Merging and converting take much code and are rare. */
+const snapshotWrites = (): Promise<SnapshotWrites> => import("./snapshotWrites.ts")
 
 const operations = {
   open,
@@ -140,11 +139,13 @@ const operations = {
   relatedNotes,
   objectsWithNotesContent: () => objectsWithNotesContent(liveObjectIds),
 
-  mergeSnapshot,
-  mergeObjects,
-  mergeHistory,
-  convertSnapshot,
-  convertApply,
+  mergeSnapshot: async (args: ArgsOf<"mergeSnapshot">) =>
+    (await snapshotWrites()).mergeSnapshot(args),
+  mergeObjects: async (args: ArgsOf<"mergeObjects">) => (await snapshotWrites()).mergeObjects(args),
+  mergeHistory: async (args: ArgsOf<"mergeHistory">) => (await snapshotWrites()).mergeHistory(args),
+  convertSnapshot: async (args: ArgsOf<"convertSnapshot">) =>
+    (await snapshotWrites()).convertSnapshot(args),
+  convertApply: async (args: ArgsOf<"convertApply">) => (await snapshotWrites()).convertApply(args),
 
   queryRows,
   executeSql,

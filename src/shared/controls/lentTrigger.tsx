@@ -109,8 +109,8 @@ interface StandInProps {
 
 /** The child of Radix's trigger, which hands it the rest of its props. */
 export const TriggerStandIn = ({ loan, ref, ...lent }: StandInProps) => {
-  const { element } = loan
-  useImperativeHandle(ref, () => element!, [element])
+  // The button may appear in the very same moment.
+  useImperativeHandle(ref, () => loan.element!, [loan, loan.element])
   const isHandler = ([, value]: [string, unknown]) => typeof value === "function"
   const entries = Object.entries(lent)
   const attributes = Object.fromEntries(entries.filter(entry => !isHandler(entry)))
