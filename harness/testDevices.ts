@@ -43,7 +43,7 @@ export const testDevices = () => {
   }
 }
 
-const startPage = async ({ data }: TestClient) => {
+export const startPage = async ({ data }: TestClient) => {
   const { objects } = await data.dataStore.listObjects()
   data.setObjects(objects.map(data.objectFromRow))
   await data.loadFavorites()

@@ -4,6 +4,8 @@ import { treesFromRows } from "#data/rows/treesFromRows.ts"
 import { syncedTables } from "#data/schema/syncedTables.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Store } from "../../server/store/openStore.ts"
 import type { Refusal } from "./device.ts"
 import type { User } from "./user.ts"
@@ -125,7 +127,9 @@ export const disagreement = async (
       "SELECT id FROM blocks WHERE collapsed = 1 ORDER BY id",
     )
     folds.add(folded.map(({ id }) => id).join(" "))
-    favorites.add(data.outlineStore.getState().favorites.join(" "))
+    // One that is gone may still be in the list, where nobody sees it.
+    const { favorites: ids, objects } = data.outlineStore.getState()
+    favorites.add(ids.filter(id => objects.has(id)).join(" "))
   }
   if (folds.size > 1) return `different blocks are folded:\n${[...folds].join("\n")}`
   if (favorites.size > 1) return `the favourites differ:\n${[...favorites].join("\n")}`
@@ -182,6 +186,10 @@ export const brokenRows = (store: Store): string[] => {
       at = blocks.get(String(at.parent_id))
     }
     if (steps > blocks.size) faults.push(`${block.id} is under itself`)
+    const { cells } = JSON.parse(String(block.props)) ?? {}
+    const isSound =
+      block.kind !== "table" || sameValue(JSON.parse(String(block.content)), tableText(cells))
+    if (!isSound) faults.push(`${block.id} says something else than its cells`)
   }
   return faults.map(fault => `The server's block ${fault}`)
 }

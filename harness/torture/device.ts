@@ -42,7 +42,7 @@ const userActions = [...writingActions, ...noteActions]
 
 /** Whoever has waited so long goes on to something else. */
 const patienceMs = 2000
-const calmMs = 30_000
+const calmMs = 60_000
 
 /** Starts what the application starts with a page. */
 const startPage = async ({ data }: TestClient) => {

@@ -28,7 +28,8 @@ export interface RoundResult {
   readonly faults: readonly string[]
 }
 
-const settleMs = 60_000
+/** On a slow way every transaction takes its time. */
+const settleMsFor = (slowestMs: number) => 60_000 + slowestMs * 200
 
 export const tortureRound = async (options: RoundOptions): Promise<RoundResult> => {
   const { seed, seconds, slowestMs } = options
@@ -75,6 +76,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     const store = server.store!
     const unended = await Promise.all(devices.map(device => device.calmDown()))
     const users = devices.flatMap(device => device.users)
+    const settleMs = settleMsFor(slowestMs)
     const limit = Date.now() + settleMs
     let difference = await disagreement(store, users)
     while (difference && Date.now() < limit) {

@@ -4,7 +4,7 @@ import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { tableCellsOf } from "#model/kinds/table.ts"
+import { tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
@@ -105,7 +105,7 @@ const overwrite = async (user: User) => {
 
 const table = (text: string): BlockSpec => {
   const cells = [[textToContent(text), []]]
-  return { kind: "table", content: textToContent(text), props: { cells } }
+  return { kind: "table", content: tableText(cells), props: { cells } }
 }
 
 const paste = async (user: User) => {

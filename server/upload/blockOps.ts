@@ -6,6 +6,7 @@ import { isRowEditedElsewhere, textWriterOf } from "./journal.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { keyAtEnd, placeColumns } from "./siblings.ts"
+import { mergeMembers } from "./threeWayMerge.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -166,7 +167,11 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     const isOthers = () =>
       isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
     if (isFree || !isOthers()) next[column] = value
-    else if (!sameStored(row[column], value)) clashes[column] = value
+    else if (!sameStored(row[column], value)) {
+      const merged = column === "props" ? mergeMembers(before.props, row.props, value) : null
+      if (merged === null) clashes[column] = value
+      else next[column] = merged
+    }
   }
 
   const place = {

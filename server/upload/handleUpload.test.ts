@@ -29,7 +29,7 @@ beforeEach(() => {
     .block("under", "note", "under", { parent_id: "one", sort_key: "a1" })
     .block("two", "note", "two", { sort_key: "a2" })
     .note("other", "Other")
-    .block("else", "other", "else", { sort_key: "a1" })
+    .block("else", "other", "else", { sort_key: "a1", props: '{"cells":[1]}' })
     .sync()
   b = new SimulatedDevice(server, "b")
 })
@@ -81,6 +81,13 @@ const cases: readonly Case[] = [
     outcomes: [{ status: "conflict" }, { status: "conflict" }],
     rows: { "blocks/one": { content: textContent("uno") } },
     aside: { note: { content: textContent("eins zwei") } },
+  },
+  {
+    name: "the width of a table's column, and a cell of the table",
+    first: () => a.update("blocks", "else", { props: '{"cells":[1],"colWidths":[1]}' }),
+    second: () => b.update("blocks", "else", { props: '{"cells":[2]}' }),
+    outcomes: [applied],
+    rows: { "blocks/else": { props: '{"cells":[2],"colWidths":[1]}' } },
   },
   {
     name: "the same title",
@@ -290,6 +297,42 @@ const unmerge = (device: SimulatedDevice) =>
     .update("blocks", "under", { object_id: "note" })
     .update("blocks", "two", { object_id: "note", parent_id: null })
     .commit({ atomic: true })
+
+test("what two pages of one device write in one line is kept, whatever becomes of the line", () => {
+  const { store, account } = server
+  const contentOf = (text: string) => ({ content: textContent(text) })
+  let count = 100
+  const send = (op: string, version: number, before: string | null, text?: string) => {
+    const known = before === null ? {} : { base_version: version, __before: contentOf(before) }
+    const place = { space_id: server.spaceId, object_id: "note", part: "notes", sort_key: "a1" }
+    const data = {
+      ...(op === "PUT" && { ...place, parent_id: null, kind: "text", props: null }),
+      ...(text !== undefined && contentOf(text)),
+      ...known,
+    }
+    const operationId = `a:${count++}`
+    const ops = [{ op, table: "blocks", id: "one", data }]
+    return handleUpload(store, account, { operationId, ops }).results[0]!.status
+  }
+  const asideTexts = () =>
+    conflictsOf(store, "note").map(({ changes }) => JSON.parse(String(changes.content))[0].text)
+
+  a.type("one", "first").sync()
+  const { version } = read("blocks", "one") as unknown as { version: number }
+  // The other page had yet to show that, and has yet to hear of the conflict.
+  expect(send("PATCH", -1, "one", "second")).toBe("conflict")
+  expect(send("PATCH", version, "second", "second, longer")).toBe("conflict")
+  expect(send("DELETE", version, "second, longer")).toBe("rejected")
+  expect(read("blocks", "one")).toMatchObject(contentOf("first"))
+  expect(asideTexts()).toEqual(["second, longer"])
+
+  // To the page the line is a new one: it was made from what stands here, or without seeing it.
+  expect(send("PUT", -1, "first", "third")).toBe("applied")
+  expect(asideTexts()).toEqual(["second, longer"])
+  expect(send("PUT", -1, null, "fourth")).toBe("conflict")
+  expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
+  expect(asideTexts().sort()).toEqual(["second, longer", "third"])
+})
 
 test("a merge takes along links, properties and later edits, and can be taken back", () => {
   const third = links(wikiLink("other"), wikiLink("note"))

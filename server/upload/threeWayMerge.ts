@@ -93,3 +93,18 @@ export const mergeProperties = (
   }
   return { merged, clashes }
 }
+
+/**
+ * Two records as JSON text, when both sides changed different members of them: the width of a table's
+ * column here, a cell there. Null when they can't both be had.
+ */
+export const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null => {
+  const records = [then, now, next].map(text => {
+    const value: unknown = typeof text === "string" ? JSON.parse(text) : null
+    return isRecord(value) ? value : null
+  })
+  const [old, present, wanted] = records
+  if (!old || !present || !wanted) return null
+  const { merged, clashes } = mergeProperties(old, present, wanted, () => true)
+  return Object.keys(clashes).length > 0 ? null : JSON.stringify(merged)
+}

@@ -110,12 +110,39 @@ test("a merge is refused when a note has changed since, and neither side loses a
     "the merge on the other device",
   )
   await shows(b, target, ...linesOf(a, target))
+  // Nobody can write there any more, nor undo anything.
+  expect(stateOf(b).trees.has(source)).toBe(false)
 
   write(b, target, topBlocks(b, target)[0]!, "two, by B")
   await waitUntil(() => linesOf(a, target)[0] === "two, by B", "the other's line")
   await step(a, "undo")
   expect(stateOf(a).objects.has(source)).toBe(true)
   expect(linesOf(a, target)).toEqual(["two, by B"])
+})
+
+test("undo after a merge keeps what the merge brought in from others", async () => {
+  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const source = await createNote(a, "Draft", line("one"))
+  const target = await createNote(a, "Plan", line("two"))
+  await settle(a)
+  await openOn([b], target)
+  for (const note of [source, target]) await a.data.openNote(note)
+  installHooks(a)
+  const [two] = topBlocks(a, target)
+  write(a, target, two!, "two, by A")
+  await settle(a)
+  await shows(b, target, "two, by A")
+  write(b, target, two!, "two, by A and B")
+  await b.data.flushSaves()
+  // It is on the device, which doesn't show it yet.
+  await waitUntil(async () => {
+    const { rows } = await a.data.dataStore.readBlocks({ objectId: target })
+    return rows[0]?.content.includes("and B")
+  })
+  await merged(a, source, target)()
+  await step(a, "undo")
+  a.data.undo()
+  expect(linesOf(a, target)).toEqual(["two, by A and B"])
 })
 
 test("nothing is merged while something else runs or is not saved", async () => {

@@ -69,7 +69,8 @@ export const loadBody = async (objectId: string): Promise<void> => {
     return
   }
   let bodyUnknown = false
-  if (createdHere.has(objectId)) {
+  // What this page has written in it may have left the device after the upload.
+  if (createdHere.has(objectId) && !seededHere.has(objectId)) {
     // Nothing can arrive, but from now on the device follows what others write into it.
     dataStore.waitBody({ objectId }).catch(() => {})
   } else {

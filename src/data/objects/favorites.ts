@@ -44,6 +44,8 @@ export const setFavoritesList = async (ids: readonly string[]): Promise<void> =>
   } catch (error) {
     if (outlineStore.getState().favorites === ids) setFavorites(before)
     showSaveFailure(error)
+    // Others may have changed them since.
+    await loadFavorites().catch(() => {})
   }
 }
 

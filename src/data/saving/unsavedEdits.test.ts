@@ -52,5 +52,10 @@ test("what was typed in the last moment of a page is there on the next one", asy
   const next = await reopen(client)
   const expected = ["typed last", "- typed last", "changed since", "e", "new"]
   await waitUntil(async () => (await linesOf(next, note.id)).join() === expected.join())
+  // The text that came too late is with the server, which keeps it as a version of its own.
+  await waitUntil(() => {
+    const [notice] = next.data.noticesStore.getState().items
+    return notice?.code === "notices.conflict"
+  })
   expect(await next.data.restoreUnsavedEdits(next.data.resumeCreation)).toEqual([])
 })

@@ -5,8 +5,8 @@
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
+import type { OvertakenEdit } from "../store/editBases.ts"
 import { sameBlockRow } from "../store/snapshots.ts"
-import type { OvertakenEdit } from "../store/unseenChanges.ts"
 import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 import { createLeftovers } from "./leftovers.ts"
 

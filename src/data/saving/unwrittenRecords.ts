@@ -7,7 +7,7 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
-import type { OvertakenEdit } from "../store/unseenChanges.ts"
+import type { OvertakenEdit } from "../store/editBases.ts"
 import { createWriteJournal } from "./leftovers.ts"
 
 interface RecordChange {

@@ -23,6 +23,7 @@ import {
   waitBody,
 } from "./blockRows.ts"
 import { deleteClass, listClasses, saveClass } from "./classRows.ts"
+import { uploadOvertaken } from "./editBases.ts"
 import {
   backlinks,
   blockBacklinks,
@@ -44,7 +45,6 @@ import {
 } from "./objectRows.ts"
 import { dataStoreQueue } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import { uploadOvertaken } from "./unseenChanges.ts"
 
 const open = async (): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "")

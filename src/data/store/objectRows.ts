@@ -12,8 +12,9 @@ import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
+import { tellEditBases } from "./editBases.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
-import { keepUnseenValues, uploadForGone } from "./unseenChanges.ts"
+import { keepUnseenValues, uploadForGone } from "./unseenValues.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -109,14 +110,9 @@ export const updateStoredObjects = async (
     const old = storedById.get(edited.id)
     if (!old) return []
     const before = seenById.get(edited.id)
-    const edit = before
-      ? keepUnseenValues(edited, before, {
-          ...old,
-          object_class_id: old.class_id,
-          deleted_at: isoToMs(old.deleted_at),
-        })
-      : null
-    return [{ old, row: edit?.row ?? edited, edit }]
+    if (!before) return [{ old, row: edited, bases: [] }]
+    const values = { ...old, object_class_id: old.class_id, deleted_at: isoToMs(old.deleted_at) }
+    return [{ old, ...keepUnseenValues(edited, before, values) }]
   })
   await tx.executeBatch(
     `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?
@@ -129,7 +125,8 @@ export const updateStoredObjects = async (
       return [row.title, row.object_class_id, properties, deletedAt, updatedAt, row.id]
     }),
   )
-  for (const { edit } of edits) await edit?.uploadWhatWasSeen(tx, maxIdBefore)
+  const bases = edits.flatMap(edit => edit.bases)
+  await tellEditBases(tx, bases, maxIdBefore)
 }
 
 /** `seen` are the objects as the user saw them: what has changed since then and isn't edited stays. */
