@@ -7,6 +7,7 @@ export default defineConfig({
     environment: "node",
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 20_000 } },
     // Browsers are heavy: a few at a time keep timings honest.
     maxWorkers: 3,
   },

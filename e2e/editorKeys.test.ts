@@ -34,6 +34,25 @@ test("between blocks the caret keeps its place across the lines that are on the 
   expect(long.length - long.indexOf("!")).toBeLessThan(lineLength * 1.5)
 })
 
+test("keys that lead out of sight take the page along", async () => {
+  const { page, show } = playground
+  await show(
+    Array.from({ length: 80 }, (_, index) => line(`l${index}`, `Line ${index}`)),
+    "l0",
+  )
+  const isInSight = () =>
+    page.locator("[data-block-editor]").evaluate(text => {
+      const { top, bottom } = text.getBoundingClientRect()
+      return top >= 0 && bottom <= innerHeight
+    })
+  for (const key of ["ArrowDown", "Enter", "ArrowUp"]) {
+    for (let count = 0; count < 60; count++) {
+      await page.keyboard.press(key)
+      if (count % 10 === 0) expect(await isInSight(), `${key} ${count}`).toBe(true)
+    }
+  }
+})
+
 test("a fence opens a block of code, which goes when it is emptied", async () => {
   const { page, show, read } = playground
   await show([line("a", "")], "a")
@@ -66,6 +85,57 @@ test("a link copied from a block that isn't edited stays a link to its note", as
     chip,
     { type: "text", text: "]" },
   ])
+})
+
+test("no text is lost where the browser edits without a key that says so", async () => {
+  const { page, devtools, show } = playground
+  const run = (command: string, value = "") =>
+    page.evaluate(given => void document.execCommand(given[0]!, false, given[1]), [command, value])
+  /** As from a phone's keyboard, whose keys have no names. */
+  const pressUnnamed = (more: object) =>
+    devtools.send("Input.dispatchKeyEvent", {
+      type: "keyDown",
+      key: "Unidentified",
+      windowsVirtualKeyCode: 229,
+      ...more,
+    })
+  const dictate = async (text: string) => {
+    const range = { selectionStart: 1, selectionEnd: 1 }
+    await devtools.send("Input.imeSetComposition", { text: "x", ...range })
+    await devtools.send("Input.insertText", { text })
+  }
+  const dropText = (text: string) =>
+    page.evaluate(given => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData("text/plain", given)
+      const target = document.querySelector("[data-block-editor]")!
+      const { right, top } = target.getBoundingClientRect()
+      const place = { clientX: right - 1, clientY: top + 5 }
+      const options = { ...place, dataTransfer, bubbles: true, cancelable: true }
+      target.dispatchEvent(new DragEvent("drop", options))
+    }, text)
+  // "?" is a line break within the block.
+  const cases: readonly (readonly [() => Promise<unknown>, readonly string[]])[] = [
+    [() => pressUnnamed({ text: "\r" }), ["one", "two!"]],
+    [() => pressUnnamed({ commands: ["undo"] }), ["onetwo!"]],
+    [() => devtools.send("Input.insertText", { text: "\n" }), ["one", "two!"]],
+    [() => devtools.send("Input.insertText", { text: "a\nb" }), ["onea", "btwo!"]],
+    [() => dictate("a\nb"), ["onea?btwo!"]],
+    [() => run("insertParagraph"), ["one?two!"]],
+    [() => run("insertText", "a\nb"), ["onea?btwo!"]],
+    [() => run("insertHTML", "<ul><li>a<li><b>b</b></ul>"), ["one?a?b!?two"]],
+    [() => dropText("a\nb"), ["onetwoa", "b!"]],
+  ]
+  for (const [edit, expected] of cases) {
+    await show([line("a", "onetwo")], "a", 3)
+    await edit()
+    await page.keyboard.press("End")
+    await page.keyboard.type("!")
+    expect(await texts(), String(edit)).toEqual(expected)
+  }
+  await show([line("a", "one"), line("b", "two")], "b", 0)
+  await pressUnnamed({ commands: ["deleteBackward"] })
+  expect(await texts()).toEqual(["onetwo"])
 })
 
 test("Enter and Backspace of a phone's keyboard split and join blocks", async () => {

@@ -108,13 +108,35 @@ test("the slash offers what fits, and takes itself away", async () => {
   expect(await rows()).toEqual([])
   await press("Backspace", "Backspace", "Backspace")
   await type("sjbt")
-  await press("Enter")
+  await press("ArrowDown", "Enter")
   expect(await written()).toBe("word")
   expect((await playground.read())[0]!.kind).toBe("h3")
-  await type("/today")
+  await type(" /today")
   await press("Enter")
   const today = await playground.page.evaluate("new Date().toLocaleDateString('sv')")
-  expect(await written()).toBe(`word<${today}>`)
+  expect(await written()).toBe(`word <${today}>`)
+})
+
+test("a word with a slash in it stays a word", async () => {
+  await type("and/or")
+  await press("Enter")
+  await type("next")
+  const [first, second] = await playground.read()
+  expect(first!.content).toEqual([{ type: "text", text: "and/or" }])
+  expect(second!.content).toEqual([{ type: "text", text: "next" }])
+})
+
+test("a line that ends with an address ends with a link, whatever command its last word names", async () => {
+  const href = "https://e.com/text"
+  const link = { type: "text", text: href, marks: [{ type: "link", attrs: { href } }] }
+  await type(href)
+  await press("Shift+Enter")
+  await type(href)
+  await press("Enter")
+  await type("next")
+  const [first, second] = await playground.read()
+  expect(first!.content).toEqual([link, { type: "hardBreak" }, link])
+  expect(second!.content).toEqual([{ type: "text", text: "next" }])
 })
 
 test("under a picture the slash keeps the picture as it is", async () => {

@@ -211,8 +211,11 @@ describe("with notes on the device", () => {
     answer = () => null
     const other = await openPage(await app.openDevice("Gus"))
     await other.getByText("Of Gus").waitFor({ timeout: 40_000 })
+    const beside = await openPage(device)
+    await waitUntilSaved(beside)
     await signOut()
     await page.locator("[data-login]").waitFor()
+    await beside.locator("[data-login]").waitFor()
     expect(await page.locator("[data-kept-copy], [data-owner-hint]").count()).toBe(0)
 
     await signIn(device, app.server, "Hal")
@@ -226,12 +229,17 @@ describe("with notes on the device", () => {
     const device = await app.openDevice("Dora")
     const page = await openPage(device)
     await waitUntilSaved(page)
-    answer = path => (isUpload(path) ? unreachable : null)
+    const refuseUploads = (path: string) => (isUpload(path) ? unreachable : null)
+    answer = refuseUploads
     await writeLine(page, "Never uploaded")
     await signIn(device, app.server, "Emil")
+    // The tab that is still open must not send them to the new account.
+    answer = () => null
+    await page.getByText(/Your sign-in has expired/).waitFor()
+    answer = refuseUploads
     await page.reload()
     const guard = page.locator("[data-account-switch]")
-    await page.getByText(/^Dora has \d edits? that/).waitFor()
+    await page.getByText(/^\d edits? of Dora w/).waitFor()
     expect(await accessProblems(page)).toEqual([])
     expect(await page.locator('[data-slot="sidebar-wrapper"]').getAttribute("inert")).not.toBeNull()
 

@@ -146,9 +146,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   await page.keyboard.press("Enter")
   await waitForDay(page, "2026-02-02")
   expect(await notesOf(page, "2026-02-02")).toEqual([])
-  // A day is named in full, so that "01" stands for the 1 that is seen.
-  const problems = (await accessProblems(page)).filter(text => !/^label-content-name/.test(text))
-  expect(problems).toEqual([])
+  expect(await accessProblems(page)).toEqual([])
 
   for (let tabs = 0; tabs < 80; tabs++) {
     if (await page.locator("[data-start-writing]:focus").count()) break

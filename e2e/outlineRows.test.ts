@@ -21,6 +21,11 @@ const line = (id: string, text = id, more: Partial<BlockSpec> = {}): BlockSpec =
   ...more,
 })
 
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
 interface Shown {
   readonly scope?: string
   readonly part?: string
@@ -84,6 +89,10 @@ test("a press on a row puts the caret there, selects it, or leaves the caret alo
   await row("c").click()
   expect([await editedId(), await selectedIds()]).toEqual([null, ["c"]])
   await page.keyboard.press("ArrowUp")
+  await row("c").click({ modifiers: ["Shift"] })
+  expect(await selectedIds()).toEqual(["b", "c"])
+  await row("c").click()
+  await page.keyboard.press("ArrowUp")
   await page.keyboard.press("Enter")
   expect(await editedId()).toBe("b")
 })
@@ -109,6 +118,15 @@ test("nothing moves when the caret comes into a row", async () => {
   }
 })
 
+test("folding a branch over the caret takes the caret to the branch", async () => {
+  await show([line("a", "a", { children: [line("b", "b", { children: [line("c")] })] })])
+  await text("c").click()
+  await row("a").hover()
+  await row("a").getByRole("button", { name: "Fold" }).click()
+  await page.keyboard.type("!")
+  expect(await text("a").innerText()).toBe("a!")
+})
+
 test("below the last row one goes on writing, and an empty row is used again", async () => {
   const tail = page.locator("[data-outline-tail]")
   await show([line("a"), line("b", "")])
@@ -118,6 +136,44 @@ test("below the last row one goes on writing, and an empty row is used again", a
   await tail.click()
   await page.keyboard.type("c")
   expect(await page.locator("[data-block-text]").allInnerTexts()).toEqual(["a", "b", "c"])
+  await show([line("a", "a", { collapsed: true, children: [line("b", "")] })], { scope: "a" })
+  await tail.click()
+  await page.keyboard.type("b")
+  expect(await text("b").innerText()).toBe("b")
+})
+
+test("a finger drags a block by its handle, or after a long press", async () => {
+  await show([line("a"), line("b"), line("c")])
+  await inPage(`
+    document.documentElement.dataset.morviApp = "ios"
+    const { installBlockTouch } = await import("/outline/drag/blockTouch.ts")
+    const ignore = () => {}
+    installBlockTouch({ haptic: ignore, openShellMenu: ignore, openPageMenu: ignore })`)
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
+    playground.devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
+  const pointIn = async (place: Locator, share = 0.5): Promise<Point> => {
+    const { x, y, height } = (await place.boundingBox())!
+    return { x: x + 10, y: y + height * share }
+  }
+  const ids = () =>
+    page
+      .locator("[data-block-id]")
+      .evaluateAll(blocks => blocks.map(each => each.getAttribute("data-block-id")))
+
+  await touch("touchStart", await pointIn(text("c")))
+  await expect.poll(selectedIds).toEqual(["c"])
+  await touch("touchMove", await pointIn(text("a"), 0.1))
+  await touch("touchEnd")
+  expect(await ids()).toEqual(["c", "a", "b"])
+
+  await text("c").click()
+  await touch("touchStart", await pointIn(row("c").locator("[data-block-handle]")))
+  await touch("touchMove", await pointIn(text("b"), 0.1))
+  await page.locator(".block-drag-ghost").waitFor()
+  await touch("touchMove", await pointIn(text("b"), 0.9))
+  await touch("touchEnd")
+  expect(await ids()).toEqual(["a", "b", "c"])
+  await page.evaluate("delete document.documentElement.dataset.morviApp")
 })
 
 test("a tab shows what is in it, and a block that is gone the whole note", async () => {

@@ -11,6 +11,7 @@ import { findChromium } from "../scripts/findChromium.mjs"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretPlace } from "../src/model/store/outlineState.ts"
+import { compose } from "./fastHand.ts"
 
 /** What the page offers on `globalThis`. */
 interface PageTools {
@@ -65,13 +66,7 @@ export const openPlayground = async (query = ""): Promise<Playground> => {
     },
     read: () => inPage(page, tools => tools.readSpecs(), null),
     dispatch: op => inPage(page, (tools, given) => void tools.dispatch(given), op),
-    compose: async (keys, text) => {
-      for (let end = 1; end <= keys.length; end++) {
-        const range = { selectionStart: end, selectionEnd: end }
-        await devtools.send("Input.imeSetComposition", { text: keys.slice(0, end), ...range })
-      }
-      await devtools.send("Input.insertText", { text })
-    },
+    compose: (keys, text) => compose(devtools, keys, text),
     close: async () => {
       await browser.close()
       await server.close()

@@ -101,7 +101,11 @@ const openPage = async (
     return opened.database
   })
   beforeOpen?.(data)
-  await data.fetchAccount().catch(() => data.cachedAccount())
+  // The first request may meet a connection that was cut under the page before.
+  await data
+    .fetchAccount()
+    .catch(data.fetchAccount)
+    .catch(() => data.cachedAccount())
   await data.openSyncDatabase(account.id)
   await data.readSpaceAndUser()
   data.connectOnce()

@@ -14,8 +14,14 @@ const app = process.env.APP_DIR ?? join(root, "dist/app")
 const acceptedFile = join(root, "scripts/scriptSizes.json")
 
 /** Loaded by the worker that holds the database, and one of the languages. */
-const alsoLoaded =
-  /^assets\/(?:worker|OPFSCoopSyncVFS|FacadeVFS|wa-sqlite|websockets|_texts_en)-[^/]*\.js$/
+const alsoLoaded = [
+  "worker",
+  "OPFSCoopSyncVFS",
+  "FacadeVFS",
+  "wa-sqlite",
+  "syncSocket",
+  "_texts_en",
+]
 
 const compress = promisify(brotliCompress)
 
@@ -43,17 +49,19 @@ const sum = numbers => numbers.reduce((total, size) => total + size, 0)
 
 const started = sum(files.map(path => sizes.get(path) ?? 0))
 // The build holds two equal copies of some, for the page and for the worker; only one is loaded.
-const others = new Map(
-  [...sizes]
-    .filter(([path]) => alsoLoaded.test(path))
-    .map(([path, size]) => [path.replace(/-[\w-]{8}\.js$/, ""), size]),
-)
+const others = alsoLoaded.map(name => {
+  const path = [...sizes.keys()].find(
+    path => /^assets\/(.*)-[\w-]{8}\.js$/.exec(path)?.[1] === name,
+  )
+  if (!path) throw new Error(`The build has no script ${name} any more: what is loaded instead?`)
+  return sizes.get(path)
+})
 const share = started / sum(Object.values(parts))
 const now = Object.fromEntries([
   ...Object.entries(parts).map(([owner, size]) => [owner, kb(size * share)]),
-  ["workers and texts", kb(sum([...others.values()]))],
+  ["workers and texts", kb(sum(others))],
 ])
-const total = kb(started + sum([...others.values()]))
+const total = kb(started + sum(others))
 
 if (process.argv.includes("--accept")) {
   const sorted = Object.entries(now).sort(([, a], [, b]) => b - a)
@@ -62,6 +70,7 @@ if (process.argv.includes("--accept")) {
 
 console.log(`Script before the first note can be edited: ${total} kB of ${budgetKb} kB`)
 if (total > budgetKb) {
+  process.exitCode = 1
   const accepted = JSON.parse(readFileSync(acceptedFile, "utf8"))
   const grown = Object.entries(now)
     .map(([owner, size]) => [owner, size - (accepted[owner] ?? 0)])

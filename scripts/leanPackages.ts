@@ -1,26 +1,41 @@
 /** Leaves out of packages what the page never uses. */
 import type { Plugin } from "vite"
 
-const standIn = "\0no-database-in-the-page"
+const missing = (name: string): string => `export class ${name} {
+  constructor() { throw new Error("this build leaves out ${name}") }
+}`
 
-/**
- * The sync client can also run the database in the page itself, for browsers without workers. We
- * never ask for that, so the page needn't load the database's own interface.
- */
-const databaseInWorkerOnly: Plugin = {
-  name: "database-in-worker-only",
+/** Modules by their path, and what the page gets in their place; workers get the real ones. */
+const standIns: Readonly<Record<string, string>> = {
+  // The sync client can also run the database in the page itself, or on a server that draws pages.
+  "@powersync/web/lib/worker/db/MultiDatabaseServer.js": missing("MultiDatabaseServer"),
+  "@powersync/web/lib/db/adapters/SSRDBAdapter.js": missing("SSRDBAdapter"),
+  "@powersync/web/lib/db/sync/SSRWebStreamingSyncImplementation.js": missing(
+    "SSRStreamingSyncImplementation",
+  ),
+  // We listen for changed tables and ask for the rows ourselves.
+  "@powersync/shared-internals/lib/client/CustomQuery.js": missing("CustomQuery"),
+  "@powersync/shared-internals/lib/client/watched/OnChangeQueryProcessor.js":
+    missing("OnChangeQueryProcessor"),
+  // Triggers that record the differences of a table; it cleans up after them at each start.
+  "@powersync/shared-internals/lib/client/triggers/TriggerManagerImpl.js": `
+export class TriggerManagerImpl {
+  updateDefaults() {}
+  async cleanupResources() {}
+  dispose() {}
+}`,
+  "@powersync/web/lib/db/NavigatorTriggerClaimManager.js":
+    "export const NAVIGATOR_TRIGGER_CLAIM_MANAGER = {}",
+}
+
+const leftOut: Plugin = {
+  name: "left-out-of-packages",
   apply: "build",
   enforce: "pre",
-  resolveId: (id, importer) =>
-    id.endsWith("/db/MultiDatabaseServer.js") && importer?.endsWith("/WASQLiteOpenFactory.js")
-      ? standIn
-      : null,
-  load: id =>
-    id === standIn
-      ? `export class MultiDatabaseServer {
-  constructor() { throw new Error("the database needs a worker") }
-}`
-      : null,
+  load: id => {
+    const [, path = ""] = /\/node_modules\/(@powersync\/.*)$/.exec(id) ?? []
+    return standIns[path] ?? null
+  },
 }
 
 /** The lines of an icon have random keys, which no compression makes any smaller. */
@@ -34,4 +49,4 @@ const countedIconKeys: Plugin = {
   },
 }
 
-export const leanPackages = (): Plugin[] => [databaseInWorkerOnly, countedIconKeys]
+export const leanPackages = (): Plugin[] => [leftOut, countedIconKeys]

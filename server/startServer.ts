@@ -103,7 +103,9 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     if (route.open) return route.handle({ ...exchange, params })
     const session = sessionOf(request)
     const account = session && accountOfSession(store, session)
-    if (!account) throw failure(401, "signed_out")
+    // A tab that is still open speaks for whoever was signed in when it opened.
+    const meant = request.headers["x-account"]
+    if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
     return route.handle({ ...exchange, params, account })
   }
 

@@ -1,3 +1,4 @@
+import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
 import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
 import { openClient, type PageOptions, type TestAccount, type TestClient } from "../testClient.ts"
@@ -75,6 +76,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const leavers = new Map<User, Set<() => void>>()
   /** What goes on in the background; its user does something else meanwhile. */
   const running = new Map<Promise<unknown>, string>()
+  /** With more notes than it may hold, a device lets go of all that aren't on the screen. */
+  const isCrowded = random.next() < 0.3
   let pages = 0
   let isOnline = true
   let isDiskFull = false
@@ -96,6 +99,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
 
   const takeSeat = async (next: TestClient) => {
     client = next
+    if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
     const dataStore: Record<string, unknown> = next.data.dataStore
     for (const write of writes) {
       const run = dataStore[write] as (args: unknown) => Promise<unknown>
@@ -212,7 +216,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     calmDown: async () => {
       isDiskFull = false
       if (!users.length) await openPage()
-      for (const { data } of users) data.setEditing(null)
+      for (const { data } of users) {
+        Object.assign(data.bodyLimits, bodyLimits)
+        data.setEditing(null)
+      }
       await goOnline()
       await Promise.race([Promise.all(running.keys()), pause(calmMs)])
       for (const { data } of users) await data.flushSaves()

@@ -4,6 +4,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause, type User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
 import { placeOf, type UserAction } from "./writingActions.ts"
@@ -49,6 +50,9 @@ export const followMerge = async (user: User) => {
   await show(user, objects.has(target) ? target : data.homeObjectId())
 }
 
+const isAlias = (user: User, name: string): boolean =>
+  notesOf(user).some(({ properties }) => aliasesOf({ properties }).includes(name))
+
 const create: UserAction = async user => {
   const { data, lives, random } = user
   const [name, classId] = random.pick([
@@ -58,7 +62,8 @@ const create: UserAction = async user => {
   ] as const)
   let creation: Promise<unknown> = Promise.resolve()
   user.write("creates a note", word => {
-    const isNamed = random.next() < 0.7
+    // A plain name may lead to another note, which was merged with one of that name.
+    const isNamed = isAlias(user, name) || random.next() < 0.7
     const record = data.newObjectRecord(isNamed ? `${name} ${word}` : name, classId)
     const specs = random.next() < 0.5 ? [{ content: textToContent(`first ${word}`) }] : undefined
     lives.tell([word], `in the new note ${short(record.id)}`)

@@ -46,7 +46,7 @@ const style = `
 body{margin:0;min-height:100dvh;display:grid;place-items:center;padding:20px;background:var(--desk);color:var(--text);
 font:400 14px/20px "Geist Variable","PingFang SC","Hiragino Sans GB","Microsoft YaHei","Noto Sans CJK SC",system-ui,sans-serif;-webkit-font-smoothing:antialiased}
 main{width:100%;max-width:376px;padding:34px;background:var(--sheet);border-radius:16px;box-shadow:0 0 0 1px var(--outline)}
-.mark{width:34px;height:34px;border-radius:10px;background:var(--ink);color:var(--on-ink);display:grid;place-items:center;font-size:20px;font-weight:600}
+.mark{display:block;fill:var(--ink);stroke:var(--on-ink);stroke-width:2.1;stroke-linecap:round}
 h1{margin:20px 0 4px;font-size:22px;line-height:32px;font-weight:650;letter-spacing:-.015em}
 :lang(zh) h1{letter-spacing:0}
 p{margin:0;color:var(--quiet);text-wrap:pretty}
@@ -54,7 +54,7 @@ label{display:block;margin-top:20px;font-weight:500}
 label+label{margin-top:14px}
 input{display:block;width:100%;height:40px;margin-top:6px;padding:0 12px;border:1px solid var(--edge);border-radius:8px;background:transparent;color:inherit;font:inherit;font-size:16px}
 input:focus-visible,button:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
-button{width:100%;height:40px;margin-top:26px;border:0;border-radius:8px;background:var(--ink);color:var(--on-ink);font:inherit;font-weight:550;cursor:pointer}
+button{width:100%;height:40px;margin-top:26px;border:0;border-radius:8px;background:var(--ink);color:var(--on-ink);font:inherit;font-weight:500}
 button:hover{opacity:.9}
 .problem{margin-top:20px;color:var(--danger)}
 @media (max-width:767px){body{padding:0;place-items:start stretch;background:var(--sheet)}main{max-width:none;padding:34px 20px;box-shadow:none}button,input{height:44px}}
@@ -85,7 +85,7 @@ export const loginPage = ({ language, redirect, name = "", problem }: LoginForm)
 </head>
 <body>
 <main>
-<div class="mark" aria-hidden="true">m</div>
+<svg class="mark" width="34" height="34" viewBox="0 0 24 24" aria-hidden="true"><rect width="24" height="24" rx="7" stroke="none"/><path fill="none" d="M6.6 16.4v-5.6a2.7 2.7 0 0 1 5.4 0v5.6m0-5.6a2.7 2.7 0 0 1 5.4 0v5.6"/></svg>
 <h1>${text("title")}</h1>
 <p>${text("hint")}</p>
 <form method="post" action="/api/auth/login">

@@ -2,7 +2,7 @@
 import "./styles/app.css"
 import { setShellUpgradeState } from "#data/api/clientVersion.ts"
 import { checkAccess } from "./startup/checkAccess.ts"
-import { loadFirstTexts } from "./startup/firstTexts.ts"
+import { loadTextsToStart } from "./startup/firstTexts.ts"
 import { warmDatabase } from "./startup/warmDatabase.ts"
 
 // A shell may tell of its own update at any time, also while the first request is on its way.
@@ -11,7 +11,7 @@ Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 const start = async (): Promise<void> => {
   warmDatabase()
   const access = checkAccess()
-  const texts = loadFirstTexts().catch(error => console.error("[startup] texts", error))
+  const texts = loadTextsToStart().catch(error => console.error("[startup] texts", error))
   const { startApplication } = await import("./application.ts")
   await texts
   startApplication(access)

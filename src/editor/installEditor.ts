@@ -1,6 +1,7 @@
+import { handleBeforeInput } from "./keys/browserInput.ts"
 import { handleEditorKeyDown } from "./keys/editorKeymap.ts"
 import { setKeyHooks } from "./keys/keyHooks.ts"
-import { handleMultilineInput, paste } from "./keys/paste.ts"
+import { paste } from "./keys/paste.ts"
 import { datePickKey } from "./menus/DatePickPopup.tsx"
 import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
 import { closeSuggestions } from "./menus/suggestState.ts"
@@ -12,7 +13,7 @@ export const installEditor = (): void => {
   setEditorHooks({
     keyDown: handleEditorKeyDown,
     paste,
-    beforeInput: handleMultilineInput,
+    beforeInput: handleBeforeInput,
     updateSuggestions,
     closeMenus: closeSuggestions,
   })

@@ -1,4 +1,3 @@
-import { Outlet } from "@tanstack/react-router"
 import { useEffect, useSyncExternalStore } from "react"
 import { lazyWhenOpened, useHasPreloadingBegun } from "#core/navigation/lazyComponents.tsx"
 import { panelStore } from "#core/navigation/panel.ts"
@@ -19,6 +18,7 @@ import { DocumentTitle } from "./DocumentTitle.tsx"
 import { frameParts } from "./frameParts.tsx"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
+import { RouteScreen } from "./RouteScreen.tsx"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
 import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
 import { TabDropZone } from "./tabs/TabDropZone.tsx"
@@ -69,7 +69,7 @@ const MainColumn = () => {
           <LazyBoundary
             fallback={<SkeletonLines label={translate("graphTools.loadingView")} lines={6} />}
           >
-            <Outlet />
+            <RouteScreen />
           </LazyBoundary>
         </div>
       </div>

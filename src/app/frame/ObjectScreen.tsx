@@ -1,7 +1,7 @@
-import { useParams } from "@tanstack/react-router"
 import { useEffect, useLayoutEffect, useState } from "react"
 import { objectPath, zoomPath } from "#core/navigation/linkForms.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
+import { useRouteParams } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { partOfBlock, resolveRedirect } from "#model/store/outlineState.ts"
@@ -40,7 +40,7 @@ const openRoute = async (route: ObjectRouteParams, isWanted: () => boolean): Pro
  * loaded: taking it away first would lose the caret and flash.
  */
 export const ObjectScreen = () => {
-  const { objectId, blockId, zoomId } = useParams({ strict: false }) as ObjectRouteParams
+  const { objectId, blockId, zoomId } = useRouteParams<ObjectRouteParams>()
   const key = [objectId, blockId, zoomId].join(":")
   const [prepared, setPrepared] = useState("")
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")

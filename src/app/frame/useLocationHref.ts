@@ -1,7 +1,7 @@
-import { useLocation } from "@tanstack/react-router"
+import { useRoute } from "#core/navigation/useRoute.ts"
 
 /** The path with its query, without the hash. */
 export const useLocationHref = (): string =>
-  useLocation({ select: ({ pathname, searchStr }) => pathname + searchStr })
+  useRoute(({ location }) => location.pathname + location.query)
 
-export const useLocationPath = (): string => useLocation({ select: ({ pathname }) => pathname })
+export const useLocationPath = (): string => useRoute(({ location }) => location.pathname)

@@ -46,15 +46,24 @@ const ReloadButton = ({ onFailure }: { onFailure: (failed: boolean) => void }) =
   )
 }
 
-const Badge = ({ screen }: { screen: OutdatedClientScreen }) => {
-  const Icon = screen.spinning ? LoaderCircle : Info
-  return (
-    <p className="flex items-center gap-2 font-medium text-info">
-      <Icon aria-hidden className={screen.spinning ? "animate-spin" : undefined} />
-      {translate(screen.badge)}
-    </p>
-  )
-}
+const Badge = ({ screen }: { screen: OutdatedClientScreen }) => (
+  <p className="flex items-center gap-2 font-medium text-info">
+    <Info aria-hidden />
+    {translate(screen.badge)}
+  </p>
+)
+
+const Title = ({ screen }: { screen: OutdatedClientScreen }) => (
+  <>
+    {translate(screen.title)}
+    {screen.spinning && (
+      <LoaderCircle
+        aria-hidden
+        className="ml-2.5 inline animate-spin align-[-0.1em] text-muted-foreground"
+      />
+    )}
+  </>
+)
 
 const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
   const shell = useStateStore(clientVersionStore, state => state.shell)
@@ -79,7 +88,7 @@ const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
       data-outdated-stage={screen.stage}
     >
       <GateCard
-        title={translate(screen.title)}
+        title={<Title screen={screen} />}
         titleId={titleId}
         hint={translate(screen.body ?? screen.safe)}
         badge={<Badge screen={screen} />}

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { createMemoryHistory, createRootRoute, createRouter } from "@tanstack/react-router"
 import { beforeEach, expect, test } from "vitest"
+import { createRouter } from "#core/navigation/createRouter.ts"
 import { setRouter } from "#core/navigation/router.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -16,10 +16,9 @@ import { openFindBar } from "./openFindBar.ts"
 
 const fresh = findStore.getState()
 
-beforeEach(async () => {
-  const history = createMemoryHistory({ initialEntries: ["/o/note"] })
-  const router = createRouter({ routeTree: createRootRoute(), history })
-  setRouter(router)
+beforeEach(() => {
+  window.location.hash = "#/o/note"
+  setRouter(createRouter({ $: {} }))
   setObjects([
     {
       id: "note",

@@ -4,7 +4,6 @@ import { currentNote } from "#core/navigation/currentNote.ts"
 import { getFindHost } from "#core/navigation/findHost.ts"
 import { focusedSide } from "#core/navigation/focusSide.ts"
 import { copyNoteWebLink } from "#core/navigation/linkSharing.ts"
-import { getRouter } from "#core/navigation/router.ts"
 import {
   createSequenceTracker,
   handledShortcutId,
@@ -104,7 +103,7 @@ const anywhere: Step = event => {
 
 const history: Step = event => {
   const step = inDesktopShell() ? desktopHistoryStep(event) : 0
-  if (step) getRouter().history.go(step)
+  if (step) window.history.go(step)
   return step !== 0
 }
 

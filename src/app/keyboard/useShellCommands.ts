@@ -1,7 +1,7 @@
 import { useEffect } from "react"
 import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
 import { focusedSide } from "#core/navigation/focusSide.ts"
-import { getRouter, navigateToHref } from "#core/navigation/router.ts"
+import { navigateToHref } from "#core/navigation/router.ts"
 import { closeActiveTab } from "#core/navigation/tabMoves.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
@@ -24,7 +24,7 @@ const goByMouse = (event: MouseEvent): void => {
   const step = { 3: -1, 4: 1 }[event.button]
   if (!step) return
   event.preventDefault()
-  getRouter().history.go(step)
+  window.history.go(step)
 }
 
 const install = (): (() => void) | undefined => {

@@ -1,6 +1,6 @@
 /** The client of the error-reporting service. Large, so it loads after the first note is shown. */
 import * as service from "@sentry/browser"
-import type { AnyRouter } from "@tanstack/react-router"
+import type { Router } from "#core/navigation/createRouter.ts"
 import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
 import type { Reporter } from "#shared/lib/reporter.ts"
 import {
@@ -51,12 +51,11 @@ const createLogCleaner = (): ((log: service.Log) => service.Log | null) => {
 }
 
 /** Names a route by its pattern: the ids in it would make a name of its own for each note. */
-const followRoutes = (client: Client, router: AnyRouter): void => {
-  router.subscribe("onBeforeNavigate", ({ pathChanged, toLocation }) => {
-    if (!pathChanged) return
-    const match = router.matchRoutes(toLocation).at(-1)
+const followRoutes = (client: Client, router: Router): void => {
+  router.store.subscribe(({ location }, previous) => {
+    if (location.pathname === previous.location.pathname) return
     service.startBrowserTracingNavigationSpan(client, {
-      name: match?.fullPath ?? toLocation.pathname,
+      name: location.pattern,
       attributes: { "sentry.source": "route" },
     })
   })
@@ -64,7 +63,7 @@ const followRoutes = (client: Client, router: AnyRouter): void => {
 
 const seconds = (ms: number): number => ms / 1000
 
-export const initErrorReporting = (router: AnyRouter): Reporter => {
+export const initErrorReporting = (router: Router): Reporter => {
   markLargeOutlines()
   const client = service.init({
     dsn: deployment.reportingDsn,

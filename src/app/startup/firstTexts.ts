@@ -1,6 +1,6 @@
 import { accountPref, textCodec } from "#data/prefs/preference.ts"
 import { pickLanguage } from "#model/i18n/languages.ts"
-import { loadTexts } from "#model/i18n/messages.ts"
+import { loadFirstTexts } from "#model/i18n/messages.ts"
 
 /** As the user chose it; the choice of a newer version may be a language that is unknown here. */
 export const languagePref = accountPref<string | null>(
@@ -10,5 +10,5 @@ export const languagePref = accountPref<string | null>(
 )
 
 /** Before anything is drawn; the page then speaks at once. */
-export const loadFirstTexts = (): Promise<void> =>
-  loadTexts(pickLanguage(navigator.languages, languagePref.read()))
+export const loadTextsToStart = (): Promise<void> =>
+  loadFirstTexts(pickLanguage(navigator.languages, languagePref.read()))

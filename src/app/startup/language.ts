@@ -1,12 +1,13 @@
 import { registerPreload } from "#core/navigation/lazyComponents.tsx"
 import { onPrefsFollowRemote, setPref } from "#data/prefs/preference.ts"
 import { supportedLanguages } from "#model/i18n/languages.ts"
-import { hasTexts, loadTexts } from "#model/i18n/messages.ts"
-import { initLanguage } from "#model/i18n/translate.ts"
+import { loadTexts } from "#model/i18n/messages.ts"
+import { currentLanguage, initLanguage } from "#model/i18n/translate.ts"
 import { languagePref } from "./firstTexts.ts"
 
-const loadOtherTexts = async (): Promise<void> => {
-  for (const { code } of supportedLanguages) if (!hasTexts(code)) await loadTexts(code)
+const loadAllTexts = async (): Promise<void> => {
+  await loadTexts(currentLanguage())
+  for (const { code } of supportedLanguages) await loadTexts(code)
 }
 
 const applyLanguage = (): void =>
@@ -19,5 +20,5 @@ const applyLanguage = (): void =>
 export const followLanguage = (): void => {
   applyLanguage()
   onPrefsFollowRemote([languagePref], applyLanguage)
-  registerPreload(loadOtherTexts)
+  registerPreload(loadAllTexts)
 }

@@ -11,6 +11,7 @@ import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
+import { followOwner } from "../session/followOwner.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
 
 let installed = false
@@ -32,5 +33,6 @@ export const installModuleEffects = (): void => {
     settle: importsSettled,
   })
   resumeExpiredSessions()
+  followOwner()
   registerPreload(() => import("#data/store/snapshotWrites.ts"))
 }

@@ -1,4 +1,4 @@
-import type { AnyRouter } from "@tanstack/react-router"
+import type { Router } from "#core/navigation/createRouter.ts"
 import { dayOfNote } from "#core/navigation/currentNote.ts"
 import { routeUsageEvent } from "#core/navigation/routes.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -11,12 +11,12 @@ const dailyNoteDate = (objectId: string): string | null =>
 let watching = false
 
 /** Tells the guides which places the user visits. */
-export const watchRouteEvents = (router: AnyRouter): void => {
+export const watchRouteEvents = (router: Router): void => {
   if (watching) return
   watching = true
-  router.subscribe("onResolved", ({ pathChanged, toLocation }) => {
-    if (!pathChanged) return
-    const event = routeUsageEvent(toLocation.pathname, todayString(), dailyNoteDate)
+  router.store.subscribe(({ shown }, previous) => {
+    if (!shown || shown.pathname === previous.shown?.pathname) return
+    const event = routeUsageEvent(shown.pathname, todayString(), dailyNoteDate)
     if (event) emitEvent(event.name, event.payload)
   })
 }

@@ -1,5 +1,4 @@
 /** What each task of the start-up does. Most of them only switch on something that others own. */
-import { RouterProvider } from "@tanstack/react-router"
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/linkSharing.ts"
@@ -21,6 +20,7 @@ import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
+import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
 import { SessionGuard } from "../gates/SessionGuard.tsx"
@@ -64,7 +64,7 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
 const drawApplication = ({ render }: StartupContext): void =>
   render(
     <AppErrorBoundary>
-      <RouterProvider router={getRouter()} />
+      <AppShell />
       <FirstSyncOverlay />
       <SessionGuard />
     </AppErrorBoundary>,

@@ -44,6 +44,10 @@ test("of two notes of a day the one that leads to the other doesn't count", () =
   expect(journalNotes(loaded(trashed)).size).toBe(0)
 })
 
+test("a daily note of no real day has no place in the calendar", () => {
+  expect(journalNotes(loaded([daily("a", "someday"), daily("b", "2026-02-30")])).size).toBe(0)
+})
+
 test("periods have their note by its key, or by the exact title of an ordinary one", () => {
   const objects = [
     object("a", "Our week", classIds.period, { period: "w2610" }),

@@ -1,6 +1,6 @@
 /** The days of the journal and their addresses, and which note the user is looking at. */
-import { useLocation } from "@tanstack/react-router"
 import { useSyncExternalStore } from "react"
+import { isDayString } from "#model/dates/dayMath.ts"
 import {
   msUntilNextDay,
   onTimeZoneChange,
@@ -19,6 +19,7 @@ import { objectPath } from "./linkForms.ts"
 import { activePanelTab, panelStore } from "./panel.ts"
 import { getRouter } from "./router.ts"
 import { dayOfJournalPath, isObjectPath, objectIdOfPath } from "./routes.ts"
+import { useRoute } from "./useRoute.ts"
 
 // Days and periods
 
@@ -29,8 +30,11 @@ export const journalDayHref = (day: string, today: string, dailyNoteId?: string 
 }
 
 /** The day of a daily note. */
-export const dayOfNote = (object: ObjectRecord | null | undefined): string | null =>
-  (object?.objectClassId === classIds.dailyNote && object.properties.date) || null
+export const dayOfNote = (object: ObjectRecord | null | undefined): string | null => {
+  const date = object?.objectClassId === classIds.dailyNote && object.properties.date
+  // Properties may come from anywhere, and no calendar can be drawn around another text.
+  return isDayString(date) ? date : null
+}
 
 export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
   const notes = new Map<string, ObjectRecord>()
@@ -184,7 +188,7 @@ export interface PanelNoteTarget {
 
 /** The note of the main area that the panel's tree, graph and related notes follow. */
 export const usePanelNoteTarget = (): PanelNoteTarget => {
-  const path = useLocation({ select: ({ pathname }) => pathname })
+  const path = useRoute(({ location }) => location.pathname)
   const isPhone = useIsPhoneWidth()
   const currentDay = useToday()
   const journalId = useOutlineStore(({ objectId, objects }) => {

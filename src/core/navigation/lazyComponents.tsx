@@ -1,6 +1,8 @@
 /** Screens and dialogs that load when they are first needed, or while the browser is idle. */
 import { type ComponentType, type ReactNode, use, useEffect, useState } from "react"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
+import { loadTexts } from "#model/i18n/messages.ts"
+import { currentLanguage } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
@@ -53,7 +55,7 @@ const lazyModule = <Props,>(loader: () => Promise<ComponentType<Props>>): LazyMo
   let pending: Promise<ComponentType<Props>> | null = null
   let component: ComponentType<Props> | null = null
   const load = () => {
-    pending ??= loader()
+    pending ??= Promise.all([loader(), loadTexts(currentLanguage())]).then(([loaded]) => loaded)
     return pending
   }
   const forgetFailure = async (promise: Promise<ComponentType<Props>>) => {

@@ -1,19 +1,19 @@
 /** Navigation for everything outside the route's own screen. */
-import type { AnyRouter } from "@tanstack/react-router"
 import { normalizePart } from "#model/blocks/block.ts"
 import { basePaneKey } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import type { Router } from "./createRouter.ts"
 import { objectPath, zoomPath } from "./linkForms.ts"
 import { requestMainVisit } from "./recentVisits.ts"
 import { objectIdOfPath } from "./routes.ts"
 
-let router: AnyRouter | null = null
+let router: Router | null = null
 
-export const setRouter = (next: AnyRouter): void => {
+export const setRouter = (next: Router): void => {
   router = next
 }
 
-export const getRouter = (): AnyRouter => {
+export const getRouter = (): Router => {
   if (!router) {
     throw new Error("Navigation has no router yet: start-up must call setRouter first")
   }

@@ -5,9 +5,10 @@ import {
   mapObjectPath,
   readLegacyNotesSearch,
   readNotesSearch,
+  readSearch,
   routeKey,
   routeUsageEvent,
-  searchText,
+  searchQuery,
 } from "./routes.ts"
 
 test.each([
@@ -59,11 +60,14 @@ test("visits of the journal are told by their day, also through its note", () =>
 })
 
 test("search parameters are kept as far as they make sense", () => {
-  expect(readNotesSearch({ tag: "a", type: "b", q: "", v: 1, tidy: "true", z: "z" })).toEqual({
+  expect(readNotesSearch({ tag: "a", type: "b", q: "", v: "", tidy: "true", z: "z" })).toEqual({
     tag: "a",
     tidy: true,
   })
-  const legacy = { type: legacyPeriodClassIds.week, q: "x", tag: "a", tidy: true }
+  const legacy = { type: legacyPeriodClassIds.week, q: "x", tag: "a", tidy: "true" }
   expect(readLegacyNotesSearch(legacy)).toEqual({ type: classIds.period, q: "x" })
-  expect([undefined, null, 2026, "x", true].map(searchText)).toEqual(["", "", "2026", "x", "true"])
+  for (const q of ["2026", "true", '"quoted"', "名 & 1"]) {
+    expect(readSearch(searchQuery({ q, type: undefined }))).toEqual({ q })
+  }
+  expect(readSearch("?q=%222026%22&x")).toEqual({ q: "2026", x: "" })
 })

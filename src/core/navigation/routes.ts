@@ -8,11 +8,32 @@ const splitHref = (href: string): { path: string; query: string | null } => {
   return at < 0 ? { path: href, query: null } : { path: href.slice(0, at), query: href.slice(at) }
 }
 
-/** Empty when absent. The router puts texts that could be taken for numbers in quotes. */
-export const queryValue = (href: string, name: string): string => {
-  const written = new URLSearchParams(splitHref(href).query ?? "").get(name) ?? ""
+/** Earlier versions put every text in quotes that could be taken for a number. */
+const readValue = (written: string): string => {
   const parsed = written.startsWith('"') ? parseJsonText(written) : null
   return typeof parsed === "string" ? parsed : written
+}
+
+/** Empty when absent. */
+export const queryValue = (href: string, name: string): string =>
+  readValue(new URLSearchParams(splitHref(href).query ?? "").get(name) ?? "")
+
+export type RouteSearch = Readonly<Record<string, string | undefined>>
+
+export const readSearch = (query: string): RouteSearch =>
+  Object.fromEntries(
+    [...new URLSearchParams(query)].map(([name, value]) => [name, readValue(value)]),
+  )
+
+/** The query of an address, with its question mark; empty when there is nothing to say. */
+export const searchQuery = (search: Readonly<Record<string, string | true | undefined>>) => {
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(search)) {
+    if (value === undefined) continue
+    const text = String(value)
+    query.set(name, text.startsWith('"') ? JSON.stringify(text) : text)
+  }
+  return query.size ? `?${query}` : ""
 }
 
 // Objects
@@ -90,15 +111,7 @@ export const isRestorableRoute = (href: string): boolean => {
   return plainRoutes.has(path) || journalDayRoute.test(path) || objectRoute.test(path)
 }
 
-// Search parameters, as the router has read them: texts that look like numbers may be numbers
-
-export type RouteSearch = Readonly<Record<string, unknown>>
-
-/** What was typed into a search field or is the title of a path. */
-export const searchText = (value: unknown): string => {
-  if (value === undefined || value === null) return ""
-  return typeof value === "object" ? JSON.stringify(value) : String(value)
-}
+// Search parameters
 
 /** The notes page shows the notes of a tag or of a class, never both. */
 export interface NotesSearch {
@@ -115,10 +128,10 @@ export const readNotesSearch = (search: RouteSearch): NotesSearch => {
   const kept: { -readonly [Name in keyof NotesSearch]: NotesSearch[Name] } = {}
   for (const name of ["tag", "type", "v", "q"] as const) {
     const value = search[name]
-    if (typeof value === "string" && value) kept[name] = value
+    if (value) kept[name] = value
   }
   if (kept.tag) delete kept.type
-  if (search.tidy === true || search.tidy === "true") kept.tidy = true
+  if (search.tidy === "true") kept.tidy = true
   return kept
 }
 
@@ -144,7 +157,7 @@ export type RouteEvent = {
   }
 }["graph.opened" | "journal.opened"]
 
-const decodeId = (id: string): string => {
+export const decodeId = (id: string): string => {
   try {
     return decodeURIComponent(id)
   } catch {

@@ -1,7 +1,7 @@
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { apiFetch } from "../api/apiClient.ts"
+import { apiFetch, setRequestAccount } from "../api/apiClient.ts"
 import { storedJson, storedText } from "../prefs/localValues.ts"
 
 export interface AccountUser {
@@ -27,7 +27,10 @@ export const accountStore = createStateStore<{ me: AccountRecord | null }>({ me:
 
 export const currentAccount = (): AccountRecord | null => accountStore.getState().me
 
-export const setCurrentAccount = (me: AccountRecord | null): void => accountStore.setState({ me })
+export const setCurrentAccount = (me: AccountRecord | null): void => {
+  accountStore.setState({ me })
+  setRequestAccount(me?.user?.id ?? null)
+}
 
 /** The record with `confirmedAt`, the time when the server last confirmed it. */
 const lastAccount = storedJson("plenk-os:last-me", value => value)
@@ -46,12 +49,16 @@ const hasUserId = (value: unknown): boolean =>
 
 const requestTimeoutMs = 15_000
 
-export const requestAccount = (): Promise<Response> =>
-  apiFetch("/api/auth/me", { credentials: "same-origin" }, { timeoutMs: requestTimeoutMs })
+/** Nobody who can open the notes anyway should wait for a server that may never answer. */
+const knownAccountTimeoutMs = 4000
+
+export const requestAccount = (timeoutMs = requestTimeoutMs): Promise<Response> =>
+  apiFetch("/api/auth/me", { credentials: "same-origin" }, { timeoutMs })
 
 /** Null when nobody is signed in; fails when the server gives no clear answer. */
 export const fetchAccount = async (): Promise<AccountRecord | null> => {
-  const response = await requestAccount()
+  const isKnown = cachedAccountCheck(lastAccount.read(), Date.now()).kind === "trusted"
+  const response = await requestAccount(isKnown ? knownAccountTimeoutMs : requestTimeoutMs)
   if (response.status === 401) {
     setCurrentAccount(null)
     lastAccount.remove()

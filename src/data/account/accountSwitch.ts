@@ -19,7 +19,9 @@ const ownerOf = (user: Readonly<Record<string, unknown>>): DbOwner => {
   }
 }
 
-const dbOwner = storedJson("plenk-os:db-owner", (value): DbOwner | null =>
+const ownerKey = "plenk-os:db-owner"
+
+const dbOwner = storedJson(ownerKey, (value): DbOwner | null =>
   isRecord(value) && typeof value.id === "string" ? ownerOf(value) : null,
 )
 
@@ -33,6 +35,12 @@ export const rememberDbOwner = (userId: string): void => {
   const user = currentAccount()?.user
   if (user && user.id === userId) dbOwner.write(ownerOf({ ...user }))
 }
+
+/** Runs when another tab has emptied the database, or filled it for somebody. */
+export const onOtherTabsOwner = (listener: () => void): void =>
+  addEventListener("storage", ({ key }) => {
+    if (key === ownerKey) listener()
+  })
 
 /** Reminds the person at the sign-in card whose notes are on this device. */
 export const ownerHint = (): string | null => {

@@ -93,6 +93,16 @@ const noteOutdated = async (response: Response) => {
   } catch {}
 }
 
+let account: string | null = null
+
+/**
+ * Requests name the account that the page is for. Another tab may have signed in as somebody else
+ * meanwhile, who must neither get these notes nor be shown here.
+ */
+export const setRequestAccount = (userId: string | null): void => {
+  account = userId
+}
+
 /** A request to the application's server; the caller decides what its answer means. */
 export const apiFetch = async (
   address: string,
@@ -102,6 +112,7 @@ export const apiFetch = async (
   const init = withTimeout(request, timeoutMs)
   const headers = new Headers(init.headers)
   headers.set("X-Client-Build", String(clientBuild))
+  if (account) headers.set("X-Account", account)
   // A stream is gone once it has been sent.
   let retries = init.body instanceof ReadableStream ? 0 : busyRetries
   while (true) {

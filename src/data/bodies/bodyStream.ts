@@ -26,7 +26,7 @@ export const unfollowBodies = (objectIds: readonly string[]): Promise<void> =>
     await tx.execute(`DELETE FROM ${streamTable} WHERE stream_name = '${name}' AND ttl IS NULL`)
   })
 
-/** All bodies that were followed when the last page ended; the one that expires first is last. */
+/** All bodies that the device follows, for any of its pages; the one that expires first is last. */
 export const readFollowedBodies = async (): Promise<readonly string[]> => {
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT local_params ->> 'object_id' AS id FROM ${streamTable}

@@ -48,7 +48,7 @@ export interface BodyOptions {
 }
 
 export interface BodySubscription {
-  readonly handle: Promise<SyncStreamSubscription>
+  handle: Promise<SyncStreamSubscription>
   /** Epoch milliseconds. */
   lastUsed: number
 }
@@ -93,7 +93,7 @@ export const subscribeBody = (
     forgetWhenFailed(followed, objectId, body.handle)
     recordBodyChurn({ at: now, extra, again })
     if (followed.size + carried.size > bodyLimits.soft) scheduleEviction()
-  }
+  } else followAgainIfLost(objectId)
   body.lastUsed = now
   touchBodyUsage(objectId, extra)
   return body
@@ -116,6 +116,25 @@ const forgetWhenFailed = <Entry>(
   handle.catch(() => {
     if (entries.get(objectId) === entry) entries.delete(objectId)
   })
+}
+
+/**
+ * The tabs of a browser share what the device follows, and another one may have let go of a body that
+ * is in use here.
+ */
+export const followAgainIfLost = (objectId: string): void => {
+  const body = followed.get(objectId)
+  if (!body || bodyStreamHasSynced(objectId)) return
+  const { handle } = body
+  const renew = async () => {
+    const held = await handle
+    if ((await readFollowedBodies()).includes(objectId)) return held
+    // The sync client takes no notice of a second subscription beside the first.
+    held.unsubscribe()
+    return follow(objectId, false)
+  }
+  body.handle = renew()
+  forgetWhenFailed(followed, objectId, body.handle)
 }
 
 export const keepBodySubscribed = (objectId: string): void => {
@@ -189,7 +208,9 @@ export const waitForBodyForever = async (objectId: string): Promise<void> => {
   for (;;) {
     try {
       const body = subscribeBody(objectId)
-      if (body && (await bodyCompletes(objectId, body.handle))) return
+      const signal = AbortSignal.timeout(retryMs)
+      if (body && (await bodyCompletes(objectId, body.handle, signal))) return
+      if (body) continue
     } catch {}
     const frozenMs = churn.frozenUntil - Date.now()
     const ends = frozenMs > 0 && Number.isFinite(frozenMs)

@@ -145,6 +145,26 @@ test("undo after a merge keeps what the merge brought in from others", async () 
   expect(linesOf(a, target)).toEqual(["two, by A and B"])
 })
 
+test("undo of a merge keeps what others did between its plan and the merge", async () => {
+  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const source = await createNote(a, "Draft", line("one"))
+  const target = await createNote(a, "Plan", line("two"), line("three"))
+  const other = await createNote(a, "Other")
+  await openOn([a, b], target)
+  installHooks(a)
+  const before = await a.data.loadMergeSnapshot(source, target)
+  write(b, target, topBlocks(b, target)[0]!, "two, by B")
+  await b.data.updateObjectFields(other, { title: "Renamed" })
+  await shows(a, target, "two, by B", "three")
+  await waitUntil(() => stateOf(a).objects.get(other)?.title === "Renamed", "the new title")
+
+  await a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
+  await step(a, "undo")
+  expect(stateOf(a).objects.has(source)).toBe(true)
+  expect(linesOf(a, target)).toEqual(["two, by B", "three"])
+  expect(stateOf(a).objects.get(other)?.title).toBe("Renamed")
+})
+
 test("nothing is merged while something else runs or is not saved", async () => {
   const client = await openDevice()
   const { data } = client

@@ -16,6 +16,7 @@ import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { bodyLoadsEnd, loadBody } from "../notes/bodyLoading.ts"
+import { sameBlockRow } from "../rows/blockVersions.ts"
 import { attachmentWrites } from "../saving/attachmentWrites.ts"
 import { pendingCreations } from "../saving/creations.ts"
 import {
@@ -25,7 +26,7 @@ import {
   setTreeWatchIgnored,
 } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { changedKeys, sameBlockRow, snapshotBlockRows } from "../store/snapshots.ts"
+import { changedKeys, snapshotBlockRows } from "../store/snapshots.ts"
 import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./transactionEntries.ts"
 
 const { getState, setState } = outlineStore
@@ -214,7 +215,7 @@ export const mergeWithUndo = async (
   await runGuardedMerge(guard(copy.applying(source.title, target.title)), async () => {
     const workspaceBefore = hooks.captureWorkspace()
     const branchTitle = copy.branch(source.title)
-    const { snapshot: merged } = await dataStore.mergeObjects({
+    const { snapshot: merged, outcome } = await dataStore.mergeObjects({
       before,
       sourceId,
       targetId,
@@ -235,7 +236,7 @@ export const mergeWithUndo = async (
     hooks.remapWorkspace(sourceId, targetId)
     const workspaceAfter = hooks.captureWorkspace()
 
-    const change = changeBetween(before, merged)
+    const change = changeBetween(before, outcome)
     pushTransactionEntry({
       objectId: targetId,
       options: () => guard(copy.saving()),

@@ -91,7 +91,9 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   // A part may have been made meanwhile, and edited.
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) return
-  if (bodyUnknown) showToast(translate("errors.bodyNotCached"), { kind: "info" })
+  if (bodyUnknown) {
+    showToast(translate("errors.bodyNotCached"), { kind: "info", id: "body-not-cached" })
+  }
   if (!createdHere.has(objectId) || seededHere.has(objectId)) {
     void scheduleReread(objectId, bodyUnknown || createdHere.has(objectId))
   }

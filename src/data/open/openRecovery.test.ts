@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 import { openFailureKind } from "./openRecovery.ts"
+// Each test loads it anew; the first time takes long on a busy machine and shouldn't count.
+import "./openWorkspace.ts"
 
 const reload = vi.fn()
 let sessionStorage: Storage

@@ -132,7 +132,7 @@ const showFirstNote = async (
 ): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   watchTreeChanges()
-  watchLeftWork()
+  await watchLeftWork()
   const { objects } = outlineStore.getState()
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))

@@ -2,8 +2,8 @@
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { sameBlockRow } from "../rows/blockVersions.ts"
 import type { BlockRow } from "../rows/rowMappers.ts"
-import { sameBlockRow } from "../store/snapshots.ts"
 
 export interface LocalEdits {
   /** Blocks that the database has yet to get. */

@@ -1,15 +1,15 @@
 /** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
 import { type BlockTree, emptyTree, normalizePart, parseTreeKey } from "#model/blocks/block.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
+import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { inBodyLoadChain } from "../notes/bodyLoading.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
+import { sameBlockRow } from "../rows/blockVersions.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
-import { sameBlockRow } from "../store/snapshots.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
 import { busyCaret } from "./busyCaret.ts"
 import {
@@ -18,6 +18,7 @@ import {
   mergeRemoteRows,
   protectLocal,
 } from "./mergeRemoteRows.ts"
+import { isShown } from "./refreshObjects.ts"
 import {
   isShownAlready,
   loadedParts,
@@ -93,6 +94,7 @@ const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
     const rows = await readWholeBody(id)
     if (!rows) {
       incompleteObjects.add(id)
+      if (isShown(id)) followAgainIfLost(id)
       return
     }
     incompleteObjects.delete(id)

@@ -48,14 +48,16 @@ export const refreshObjects = async (): Promise<void> => {
   unloadGoneObjects()
 }
 
+export const isShown = (id: string): boolean =>
+  [...outlineStore.getState().panes.values()].some(({ objectId }) => objectId === id)
+
 /** Deleted or merged elsewhere. Their outlines stay for as long as somebody may be writing in them. */
 const goneObjects = new Set<string>()
 
 const unloadGoneObjects = (): void => {
   for (const id of goneObjects) {
-    const { objects, panes } = outlineStore.getState()
-    const isShown = [...panes.values()].some(({ objectId }) => objectId === id)
-    if (!objects.has(id) && (isShown || localEditMarks(id).blocks.size)) continue
+    const { objects } = outlineStore.getState()
+    if (!objects.has(id) && (isShown(id) || localEditMarks(id).blocks.size)) continue
     goneObjects.delete(id)
     if (!objects.has(id)) removeObject(id)
   }

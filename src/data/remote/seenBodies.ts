@@ -6,11 +6,11 @@
 import { type BlockTree, objectParts, treeKey } from "#model/blocks/block.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
+import { sameBlockRow } from "../rows/blockVersions.ts"
 import { blockToRow } from "../rows/rowMappers.ts"
 import { localEditMarks, memoryOnlyParts } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
-import { sameBlockRow } from "../store/snapshots.ts"
 
 /**
  * The sync client lists here what was written on this device until the server's answer is stored. A

@@ -77,7 +77,15 @@ export const keepEqualJsonText = <Next extends string | null>(
 type SqlRow = Readonly<Record<string, unknown>>
 
 /** What a read of objects selects for `objectRowFromSql`. */
-export const objectColumns = "id, title, class_id, properties, created_at, updated_at, deleted_at"
+export const objectColumns = [
+  "id",
+  "title",
+  "class_id",
+  "properties",
+  "created_at",
+  "updated_at",
+  "deleted_at",
+]
 
 export const objectRowFromSql = (row: SqlRow): ObjectRow => ({
   id: row.id as string,
@@ -109,9 +117,20 @@ export const objectToRow = (object: ObjectRecord): ObjectRow => ({
   deleted_at: object.deletedAt ?? null,
 })
 
-/** What a read of blocks selects for `blockRowFromSql`, from the table under the name `b`. */
-export const blockColumns = `b.id, b.object_id, b.part, b.parent_id, b.sort_key, b.content, b.kind,
-  b.props, b.collapsed, b.created_at, b.updated_at`
+/** What a read of blocks selects for `blockRowFromSql`. */
+export const blockColumns = [
+  "id",
+  "object_id",
+  "part",
+  "parent_id",
+  "sort_key",
+  "content",
+  "kind",
+  "props",
+  "collapsed",
+  "created_at",
+  "updated_at",
+]
 
 export const blockRowFromSql = (row: SqlRow): BlockRow => ({
   id: row.id as string,

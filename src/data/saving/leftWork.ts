@@ -12,10 +12,20 @@ import { localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
 import { leftEdits, restoreUnsavedEdits } from "./unsavedEdits.ts"
 import { recordJournal } from "./unwrittenRecords.ts"
 
-/** For the open sequence, once the first data is loaded and edits are being saved. */
-export const watchLeftWork = (): void => {
-  void takeUpLeftWork()
+/** A note made anew may have to ask other devices first. */
+const takeUpLimitMs = 500
+
+/**
+ * For the open sequence, once the first data is loaded and edits are being saved. What was typed last
+ * should be there from the first moment on, so the first note waits for this, but not for long.
+ */
+export const watchLeftWork = async (): Promise<void> => {
   globalThis.addEventListener?.("storage", takeUpOtherTab)
+  const limit = new Promise<void>(resolve => setTimeout(resolve, takeUpLimitMs))
+  const takenUp = takeUpLeftWork().catch(error =>
+    reporter.reportError(error, { op: "takeUpLeftWork" }),
+  )
+  await Promise.race([takenUp, limit])
 }
 
 /** What is new comes before what was changed in it in the same moment. */

@@ -284,8 +284,8 @@ export const localEditMarks = (
 }
 
 /**
- * Rises whenever a write of blocks has ended or stored ones were shown. Rows that were read before it rose may be older than
- * the outline, though nothing is marked any more: read them again.
+ * Rises whenever a write of blocks has ended or stored ones were shown. Rows that were read before
+ * may be older than the outline, though nothing is marked any more: read them again.
  */
 export const endedWriteCount = (): number => endedWrites
 

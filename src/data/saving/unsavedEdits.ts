@@ -3,10 +3,10 @@
  * storage. What it could not save goes there, and the next page brings it into the database.
  */
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
+import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows/blockVersions.ts"
+import type { BlockRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import type { OvertakenEdit } from "../store/editBases.ts"
-import { sameBlockRow } from "../store/snapshots.ts"
 import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 import { createLeftovers } from "./leftovers.ts"
 
@@ -66,63 +66,63 @@ export const restoreUnsavedEdits = async (
 const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
   const { rows } = await dataStore.readBlocks({ objectId })
   const storedById = new Map(rows.map(row => [row.id, row]))
-  const upserts: BlockRow[] = []
-  const deletes: string[] = []
-  /** What the merge goes by. The rows may change again before it is written. */
-  const bases: BlockRow[] = []
-  const overtaken: OvertakenEdit[] = []
-  for (const { id, stored: known, edited } of blocks) {
-    const stored = storedById.get(id)
-    if (!edited) {
-      // What was changed since stays.
-      if (!stored || !known.some(row => row && sameBlockRow(row, stored))) continue
-      deletes.push(id)
-      bases.push(stored)
-      continue
-    }
-    // It was new, got into the database after all, and was changed there.
-    if (stored && known.every(row => row === null)) continue
-    const seen = seenBefore(known, stored)
-    const merged = stored && seen ? mergeEdit(stored, seen, edited) : { row: edited, lost: [] }
-    // Deleted since: a line that was only moved stays away, and text brings it back.
-    const isGone = !stored && seen !== undefined
-    if (isGone && textColumns.every(column => isEqual(column, seen, edited))) continue
-    if (!stored || !sameBlockRow(stored, merged.row)) {
-      upserts.push(merged.row)
-      const base = stored ?? seen
-      if (base) bases.push(base)
-    }
-    if (!seen || !merged.lost.length) continue
-    const valuesOf = (row: BlockRow) =>
-      Object.fromEntries(merged.lost.map(column => [column, row[column]]))
-    overtaken.push({ table: "blocks", id, seen: valuesOf(seen), edited: valuesOf(edited) })
-  }
+  const outcomes = blocks.map(block => restoredBlock(block, storedById.get(block.id)))
+  const all = <Key extends keyof Outcome>(key: Key): NonNullable<Outcome[Key]>[] =>
+    outcomes.flatMap(outcome => outcome[key] ?? [])
+
+  const [upserts, deletes] = [all("written"), all("deleted")]
   if (upserts.length || deletes.length) {
-    await dataStore.apply({ objectId, upserts, deletes, seen: bases })
+    await dataStore.apply({ objectId, upserts, deletes, seen: all("base") })
   }
-  for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
+  for (const edit of all("overtaken")) await dataStore.uploadOvertaken(edit)
   return upserts.length > 0 || deletes.length > 0
 }
 
-const textColumns = ["content", "props"] as const satisfies (keyof BlockRow)[]
+/** What is to be done about a block. Nothing is when it has come to the same without that. */
+interface Outcome {
+  readonly written?: BlockRow
+  readonly deleted?: string
+  /** What that goes by. The row may change again before it is written. */
+  readonly base?: BlockRow
+  /** Text that had to give way to a newer one. */
+  readonly overtaken?: OvertakenEdit
+}
 
-const columns = [
-  "part",
-  "parent_id",
-  "sort_key",
-  "kind",
-  "collapsed",
-  ...textColumns,
-] as const satisfies (keyof BlockRow)[]
+const textColumns = ["content", "props"] as const
 
-const isEqual = (column: (typeof columns)[number], a: BlockRow, b: BlockRow): boolean =>
-  column === "content" || column === "props"
-    ? keepEqualJsonText(a[column], b[column]) === a[column]
-    : a[column] === b[column]
+/** Whatever has changed since then, in another tab or on another device, is newer and stays. */
+const restoredBlock = (
+  { id, stored: known, edited }: UnsavedBlock,
+  stored: BlockRow | undefined,
+): Outcome => {
+  if (!edited) {
+    const isKnown = stored && known.some(row => row && sameBlockRow(row, stored))
+    return isKnown ? { deleted: id, base: stored } : {}
+  }
+  const seen = seenBefore(known, stored)
+  // A new block may have got into the database after all.
+  if (!seen) return stored ? {} : { written: edited }
+  const isEdited = (column: BlockColumn) => !sameColumn(seen, edited, column)
+  // Deleted since: a line that was only moved stays away, and text brings it back.
+  if (!stored) return textColumns.some(isEdited) ? { written: edited, base: seen } : {}
+
+  const merged = takeColumns(stored, edited, same => !same(seen, edited) && same(seen, stored))
+  const lost = textColumns.filter(
+    column =>
+      isEdited(column) && !sameColumn(seen, stored, column) && !sameColumn(edited, stored, column),
+  )
+  const valuesOf = (row: BlockRow) => Object.fromEntries(lost.map(column => [column, row[column]]))
+  return {
+    ...(!sameBlockRow(stored, merged) && { written: merged, base: stored }),
+    ...(lost.length > 0 && {
+      overtaken: { table: "blocks", id, seen: valuesOf(seen), edited: valuesOf(edited) },
+    }),
+  }
+}
 
 /**
- * The block as it was before the edit. The last write may have been done or not, so each column is
- * that of the database wherever it was ever so on the screen. Undefined for a new block.
+ * The block as it was before the edit. The last write may have been done or not, so wherever the
+ * database has what was ever on the screen, it was that. Undefined for a new block.
  */
 const seenBefore = (
   known: readonly (BlockRow | null)[],
@@ -131,24 +131,5 @@ const seenBefore = (
   const rows = known.filter(row => row !== null)
   const newest = rows.at(-1)
   if (!newest || !stored) return newest
-  const taken = columns.map(column => {
-    const same = rows.find(row => isEqual(column, row, stored))
-    return [column, (same ?? newest)[column]]
-  })
-  return { ...newest, ...Object.fromEntries(taken) }
-}
-
-/**
- * The stored row with what was edited in it. Whatever has changed since then, in another tab or on
- * another device, is newer and stays; `lost` are the texts that had to give way.
- */
-const mergeEdit = (stored: BlockRow, seen: BlockRow, edited: BlockRow) => {
-  const changed = columns.filter(column => !isEqual(column, seen, edited))
-  const taken = changed.filter(column => isEqual(column, seen, stored))
-  const values = Object.fromEntries(taken.map(column => [column, edited[column]]))
-  const lost = textColumns.filter(
-    column =>
-      changed.includes(column) && !taken.includes(column) && !isEqual(column, edited, stored),
-  )
-  return { row: { ...stored, ...values }, lost }
+  return takeColumns(newest, stored, same => rows.some(row => same(row, stored)))
 }

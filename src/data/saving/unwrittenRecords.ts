@@ -8,6 +8,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
 import type { OvertakenEdit } from "../store/editBases.ts"
+import { isContested } from "../store/unseenValues.ts"
 import { createWriteJournal } from "./leftovers.ts"
 
 interface RecordChange {
@@ -68,12 +69,10 @@ const withChange = (current: ObjectRecord, change: RecordChange): ObjectRecord =
 
 const isOvertaken = (current: ObjectRecord, change: RecordChange): boolean => {
   const { before, after } = change
-  const isLost = (was: unknown, is: unknown, now: unknown) =>
-    !sameValue(was, is) && !sameValue(was, now) && !sameValue(is, now)
   return (
-    isLost(before.title, after.title, current.title) ||
+    isContested(before.title, after.title, current.title) ||
     propertyNames(change).some(name =>
-      isLost(before.properties[name], after.properties[name], current.properties[name]),
+      isContested(before.properties[name], after.properties[name], current.properties[name]),
     )
   )
 }

@@ -119,7 +119,7 @@ const backlinkRows = async (
         FROM chain JOIN blocks above ON above.id = chain.id
         WHERE above.parent_id IS NOT NULL AND instr(chain.path, above.parent_id) = 0
       )
-      SELECT ${blockColumns}, chain.hit, chain.depth FROM chain JOIN blocks b ON b.id = chain.id
+      SELECT ${blockColumns.map(name => `b.${name}`)}, chain.hit, chain.depth FROM chain JOIN blocks b ON b.id = chain.id
       ORDER BY chain.hit, chain.depth`,
       params,
     ),

@@ -21,16 +21,32 @@ export const inIds = "IN (SELECT value FROM json_each(?))"
 
 export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids])
 
+/**
+ * All rows come as one text. In the browser each value that leaves the database costs a call of its
+ * own, and those take most of the time of a long read.
+ */
+const readRows = async (
+  db: RowReader,
+  columns: readonly string[],
+  source: string,
+  params: readonly unknown[],
+): Promise<Record<string, unknown>[]> => {
+  const members = columns.map(name => `'${name}', ${name}`)
+  const [answer] = await db.getAll<{ rows: string }>(
+    `SELECT json_group_array(json_object(${members})) AS rows
+    FROM (SELECT ${columns} FROM ${source})`,
+    [...params],
+  )
+  return JSON.parse(answer!.rows)
+}
+
 /** The condition follows `FROM objects`. */
 export const readObjectRows = async (
   condition: string,
   params: readonly unknown[] = [],
   db: RowReader = syncDatabase,
 ): Promise<ObjectRow[]> => {
-  const rows = await db.getAll<Record<string, unknown>>(
-    `SELECT ${objectColumns} FROM objects ${condition}`,
-    [...params],
-  )
+  const rows = await readRows(db, objectColumns, `objects ${condition}`, params)
   return rows.map(objectRowFromSql)
 }
 
@@ -47,10 +63,8 @@ export const readBlockRows = async (
   params: readonly unknown[] = [],
   db: RowReader = syncDatabase,
 ): Promise<BlockRow[]> => {
-  const rows = await db.getAll<Record<string, unknown>>(
-    `SELECT ${blockColumns} FROM blocks b WHERE ${condition} ORDER BY b.id`,
-    [...params],
-  )
+  const source = `blocks b WHERE ${condition} ORDER BY id`
+  const rows = await readRows(db, blockColumns, source, params)
   return rows.map(blockRowFromSql)
 }
 

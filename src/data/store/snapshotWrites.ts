@@ -7,6 +7,7 @@ import { executeMerge } from "#model/snapshots/executeMerge.ts"
 import type { MergeChoices } from "#model/snapshots/mergePlan.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { sameBlockRow } from "../rows/blockVersions.ts"
 import { partSkeletons } from "../rows/definitionStores.ts"
 import {
   type BlockRow,
@@ -31,7 +32,6 @@ import {
   readObjectsSnapshot,
   readStoreSnapshot,
   requireBodies,
-  sameBlockRow,
   sameObject,
   snapshotBlockRows,
   snapshotObjectIds,
@@ -166,16 +166,23 @@ export const mergeSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readStoreSnapshot(ids) }))
 }
 
-/** Writes the change of a merge or of its undo, and answers what is stored then. */
+interface WrittenMerge {
+  /** What is stored now. Others may have changed something beside the merge since its plan was made. */
+  readonly snapshot: StoreSnapshot
+  /** What the plan came to: against it and what it was made from, the merge can be undone. */
+  readonly outcome: StoreSnapshot
+}
+
 const writeMerge = async (
   ids: readonly string[],
   before: StoreSnapshot,
   compute: () => StoreSnapshot,
-): Promise<{ snapshot: StoreSnapshot }> => {
+): Promise<WrittenMerge> => {
   await requireBodies(ids)
   return takeTurn(async () => {
-    await writeSnapshotChanges(before, compute(), "merge.changed")
-    return { snapshot: await readStoreSnapshot(ids) }
+    const outcome = compute()
+    await writeSnapshotChanges(before, outcome, "merge.changed")
+    return { snapshot: await readStoreSnapshot(ids), outcome }
   })
 }
 
@@ -191,7 +198,7 @@ export const mergeObjects = ({
   targetId: string
   choices: MergeChoices
   branchTitle: string
-}): Promise<{ snapshot: StoreSnapshot }> =>
+}): Promise<WrittenMerge> =>
   writeMerge([sourceId, targetId], before, () =>
     executeMerge(before, sourceId, targetId, choices, {
       now: Date.now(),
@@ -206,7 +213,7 @@ export const mergeObjects = ({
   )
 
 /** Undo and redo of a merge. */
-export const mergeHistory = ({ before, after }: Snapshots): Promise<{ snapshot: StoreSnapshot }> =>
+export const mergeHistory = ({ before, after }: Snapshots): Promise<WrittenMerge> =>
   writeMerge(snapshotObjectIds(before, after), before, () => after)
 
 export const convertSnapshot = async ({

@@ -6,13 +6,7 @@ import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { titleClashes } from "#model/titles/titleConflicts.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { waitForBodies } from "../bodies/bodySubscriptions.ts"
-import {
-  type BlockRow,
-  blockToRow,
-  keepEqualJsonText,
-  type ObjectRow,
-  objectFromRow,
-} from "../rows/rowMappers.ts"
+import { type BlockRow, blockToRow, type ObjectRow, objectFromRow } from "../rows/rowMappers.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
 import {
@@ -89,21 +83,7 @@ export const snapshotBlockRows = ({
   return rows
 }
 
-const sameJson = (a: string | null, b: string | null): boolean => keepEqualJsonText(a, b) === a
-
-const jsonColumns = ["content", "props"] as const
-const plainColumns = ["object_id", "part", "parent_id", "sort_key", "kind", "collapsed"] as const
-
-/** Whether two rows say the same, whenever they were written. */
-export const sameBlockRow = (a: BlockRow | undefined, b: BlockRow | undefined): boolean => {
-  if (!a || !b) return a === b
-  return (
-    plainColumns.every(column => a[column] === b[column]) &&
-    jsonColumns.every(column => sameJson(a[column], b[column]))
-  )
-}
-
-/** As `sameBlockRow`. The server gives a new object a creation time of its own. */
+/** Whenever they were written. The server gives a new object a creation time of its own. */
 export const sameObject = (a: ObjectRecord | undefined, b: ObjectRecord | undefined): boolean =>
   a === b || (!!a && !!b && sameBlockData({ ...a, createdAt: 0 }, { ...b, createdAt: 0 }))
 

@@ -3,26 +3,17 @@
  * than what the writer saw. Such a change isn't taken back by the way.
  */
 import type { LockContext } from "@powersync/common"
-import { type BlockRow, keepEqualJsonText } from "../rows/rowMappers.ts"
+import {
+  type BlockColumn,
+  blockDataColumns,
+  sameBlockRow,
+  sameColumn,
+  takeColumns,
+} from "../rows/blockVersions.ts"
+import type { BlockRow } from "../rows/rowMappers.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { type EditBase, queueEdit, tellEditBases } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
-
-/** A block belongs to all of its place or to none of it. */
-const columnGroups = [
-  ["object_id", "part", "parent_id", "sort_key"],
-  ["kind"],
-  ["content"],
-  ["props"],
-  ["collapsed"],
-] as const satisfies readonly (readonly (keyof BlockRow)[])[]
-
-type Column = (typeof columnGroups)[number][number]
-
-const isEqual = (a: BlockRow, b: BlockRow, column: Column): boolean =>
-  column === "content" || column === "props"
-    ? keepEqualJsonText(a[column], b[column]) === a[column]
-    : a[column] === b[column]
 
 export interface UnseenChange {
   readonly seen: BlockRow
@@ -54,8 +45,7 @@ export const findUnseenChanges = async (
     seen.flatMap(row => {
       const stored = storedById.get(row.id)
       if (!stored && !known.has(row.id)) return []
-      const isSame = stored && columnGroups.flat().every(column => isEqual(stored, row, column))
-      return isSame ? [] : [[row.id, { seen: row, stored }] as const]
+      return sameBlockRow(stored, row) ? [] : [[row.id, { seen: row, stored }] as const]
     }),
   )
 }
@@ -63,14 +53,10 @@ export const findUnseenChanges = async (
 /** The edited block, with the newer values wherever it wasn't edited. */
 export const keepUnseenChange = (edited: BlockRow, change: UnseenChange | undefined): BlockRow => {
   if (!change?.stored) return edited
-  const { seen, stored } = change
-  const kept = columnGroups
-    .filter(group => group.every(column => isEqual(seen, edited, column)))
-    .flatMap(group => group.map(column => [column, stored[column]]))
-  return { ...edited, ...Object.fromEntries(kept) }
+  return takeColumns(edited, change.stored, same => same(change.seen, edited))
 }
 
-const uploadedColumns = columnGroups.flat().filter(column => column !== "collapsed")
+const uploadedColumns = blockDataColumns.filter(column => column !== "collapsed")
 
 /**
  * Tells the server what the edits were made from. `written` are the rows that this transaction wrote;
@@ -86,8 +72,8 @@ export const uploadWhatWasSeen = async (
   const bases: EditBase[] = []
   for (const [id, { seen, stored }] of changes) {
     const row = writtenById.get(id)
-    const isOverwritten = (column: Column) =>
-      !stored || (!isEqual(seen, stored, column) && !(row && isEqual(row, stored, column)))
+    const isOverwritten = (column: BlockColumn) =>
+      !stored || (!sameColumn(seen, stored, column) && !(row && sameColumn(row, stored, column)))
     const columns = uploadedColumns.filter(isOverwritten)
     if (columns.length === 0) continue
     const base: EditBase = {

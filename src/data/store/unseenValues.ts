@@ -19,7 +19,7 @@ const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties
   JSON.parse(properties)
 
 /** Whether both sides changed the value, each in its own way. */
-const isContested = (was: unknown, is: unknown, now: unknown): boolean =>
+export const isContested = (was: unknown, is: unknown, now: unknown): boolean =>
   !sameValue(was, is) && !sameValue(was, now) && !sameValue(is, now)
 
 export const keepUnseenValues = (

@@ -11,6 +11,7 @@ import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlin
 import { contentMarkupText } from "#model/content/linkMarkup.ts"
 import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { withoutCountlessRuns } from "./drawingLimits.ts"
 
 /** An address without a scheme leads nowhere; it may be on its way to becoming one. */
 const isHarmless = (href: string): boolean => !schemeOf(href) || isOpenableHref(href)
@@ -44,6 +45,16 @@ const readMark = (mark: unknown): InlineMark | null => {
   }
 }
 
+/** The editor refuses a text that has two marks of one type. */
+const readMarks = (marks: unknown): InlineMark[] => {
+  const byType = new Map<string, InlineMark>()
+  for (const stored of Array.isArray(marks) ? marks : []) {
+    const mark = readMark(stored)
+    if (mark) byType.set(mark.type, mark)
+  }
+  return [...byType.values()]
+}
+
 const readBareNode = (node: Readonly<Record<string, unknown>>): InlineNode | null => {
   const attrs = isRecord(node.attrs) ? node.attrs : {}
   const { id, label } = attrs
@@ -69,11 +80,10 @@ const readContent = (content: unknown): InlineContent => {
   const nodes = content.flatMap((node): InlineNode[] => {
     const bare = isRecord(node) ? readBareNode(node) : null
     if (!bare) return []
-    const stored: readonly unknown[] = Array.isArray(node.marks) ? node.marks : []
-    const marks = stored.map(readMark).filter(mark => mark !== null)
+    const marks = readMarks(node.marks)
     return [marks.length ? { ...bare, marks } : bare]
   })
-  return joinContent(nodes)
+  return withoutCountlessRuns(joinContent(nodes))
 }
 
 /** Settings that hold a text wherever they occur. */

@@ -37,6 +37,7 @@ test("foreign blocks are stored only as far as they are sound", () => {
       content: [
         { type: "text", text: "a", marks: [...link("javascript:alert(1)"), { type: "blink" }, 1] },
         { type: "text", text: "b", marks: link({}) },
+        { type: "text", text: "c", marks: [...link("a"), ...link("b")] },
         { type: "text", text: "" },
         { type: "text", text: { toString: 1 } },
         { type: "script" },
@@ -59,7 +60,13 @@ test("foreign blocks are stored only as far as they are sound", () => {
     },
   ]
   expect(readPayload({ blocks })!.specs).toEqual([
-    { content: [...text("ab"), { type: "wikiLink", attrs: { id: "x" } }] },
+    {
+      content: [
+        ...text("ab"),
+        { type: "text", text: "c", marks: link("b") },
+        { type: "wikiLink", attrs: { id: "x" } },
+      ],
+    },
     { content: [], kind: "bookmark", props: { displayWidth: 5 } },
     { content: text("c") },
     { kind: "table", content: text("d"), props: { cells: [[text("d")]], cellColors: [[null]] } },

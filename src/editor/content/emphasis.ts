@@ -56,18 +56,29 @@ export class EmphasisPairs<Piece> {
 
   #close(run: string): string {
     let rest = run
-    for (const delimiter of [run[0]!.repeat(2), run[0]!]) {
-      const start = this.#waiting.get(delimiter)
+    const startOf = (delimiter: string): number => this.#waiting.get(delimiter) ?? -1
+    const innermostFirst = [run[0]!.repeat(2), run[0]!].sort((a, b) => startOf(b) - startOf(a))
+    for (const delimiter of innermostFirst) {
+      const start = startOf(delimiter)
       // The two asterisks in "*a **b" begin something of their own.
       const isOther = delimiter.length === 1 && run.length === 2
-      if (start === undefined || rest.length < delimiter.length || isOther) continue
+      if (start < 0 || rest.length < delimiter.length || isOther) continue
       const emphasis = emphasisOf[delimiter]!
       this.#pieces[start] = { begins: emphasis }
       this.#pieces.push({ ends: emphasis })
-      this.#waiting.delete(delimiter)
+      this.#forgetFrom(start, delimiter)
       rest = rest.slice(delimiter.length)
     }
     return rest
+  }
+
+  /** What began inside and didn't end there is text: the second asterisk of "**5*3** and 2*4". */
+  #forgetFrom(start: number, delimiter: string): void {
+    for (const [other, place] of this.#waiting) {
+      // The opening run of "***a** b*" begins both, and either may end first.
+      const isSameRun = place === start + 1 && other[0] === delimiter[0]
+      if (place >= start && !isSameRun) this.#waiting.delete(other)
+    }
   }
 
   #open(run: string): string {

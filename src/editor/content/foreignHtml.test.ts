@@ -55,6 +55,11 @@ test("lists, headings and code arrive as what they were", () => {
       `<p>see https://e.com/a, ${link}</p>`,
       [`see [https://e.com/a](https://e.com/a), ${written}`],
     ],
+    [
+      "what lists and code hold beside their own elements",
+      `<ul>a<!-- b --><li>c</li></ul><pre><code>d</code>\n<code>e</code></pre>${link}`,
+      ["a", "c", "code: d⏎e", written],
+    ],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [
       "a row of this application",

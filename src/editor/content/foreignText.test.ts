@@ -29,6 +29,8 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["中文**粗：**中*斜*文", "中文|粗：{b}|中|斜{i}|文"],
     ["***a*** **b *c***", "a{bi}| |b {b}|c{bi}"],
     ["*a **b** c*", "a {i}|b{ib}| c{i}"],
+    ["**a *b*** ***c** d*", "a {b}|b{bi}| |c{bi}| d{i}"],
+    ["**5*3** and 2*4, ==a *b== c*", "5*3{b}| and 2*4, |a *b{h}| c*"],
     ["\\*a\\* \\`b\\`", "*a* `b`"],
     ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
@@ -146,10 +148,11 @@ test("the syntax of links and tags", () => {
     null,
     null,
   ])
-  expect([parseWikiLinkSyntax("[[ a | b ]]c"), parseWikiLinkSyntax("[[a[b]]")]).toEqual([
-    { title: "a", label: " b ", length: 11 },
-    null,
-  ])
+  expect([
+    parseWikiLinkSyntax("[[ a | b ]]c"),
+    parseWikiLinkSyntax("[[a[b]]"),
+    parseWikiLinkSyntax(`[[${"a".repeat(1e5)}]]`),
+  ]).toEqual([{ title: "a", label: " b ", length: 11 }, null, null])
   expect([
     parseTypedTag("#a/b/"),
     parseTypedTag("#a，b"),

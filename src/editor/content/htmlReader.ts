@@ -81,7 +81,9 @@ const kindByTag: Readonly<Record<string, string>> = {
 /** These are what they are, in a numbered list too. */
 const fixedKinds = new Set(["code", "table", "divider"])
 
-const tagOf = (element: Element): string => element.tagName.toLowerCase()
+const nameOf = (node: Node): string => node.nodeName.toLowerCase()
+
+const isText = (node: Node): boolean => node.nodeType === 3 && !isBlank(node)
 
 const isList = (node: Node | undefined): boolean =>
   node !== undefined && /^[uo]l$/i.test(node.nodeName)
@@ -127,8 +129,8 @@ class HtmlBlockReader {
     }
     for (const node of nodes) {
       const element = node.nodeType === 1 ? (node as Element) : null
-      if (element && skippedTags.has(tagOf(element))) continue
-      const isBlock = element && blockTags.has(tagOf(element))
+      if (element && skippedTags.has(nameOf(element))) continue
+      const isBlock = element && blockTags.has(nameOf(element))
       if (!element || (!isBlock && !this.#isWrapper(element))) {
         line.push(node)
         continue
@@ -149,12 +151,12 @@ class HtmlBlockReader {
   /** An inline element that other applications put around whole paragraphs. */
   #isWrapper(element: Element): boolean {
     if (this.#aroundTables.has(element)) return true
-    const isBold = tagOf(element) === "b" && (element as HTMLElement).style.fontWeight !== "normal"
-    return this.#aroundBlocks.has(element) && !textTags.has(tagOf(element)) && !isBold
+    const isBold = nameOf(element) === "b" && (element as HTMLElement).style.fontWeight !== "normal"
+    return this.#aroundBlocks.has(element) && !textTags.has(nameOf(element)) && !isBold
   }
 
   #readBlock(element: Element): BlockSpec[] {
-    const tag = tagOf(element)
+    const tag = nameOf(element)
     if (isList(element)) return this.#readList(element)
     if (tag === "table") return this.#readTable(element)
     if (tag === "hr") return [{ content: [], kind: "divider" }]
@@ -177,13 +179,14 @@ class HtmlBlockReader {
 
   #readList(list: Element): BlockSpec[] {
     const items: DraftItem[] = []
-    for (const child of [...list.children]) {
-      if (skippedTags.has(tagOf(child))) continue
-      if (!isList(child)) items.push(this.#readItem(child, tagOf(list) === "ol"))
+    for (const child of [...list.childNodes]) {
+      const isItem = child.nodeType === 1 ? !skippedTags.has(nameOf(child)) : isText(child)
+      if (!isItem) continue
+      if (!isList(child)) items.push(this.#readItem(child, nameOf(list) === "ol"))
       else {
         // Word processors put the list below an item beside it.
         const last = items.at(-1)
-        for (const item of this.#readList(child)) {
+        for (const item of this.#readList(child as Element)) {
           if (last) last.children.push(item)
           else items.push({ ...item, children: [...(item.children ?? [])] })
         }
@@ -192,8 +195,8 @@ class HtmlBlockReader {
     return items.map(({ children, ...item }) => (children.length ? { ...item, children } : item))
   }
 
-  #readItem(item: Element, isNumbered: boolean): DraftItem {
-    const nodes = tagOf(item) === "li" ? [...item.childNodes] : [item]
+  #readItem(item: Node, isNumbered: boolean): DraftItem {
+    const nodes = nameOf(item) === "li" ? [...item.childNodes] : [item]
     const specs = this.readNodes(nodes)
     // An item may have nothing but a list of its own.
     const hasText = !isList(nodes.find(node => node.nodeType === 1 || !isBlank(node)))
@@ -205,9 +208,11 @@ class HtmlBlockReader {
 }
 
 const readCode = (pre: Element): BlockSpec => {
-  const code = pre.querySelector("code") ?? pre
+  const [first, ...others] = pre.querySelectorAll("code")
+  // Beside a single one there may be a button or line numbers; several are a line each.
+  const code = first && !others.length ? first : pre
   for (const lineEnd of code.querySelectorAll("br")) lineEnd.replaceWith("\n")
-  const language = /(?:^|\s)language-(\S+)/.exec(code.getAttribute("class") ?? "")?.[1]
+  const language = /(?:^|\s)language-(\S+)/.exec((first ?? pre).getAttribute("class") ?? "")?.[1]
   return {
     kind: "code",
     content: textToContent(normalizeLineEnds(code.textContent ?? "")),

@@ -9,6 +9,7 @@ import {
   trimTableCells,
 } from "#model/kinds/table.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { withoutCountlessRuns } from "./drawingLimits.ts"
 import { editorNodeToContent } from "./schema.ts"
 import { linkifyText } from "./textScanners.ts"
 
@@ -34,7 +35,7 @@ export const htmlFragmentToContent = (element: Node, schema: Schema): InlineCont
     else for (const part of textLines(stored.text, stored.marks ?? [])) nodes.push(part)
     return false
   })
-  return joinContent(nodes)
+  return withoutCountlessRuns(joinContent(nodes))
 }
 
 const childrenNamed = (parent: Element, name: RegExp): Element[] =>

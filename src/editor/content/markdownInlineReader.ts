@@ -6,6 +6,7 @@ import type {
   InlineNode,
   WikiLinkAttrs,
 } from "#model/content/inlineContent.ts"
+import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece } from "./emphasis.ts"
 import {
   addressStops,
@@ -268,5 +269,7 @@ export const markdownToInline = (
     }
   }
   flush()
-  return joinContent(nodes)
+  return nodes.length > mostRuns
+    ? [withMarks<InlineNode>({ type: "text", text }, marks)]
+    : joinContent(nodes)
 }

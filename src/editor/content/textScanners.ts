@@ -6,6 +6,7 @@ import { isOpenableHref } from "#core/navigation/fileLinks.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
 import { findBareAddresses } from "./bareAddresses.ts"
+import { mostRuns } from "./drawingLimits.ts"
 
 export interface FoundLink {
   readonly start: number
@@ -104,6 +105,7 @@ const textNode = (text: string, marks: readonly InlineMark[]): InlineNode =>
 export const linkifyText = (text: string, marks: readonly InlineMark[] = []): InlineContent => {
   if (!text) return []
   const links = marks.some(({ type }) => type === "code" || type === "link") ? [] : findLinks(text)
+  if (links.length > mostRuns) return [textNode(text, marks)]
   const nodes: InlineNode[] = []
   let from = 0
   for (const { start, end, href } of links) {
@@ -202,6 +204,9 @@ export interface WikiLinkSyntax {
   readonly length: number
 }
 
+/** No note is called anything longer; a link to it would make a note of the whole text. */
+const longestTitle = 2000
+
 /** `[[title]]` or `[[title|label]]` at a place of the text. */
 export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null => {
   if (!text.startsWith("[[", at)) return null
@@ -219,7 +224,7 @@ export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null
   }
   const title = parts[0]!.trim()
   const label = parts[1]
-  if (index >= text.length || !title || label === "") return null
+  if (index >= text.length || !title || title.length > longestTitle || label === "") return null
   const length = index + 2 - at
   return label === undefined ? { title, length } : { title, label, length }
 }

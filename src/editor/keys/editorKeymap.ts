@@ -23,6 +23,7 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isCaretOnEdgeLine } from "../surface/caret.ts"
 import { editorHooks } from "../surface/editorHooks.ts"
+import { linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { flushPendingInput } from "../surface/viewInternals.ts"
 import { codeKeyRules } from "./codeKeys.ts"
@@ -144,7 +145,8 @@ const makeCode = (press: KeyPress): void => {
 }
 
 const splitBlock = (press: KeyPress): void => {
-  const { id, state } = press
+  const { id } = press
+  const state = press.state.apply(linkAddressAtCaret(press.state.tr))
   const { from, to } = state.selection
   dispatchAndFocus({
     type: "split",

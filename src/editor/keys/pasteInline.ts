@@ -1,6 +1,5 @@
 /** Pastes that stay within the text of one block or table cell. */
-import { Fragment, type Mark } from "prosemirror-model"
-import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import type { EditorState, Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import {
   isFileLink,
@@ -18,41 +17,20 @@ import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import { findLinks } from "../content/textScanners.ts"
-import { historyGroup } from "../menus/linkInsertion.ts"
 import { isInCode } from "../surface/markCommands.ts"
-import { pastedMeta } from "../surface/triggerTracker.ts"
-import { contentFragment, marksAtCaret } from "./editorText.ts"
-
-export const plainTextOf = (clipboard: DataTransfer | null): string =>
-  clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
+import { contentFragment } from "./editorText.ts"
+import {
+  dispatchPaste,
+  pastedFragment,
+  plainTextOf,
+  replaceByText,
+  replaceSelected,
+  surroundingMarks,
+} from "./pastedText.ts"
 
 /** Links that were pasted by their titles lead to their objects, which are made if need be. */
 export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] =>
   resolveLinkTitles(specs, resolveOrCreateId, objectTitleOrMissing, tagFinder)
-
-/** Pasted text looks like the text around it, though it doesn't continue a link. */
-const surroundingMarks = (state: EditorState): readonly Mark[] =>
-  marksAtCaret(state).filter(mark => mark.type.name !== "link")
-
-export const pastedFragment = (state: EditorState, content: InlineContent): Fragment => {
-  const marks = surroundingMarks(state)
-  return Fragment.from(
-    contentFragment(state, content).content.map(node =>
-      node.isText && !node.marks.length ? node.mark(marks) : node,
-    ),
-  )
-}
-
-/** Pasted signs open no menus. */
-export const dispatchPaste = (view: EditorView, change: Transaction): void =>
-  historyGroup(() => view.dispatch(change.setMeta(pastedMeta, true).scrollIntoView()))
-
-/** The fragment in place of the selection, with the caret behind it. */
-export const replaceSelected = ({ selection, tr }: EditorState, pasted: Fragment): Transaction => {
-  const { from, to } = selection
-  tr.replaceWith(from, to, pasted)
-  return tr.setSelection(TextSelection.create(tr.doc, from + pasted.size))
-}
 
 /** The address, when the text is nothing but one address or one path. */
 const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null => {
@@ -117,7 +95,7 @@ export const pasteInline = (
 ): boolean => {
   const whole = plainTextOf(clipboard)
   if (isInCode(state)) {
-    if (whole) dispatchPaste(view, state.tr.insertText(whole))
+    if (whole) dispatchPaste(view, replaceByText(state, whole))
     return whole !== ""
   }
   // A line that was copied with its end is still one line.

@@ -33,15 +33,11 @@ import { keyHooks } from "./keyHooks.ts"
 import {
   dispatchPaste,
   pastedFragment,
-  pasteInline,
   plainTextOf,
+  replaceByText,
   replaceSelected,
-  resolvePastedLinks,
-} from "./pasteInline.ts"
-
-const pasteCode = (view: EditorView, state: EditorState, text: string): void => {
-  if (text) dispatchPaste(view, state.tr.insertText(text))
-}
+} from "./pastedText.ts"
+import { pasteInline, resolvePastedLinks } from "./pasteInline.ts"
 
 /** The address becomes the picture that it leads to. */
 const pasteImage = (id: string, src: string): void =>
@@ -111,7 +107,8 @@ export const pasteIntoBlock = (
   const block = pane?.tree.blocks.get(id)
 
   if (holdsCode(state)) {
-    pasteCode(view, state, plainTextOf(clipboard))
+    const code = plainTextOf(clipboard)
+    if (code) dispatchPaste(view, replaceByText(state, code))
     return true
   }
   if (!clipboard) return false

@@ -141,12 +141,15 @@ const openTagMenu: OpenList = typed => {
   return true
 }
 
+const endsInWord = /[\p{Script=Latin}\p{N}]$/u
+
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
   if (!found) return false
   const { doc, selection } = typed.view.state
   const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
-  const blockEmpty = !(typed.text.slice(0, found.at) + behind).trim()
+  const before = typed.text.slice(0, found.at)
+  const blockEmpty = !(before + behind).trim()
   const block = findBlock(outlineStore.getState().trees, typed.blockId)?.block
   const items = filterSlashItems(found.query, { blockEmpty })
     .filter(({ action }) => !hasCaption(block?.kind) || !["kind", "divider"].includes(action.type))
@@ -154,7 +157,8 @@ const openSlashMenu: OpenList = typed => {
   if (!items.length) return false
   openMenu(typed, "slash", found, {
     items,
-    index: keptIndex("slash", found, items.length),
+    // "and/or" and "km/h" are mostly meant as text.
+    index: keptIndex("slash", found, items.length, endsInWord.test(before) ? -1 : 0),
     moreFor: null,
   })
   return true
@@ -194,8 +198,9 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 // Keys
 
 export const suggestKeyHandled = (key: string): boolean => {
-  const { open, items, index, moreFor } = getState()
+  const { open, kind, items, index, moreFor } = getState()
   if (!open) return false
+  if (key === "Enter" && kind === "slash" && index < 0) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
   if (key === "ArrowLeft") return moreFor !== null
   return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)

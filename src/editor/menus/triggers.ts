@@ -2,7 +2,7 @@
  * The characters that open a list at the caret, read from the text before it. In that text every
  * link and line break counts as one character, so that its indexes are those of the document.
  */
-import { parseWikiLinkSyntax } from "../content/textScanners.ts"
+import { addressStops, parseWikiLinkSyntax } from "../content/textScanners.ts"
 
 export interface TypedQuery {
   /** The index of the trigger's first character. */
@@ -26,7 +26,16 @@ export const wikiQuery = queryReader(/(?:\[\[|【【)([^[\]【】\r\n\ufffc]*)$/
 export const blockQuery = queryReader(/\(\(([^()\n\ufffc]*)$/)
 
 /** The ideographic comma is what the key of the slash types in Chinese. */
-export const slashQuery = queryReader(/\/([^\s/\ufffc]{0,12})$/, /(?<!\S)、([^\s、\ufffc]{0,12})$/)
+const readSlash = queryReader(/\/([^\s/\ufffc]{0,12})$/, /(?<!\S)、([^\s、\ufffc]{0,12})$/)
+
+const addressStart = new RegExp(`[a-z]:/[^${addressStops}\ufffc]*$`, "i")
+
+/** The slashes of "https://example.com/text" belong to the address: Enter must not take them away. */
+export const slashQuery = (text: string): TypedQuery | null => {
+  const found = readSlash(text)
+  const before = found && text.slice(Math.max(0, found.at - 2000), found.at)
+  return before === null || addressStart.test(before) ? null : found
+}
 
 // Tags
 

@@ -2,17 +2,18 @@ import { deleteSelection } from "prosemirror-commands"
 import { type Command, Plugin, TextSelection } from "prosemirror-state"
 import type { NodeViewConstructor } from "prosemirror-view"
 import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { hasLongWord, longWordClass } from "../content/drawingLimits.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { contentSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
-import { inputRules } from "./inputRules.ts"
+import { inputRules, linkAddressAtCaret } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
 
 const breakLine: Command = ({ doc, tr }, dispatch) => {
   const change = doc.firstChild!.type.spec.code
     ? tr.insertText("\n")
-    : tr.replaceSelectionWith(contentSchema.nodes.hardBreak.create())
+    : linkAddressAtCaret(tr).replaceSelectionWith(contentSchema.nodes.hardBreak.create())
   dispatch?.(change.scrollIntoView())
   return true
 }
@@ -54,6 +55,13 @@ const editingKeys = new Plugin({
   },
 })
 
+const longWords = new Plugin({
+  props: {
+    attributes: ({ doc }): Record<string, string> =>
+      hasLongWord(doc.textContent) ? { class: longWordClass } : {},
+  },
+})
+
 const atomView =
   (type: "wikiLink" | "blockRef"): NodeViewConstructor =>
   node =>
@@ -61,6 +69,6 @@ const atomView =
 
 /** All that the editor adds to the schema. It has no history: that is the store's. */
 export const editorExtensions = {
-  plugins: [inputRules, editingKeys, codeColouring, plainChips],
+  plugins: [inputRules, editingKeys, codeColouring, plainChips, longWords],
   nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
 } as const

@@ -133,13 +133,15 @@ const linkRule: InputRule = (change, text) => {
 // Addresses
 
 const addressEnds = /[\s，。；！？、]/
+/** A line break or a link to an object ends a word too. */
+const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
 const sentenceEnd = /^[.,;:!?]*$/
 
 const addressRule: InputRule = (change, text) => {
   if (!addressEnds.test(text.at(-1) ?? "")) return false
   const end = text.length - 1
   let start = end
-  while (start > 0 && !/\s/.test(text[start - 1]!)) start--
+  while (start > 0 && !wordEdge.test(text[start - 1]!)) start--
   const word = text.slice(start, end)
   const found = findLinks(word).at(-1)
   if (!found) return false
@@ -153,6 +155,13 @@ const addressRule: InputRule = (change, text) => {
   if (change.doc.rangeHasMark(from, to, link)) return false
   change.addMark(from, to, link.create({ href: found.href }))
   return true
+}
+
+/** For a line that ends behind an address: the change that ends it links the address too. */
+export const linkAddressAtCaret = (change: Transaction): Transaction => {
+  const { doc, selection } = change
+  if (!doc.firstChild!.type.spec.code) addressRule(change, `${writtenText(doc, selection.from)}\n`)
+  return change
 }
 
 const rules = [emphasisRule, linkRule, addressRule]

@@ -27,7 +27,9 @@ import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { placeCaret, readDomSelection } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
+import { textReader } from "./textReader.ts"
 import { tagTrigger, wikiLinkTrigger } from "./triggerTracker.ts"
+import { focusWithKeys } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused } from "./viewInternals.ts"
 import "./editor.css"
 
@@ -146,8 +148,13 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
   const root = view.dom.parentElement!
   if (root.parentElement !== host) host.append(root)
   placeCaret(view, caret)
-  view.focus()
-  forgetFocusTime(view)
+  focusWithKeys(view, () => {
+    view.focus()
+    forgetFocusTime(view)
+    // A line that was pressed stays where the pointer is; keys may have led out of sight.
+    const isPressed = typeof caret === "object" && "y" in caret
+    if (!isPressed) view.dispatch(view.state.tr.scrollIntoView())
+  })
 }
 
 // From the editor to the store
@@ -275,6 +282,9 @@ const taken = (event: Event, isTaken: boolean): boolean => {
   return isTaken
 }
 
+/** How near the caret may come to the edges of the page. Tools float over the lower one. */
+const roomAtEdges = { top: 8, right: 5, bottom: 72, left: 5 }
+
 let theView: EditorView | null = null
 
 /** Made when the first block is edited, and never again. */
@@ -290,7 +300,11 @@ const createView = (): EditorView =>
       plugins: [...editorExtensions.plugins],
     }),
     nodeViews: editorExtensions.nodeViews,
-    attributes: { class: "outline-none" },
+    domParser: textReader,
+    // A browser that translates the page would write its translation into the note.
+    attributes: { class: "outline-none", translate: "no" },
+    scrollThreshold: roomAtEdges,
+    scrollMargin: roomAtEdges,
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
     handleKeyDown: (view, event) =>
       activeEditor !== null && editorHooks.keyDown(activeEditor.id, view, event),
@@ -317,6 +331,14 @@ const createView = (): EditorView =>
       paste: (view, event) =>
         activeEditor !== null &&
         taken(event, editorHooks.paste(activeEditor.id, view, event.clipboardData)),
+      // What comes from elsewhere goes in as a paste does; the framework moves the editor's own text.
+      drop: (view, event) => {
+        const { clientX: x, clientY: y, dataTransfer } = event
+        if (!activeEditor || view.dragging || !dataTransfer) return false
+        placeCaret(view, { x, y })
+        view.focus()
+        return taken(event, editorHooks.paste(activeEditor.id, view, dataTransfer))
+      },
       focus: view => {
         markFocused(view)
         return false

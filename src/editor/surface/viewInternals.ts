@@ -7,7 +7,7 @@ interface Internals {
     readonly flush: () => void
     readonly stopped: (change: () => void) => void
   }
-  readonly input: { lastFocus: number }
+  readonly input: { lastFocus: number; lastKeyDispatched: boolean }
   focused: boolean
 }
 
@@ -31,4 +31,9 @@ export const markFocused = (view: EditorView): void => {
 /** Right after a focus the view takes a caret at the start for a mistake of the browser's. */
 export const forgetFocusTime = (view: EditorView): void => {
   internalsOf(view).input.lastFocus = 0
+}
+
+/** Keeps the view from doing once more, for a phone, what the last key has done. */
+export const forgetKey = (view: EditorView): void => {
+  internalsOf(view).input.lastKeyDispatched = true
 }

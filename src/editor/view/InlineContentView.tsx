@@ -13,6 +13,7 @@ import type {
 import { translate } from "#model/i18n/translate.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/timestamps.ts"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
+import { hasLongWord, longWordClass } from "../content/drawingLimits.ts"
 import { linkClass, linkElementAttributes } from "../content/linkElement.ts"
 import { splitHighlightRuns } from "../content/markRuns.ts"
 import { BlockRefChip, WikiLinkChip } from "./LinkChips.tsx"
@@ -81,7 +82,7 @@ const TimestampButton = ({ text, onSeek }: { text: string; onSeek: () => void })
       data-timestamp=""
       title={name}
       aria-label={name}
-      className="cursor-pointer font-[inherit] font-mono text-[13px] text-text-blue underline"
+      className="cursor-pointer font-mono text-[13px] text-text-blue underline"
       onMouseDown={event => event.stopPropagation()}
       onClick={event => {
         event.stopPropagation()
@@ -114,6 +115,7 @@ const drawText = ({ text, marks = [] }: TextNode, seekTo: SeekTo | undefined): R
     : isCode
       ? text
       : plainText(text)
+  if (hasLongWord(text)) drawn = <span className={longWordClass}>{drawn}</span>
   const color = marks.find(({ type }) => type === "textColor")
   if (color && !isCode) drawn = wrapMark(drawn, color)
   return marks.reduce(

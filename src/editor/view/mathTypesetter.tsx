@@ -1,5 +1,6 @@
 /** Formulas, written in TeX. The typesetter is large and comes with the first formula on screen. */
 import { useMemo, useSyncExternalStore } from "react"
+import { mostRuns } from "../content/drawingLimits.ts"
 import { splitMath } from "../content/formulas.ts"
 
 type Typesetter = typeof import("katex").default
@@ -96,7 +97,7 @@ export const MathSpan = ({ tex, display, rawLength }: MathSpanProps) => {
 /** A text with its formulas typeset. */
 export const MathText = ({ text }: { readonly text: string }) => {
   const pieces = useMemo(() => splitMath(text), [text])
-  if (pieces.every(piece => "text" in piece)) return text
+  if (pieces.length > mostRuns || pieces.every(piece => "text" in piece)) return text
   return pieces.map((piece, index) =>
     "text" in piece ? <span key={index}>{piece.text}</span> : <MathSpan key={index} {...piece} />,
   )

@@ -255,10 +255,12 @@ export const messages = {
 } as const
 
 /**
- * Here all texts are in the module itself. The build of the application takes it apart, and its
- * pages load a language before they use it.
+ * Here all texts are in the module itself. The build of the application takes it apart: its pages
+ * load a language before they use it, and at first only what the first note needs. Whatever loads
+ * later waits for the rest.
  */
 export const hasTexts = (_language: Language): boolean => true
+export const loadFirstTexts = async (_language: Language): Promise<void> => {}
 export const loadTexts = async (_language: Language): Promise<void> => {}
 
 /** A key without a text does not compile. */

@@ -23,6 +23,8 @@ export interface InlineTextFieldProps
   /** Gets what was typed once the field is left; false refuses it. */
   readonly onCommit: (text: string) => boolean | Promise<boolean>
   readonly onFocus?: () => void
+  /** The field was left with the Enter key: the caret has gone nowhere yet. */
+  readonly onEnter?: () => void
   /** The field was left, and what was typed is settled. */
   readonly onDone?: () => void
   /** Says under the field why a text was refused. */
@@ -50,6 +52,7 @@ export const InlineTextField = ({
   value,
   onCommit,
   onFocus,
+  onEnter,
   onDone,
   errorFor,
   keepRejectedDraft = false,
@@ -141,6 +144,7 @@ export const InlineTextField = ({
       else if (event.key !== "Enter") return
       event.preventDefault()
       event.currentTarget.blur()
+      if (event.key === "Enter") onEnter?.()
     },
   } as const
   return (
@@ -164,7 +168,10 @@ export const InlineTextField = ({
         <input {...control} className={inputClassName} />
       )}
       {refused !== null && errorFor && (
-        <span role="alert" className="mt-1 block font-sans text-compact font-normal text-warning">
+        <span
+          role="alert"
+          className="mt-1 block font-sans text-compact font-normal tracking-normal text-warning"
+        >
           {errorFor(refused)}
         </span>
       )}

@@ -163,8 +163,9 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
         <div
           className={classNames(
             "absolute end-3 bottom-3 flex gap-1.5 transition-opacity",
-            !isAdjusting &&
-              "opacity-0 group-focus-within/cover:opacity-100 group-hover/cover:opacity-100 has-aria-expanded:opacity-100",
+            isAdjusting
+              ? "rounded-lg bg-background p-1"
+              : "opacity-0 group-focus-within/cover:opacity-100 group-hover/cover:opacity-100 has-aria-expanded:opacity-100",
           )}
         >
           {buttons()}

@@ -3,8 +3,8 @@ import { dayOfNote } from "#core/navigation/currentNote.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner } from "#model/links/articles.ts"
-import { readCover } from "#model/links/iconsAndCovers.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { type CoverValue, readCover } from "#model/links/iconsAndCovers.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { CollapsedMeta } from "../properties/CollapsedMeta.tsx"
@@ -15,12 +15,14 @@ import { ObjectCover } from "./ObjectCover.tsx"
 import { ObjectTitle } from "./ObjectTitle.tsx"
 
 interface ObjectHeaderProps {
+  /** The outline under the header. */
+  readonly pane: string
   readonly objectId: string
   /** Stands above everything, but under the title of a page with a cover. */
   readonly navigation: ReactNode
 }
 
-export const ObjectHeader = ({ objectId, navigation }: ObjectHeaderProps) => {
+export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
   useStateStore(storedClassesStore, ({ stored }) => stored)
   useLanguage()
@@ -39,7 +41,7 @@ export const ObjectHeader = ({ objectId, navigation }: ObjectHeaderProps) => {
     <>
       {!hasBand && navigation}
       <Fragment key={objectId}>
-        {cover && <ObjectCover key={sourceOf(cover)} object={object} cover={cover} />}
+        {cover && <ObjectCover key={bandOf(object, cover)} object={object} cover={cover} />}
         {banner && <ArticleBand seed={banner.seed} />}
         <header
           data-object-class={object.objectClassId}
@@ -50,6 +52,7 @@ export const ObjectHeader = ({ objectId, navigation }: ObjectHeaderProps) => {
           {banner && <ArticleTile {...banner} />}
           <IconArea object={object} hasCover={cover !== undefined} />
           <ObjectTitle
+            pane={pane}
             object={object}
             day={day}
             leading={renderPageSlots("titleLeading", context, { object })}
@@ -63,6 +66,9 @@ export const ObjectHeader = ({ objectId, navigation }: ObjectHeaderProps) => {
   )
 }
 
-/** Another picture gets a band of its own; the same one moved within its band does not flicker. */
-const sourceOf = ({ y: _, ...source }: NonNullable<ReturnType<typeof readCover>>): string =>
-  Object.values(source).join()
+/**
+ * Another picture gets a band of its own, and so does one whose page goes to the trash while somebody
+ * moves it. The same one moved within its band does not flicker.
+ */
+const bandOf = (object: ObjectRecord, { y: _, ...source }: CoverValue): string =>
+  [isLive(object), ...Object.values(source)].join()

@@ -2,11 +2,13 @@ import { type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing as setEditedBlock } from "#model/store/outlineStore.ts"
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
@@ -16,6 +18,7 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { NameConflicts } from "../links/NameConflicts.tsx"
+import { TitleWeekday } from "./TitleWeekday.tsx"
 
 /** Why a title was not taken, when no other object has it. */
 const refusalReason = (): string => {
@@ -23,7 +26,16 @@ const refusalReason = (): string => {
   return mergeBusy ? translate("merge.busy") : issueText(saveError)
 }
 
+/** Whoever goes on typing behind a title writes text, not the single keys of the page. */
+const writeFirstLine = (pane: string, objectId: string): void => {
+  const shown = resolvePane(outlineStore.getState(), pane)
+  if (shown?.objectId !== objectId) return
+  const [first] = childrenOf(shown.tree, shown.scope)
+  if (first) setEditedBlock({ id: first, caret: "start", pane })
+}
+
 interface ObjectTitleProps {
+  readonly pane: string
   readonly object: ObjectRecord
   /** The day of a daily note. */
   readonly day: string | undefined
@@ -33,11 +45,11 @@ interface ObjectTitleProps {
 /**
  * A title that is a path or a day reads as one, with links to what lies above it, until it is edited.
  */
-export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
+export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) => {
   const { title } = object
   const isReading = usePref(readingModePref)
   const [isEditing, setEditing] = useState(false)
-  const [conflicts, setConflicts] = useState<readonly TitleConflict[]>([])
+  const [refusal, setRefusal] = useState<ReactNode>(null)
   /** What was typed last was not taken, and stays to be mended. */
   const isRefused = useRef(false)
   const isThere = useRef(true)
@@ -54,15 +66,17 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
       found = next
     })
     isRefused.current = !isRenamed
-    setConflicts(found)
-    // Whoever has left the page still learns that the note kept its old title.
-    if (!isRenamed && !isThere.current) {
-      const [first] = found
+    if (isRenamed) return true
+    const [first] = found
+    if (isThere.current) {
+      setRefusal(first ? <NameConflicts conflicts={found} /> : refusalReason())
+    } else {
+      // Whoever has left the page still learns that the note kept its old title.
       showErrorToast(
         first ? translate(`nameConflicts.${first.kind}`, { ...first }) : refusalReason(),
       )
     }
-    return isRenamed
+    return false
   }
   const endEditing = () => {
     setEditing(isRefused.current)
@@ -85,13 +99,14 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
         {parent && <TitlePathLinks title={title} tree={isTag(object) ? "tags" : "notes"} />}
         <button
           type="button"
-          aria-label={translate("objectHeader.objectTitle")}
+          aria-label={`${translate("objectHeader.objectTitle")} ${parent ? leaf : title}`}
           className="cursor-text text-start outline-none"
           onClick={startEditing}
           onFocus={startEditing}
         >
           {parent ? leaf : title}
         </button>
+        {!parent && day && <TitleWeekday date={day} />}
       </h1>
     )
   }
@@ -111,10 +126,9 @@ export const ObjectTitle = ({ object, day, leading }: ObjectTitleProps) => {
           // Another device may make a path of the title meanwhile.
           onFocus={startEditing}
           onCommit={rename}
+          onEnter={() => !isReading && writeFirstLine(pane, object.id)}
           onDone={endEditing}
-          errorFor={() =>
-            conflicts.length ? <NameConflicts conflicts={conflicts} /> : refusalReason()
-          }
+          errorFor={() => refusal}
           inputClassName={classNames(
             isClosed &&
               "text-muted-foreground line-through decoration-muted-foreground/55 decoration-2",

@@ -32,7 +32,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   return (
     <>
       {zoom === null ? (
-        <ObjectHeader objectId={objectId} navigation={navigation} />
+        <ObjectHeader pane={pane} objectId={objectId} navigation={navigation} />
       ) : (
         <>
           {navigation}

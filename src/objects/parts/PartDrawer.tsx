@@ -35,8 +35,8 @@ const blockText = ({ content }: Block): string => content.map(nodeText).join("")
 /** What the first lines of a closed drawer say. */
 const PartSummary = ({ tree }: { readonly tree: BlockTree | undefined }) => {
   const lines = useMemo(() => summarizeOutline(tree, blockText), [tree])
-  return lines.map(({ label, text }) => (
-    <span key={`${label}:${text}`} className="flex gap-2 ps-5.5 text-muted-foreground">
+  return lines.map(({ label, text }, index) => (
+    <span key={`${index}:${label}`} className="flex gap-2 ps-5.5 text-muted-foreground">
       {label && <span className="w-13 flex-none truncate font-medium">{label}</span>}
       <span className="min-w-0 truncate">{text}</span>
     </span>

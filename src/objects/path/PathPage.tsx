@@ -1,11 +1,12 @@
-import { useSearch } from "@tanstack/react-router"
 import { PenLine } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/linkForms.ts"
 import { getRouter } from "#core/navigation/router.ts"
+import { useRouteSearch } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -37,7 +38,7 @@ const replaceByNote = async (objectId: string, isNew: boolean): Promise<void> =>
 
 /** The place of a path that no note has as its title: what lies below it, and a way to write it. */
 export const PathPage = () => {
-  const { p = "" } = useSearch({ strict: false }) as { readonly p?: string }
+  const { p } = useRouteSearch<{ readonly p: string }>()
   useLanguage()
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
@@ -56,8 +57,9 @@ export const PathPage = () => {
   const steps = titlePathSteps(p)
   const title = joinTitlePath(steps.map(({ label }) => label))
 
-  const start = async () => {
+  const start = async (button: Element) => {
     setState("creating")
+    const giveUpCaret = expectCaret(button)
     isCreatedHere.current = true
     try {
       const object = await findOrCreateTitled(title, classIds.page)
@@ -65,10 +67,12 @@ export const PathPage = () => {
       // Titles without a parent and without children are in no tree that would lead there.
       if (isTitled && isCreatedHere.current) void replaceByNote(object.id, true)
       // A note that has the path as an alias stays where it is, and so does this page.
+      else if (isCreatedHere.current) giveUpCaret()
       isCreatedHere.current = false
       setState("idle")
     } catch (error) {
       console.error(error)
+      giveUpCaret()
       isCreatedHere.current = false
       setState("failed")
     }
@@ -87,7 +91,7 @@ export const PathPage = () => {
         data-start-writing=""
         className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
         disabled={isCreating}
-        onClick={() => void start()}
+        onClick={event => void start(event.currentTarget)}
       >
         <PenLine aria-hidden />
         {translate(isCreating ? "journal.creating" : "journal.startWriting")}

@@ -3,7 +3,6 @@ import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
 import { periodAwareClassLabel } from "#core/navigation/classLabels.ts"
 import { dayOfNote } from "#core/navigation/currentNote.ts"
 import { ObjectLink } from "#core/navigation/linkClicks.tsx"
-import { weekdayLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -12,13 +11,6 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { DayPeriodInline } from "./PeriodButtons.tsx"
-
-const DayMeta = ({ date }: { readonly date: string }) => (
-  <>
-    <span>{weekdayLabel(date, "short", useLanguage())}</span>
-    <DayPeriodInline date={date} />
-  </>
-)
 
 const TagLinks = ({ ids }: { readonly ids: readonly string[] }): ReactNode => {
   const objects = useOutlineStore(state => state.objects)
@@ -51,7 +43,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
       className="flex flex-wrap items-center gap-x-3.5 gap-y-1 text-compact text-muted-foreground"
     >
       {day ? (
-        <DayMeta date={day} />
+        <DayPeriodInline date={day} />
       ) : (
         <span className="inline-flex items-center gap-1.5">
           <ClassIcon

@@ -99,9 +99,11 @@ export const installBlockTouch = (host: TouchHost): void => {
   const root = document.documentElement
   let touch: Touch | null = null
   let pressTimer: ReturnType<typeof setTimeout> | undefined
+  let listening = new AbortController()
 
   const reset = () => {
     clearTimeout(pressTimer)
+    listening.abort()
     root.removeAttribute("data-block-touch")
     root.removeAttribute("data-block-hold")
     touch?.scroller.stop()
@@ -123,6 +125,7 @@ export const installBlockTouch = (host: TouchHost): void => {
     if (!started) return
     touch = started
     root.setAttribute("data-block-touch", "")
+    followAlone(event.target as Element)
     if (!started.isHeld) pressTimer = setTimeout(() => hold(started), longPressTime)
   }
 
@@ -170,8 +173,24 @@ export const installBlockTouch = (host: TouchHost): void => {
     reset()
   }
 
+  const following = { touchmove: onMove, touchend: onEnd, touchcancel: onCancel }
+
+  /**
+   * What was touched may leave the page: the handle goes with the caret, and rows that are far away
+   * aren't drawn. From then on nobody else is told of the touch.
+   */
+  const followAlone = (target: Element) => {
+    listening = new AbortController()
+    for (const [type, follow] of Object.entries(following)) {
+      const listener = (event: Event) => {
+        if (!target.isConnected) follow(event as TouchEvent)
+      }
+      target.addEventListener(type, listener, { passive: false, signal: listening.signal })
+    }
+  }
+
   document.addEventListener("touchstart", onStart, { passive: true })
-  document.addEventListener("touchmove", onMove, { passive: false })
-  document.addEventListener("touchend", onEnd, { passive: false })
-  document.addEventListener("touchcancel", onCancel)
+  for (const [type, follow] of Object.entries(following)) {
+    document.addEventListener(type, event => follow(event as TouchEvent), { passive: false })
+  }
 }

@@ -1,6 +1,8 @@
 import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
+import { isAncestor } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { editingState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
@@ -69,7 +71,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             aria-label={translate(collapsed ? "blockMenu.expand" : "blockMenu.collapse")}
             className={`row-fold ${layout.marker}`}
             onMouseDown={keepFocus}
-            onClick={() => dispatch({ type: "toggleCollapse", id }, undefined, pane)}
+            onClick={() => toggleFold(id, pane)}
           />
         )}
         {kindWidgetFor(kind)?.marker?.(context) ?? (
@@ -78,6 +80,16 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             number={view.number}
             isFolded={isParent && collapsed}
             isDocument={noteLayout === "document"}
+          />
+        )}
+        {isEditing && handledKinds.has(kind) && appShellKind() && (
+          <button
+            type="button"
+            tabIndex={-1}
+            data-block-handle=""
+            aria-label={translate("blockRow.menuDragToMove")}
+            className={`row-handle ${layout.marker}`}
+            onMouseDown={keepFocus}
           />
         )}
         {owner ? (
@@ -90,16 +102,6 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
           <RowTextBox id={id} pane={pane} view={view} isEditing={isEditing} layout={layout}>
             {kindWidgetFor(kind)?.inside?.(context)}
           </RowTextBox>
-        )}
-        {isEditing && handledKinds.has(kind) && appShellKind() && (
-          <button
-            type="button"
-            tabIndex={-1}
-            data-block-handle=""
-            aria-label={translate("blockRow.menuDragToMove")}
-            className={`row-handle ${layout.marker}`}
-            onMouseDown={keepFocus}
-          />
         )}
         {refCount > 0 && (
           <ReferenceCount
@@ -125,6 +127,16 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
     </div>
   )
 })
+
+/** A caret that would be hidden moves up to the folded block, so that one can go on writing. */
+const toggleFold = (id: string, pane: string): void => {
+  const state = outlineStore.getState()
+  const { editing } = state
+  const tree = editing?.pane === pane && resolvePane(state, pane)?.tree
+  const isCaretUnder = tree && isAncestor(tree, id, editing.id)
+  const moveCaret = () => (isCaretUnder ? editingState({ id, caret: "end", pane }) : null)
+  dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
+}
 
 /** The others are selected as a whole. A table holds the caret in one of its cells. */
 const holdsCaret = (block: Block): boolean => {

@@ -1,10 +1,9 @@
 import type { MouseEvent } from "react"
 import { flushSync } from "react-dom"
 import { rereadMarks } from "#data/notes/bodyMarks.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
-import { isContentEmpty } from "#model/content/contentText.ts"
+import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
-import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isPlainPress } from "./startEditing.ts"
 
 /** Goes on writing at the end, in an empty block if there is one. */
@@ -13,12 +12,14 @@ const writeAtEnd = (pane: string): void => {
   // What is still on its way from the server would push the new text aside.
   if (!shown || rereadMarks.getState().ids.has(shown.objectId)) return
   const { tree, scope } = shown
-  const last = tree.blocks.get(childrenOf(tree, scope).at(-1) ?? "")
-  const isFree =
-    last && !last.kind && isContentEmpty(last.content) && !childrenOf(tree, last.id).length
+  const last = lastEmptyTailBlock(tree, scope)
   flushSync(() => {
-    if (isFree) setEditing({ id: last.id, caret: "end", pane })
-    else dispatchAndFocus({ type: "appendBlock" }, null, pane)
+    if (!last) return dispatchAndFocus({ type: "appendBlock" }, null, pane)
+    // One can zoom into a folded block, and then the caret would be out of sight.
+    if (scope && tree.blocks.get(scope)?.collapsed) {
+      dispatch({ type: "toggleCollapse", id: scope }, undefined, pane)
+    }
+    setEditing({ id: last, caret: "end", pane })
   })
 }
 

@@ -99,6 +99,10 @@ const held = "audio, video, iframe, :focus, [data-ref-count][aria-expanded=true]
 
 const byDistance = (a: Measured, b: Measured): number => a.distance - b.distance
 
+const measureAll = (): Measured[] => [...watched].flatMap(measure).sort(byDistance)
+
+const isEmpty = ({ stretch }: Measured): boolean => !stretch.isDrawn
+
 /** Runs before the page is painted. */
 const survey = (): void => {
   cancelAnimationFrame(frame)
@@ -106,15 +110,20 @@ const survey = (): void => {
   const stretches = [...watched]
   const isLong = stretches.reduce((rows, { ids }) => rows + ids.length, 0) > longNote
   if (!isLong && stretches.every(({ isDrawn }) => isDrawn)) return
-  const measured = stretches.flatMap(measure).sort(byDistance)
-  const empty = measured.filter(({ stretch }) => !stretch.isDrawn)
-  const visible = empty.filter(({ distance }) => distance <= 0)
-  if (visible.length) {
+  let measured = measureAll()
+  const emptyInWindow = () => measured.filter(each => isEmpty(each) && each.distance <= 0)
+  let visible = emptyInWindow()
+  const isUrgent = visible.length > 0
+  // What comes into the window may hold lists that are empty yet.
+  while (visible.length) {
     flushSync(() => {
       for (const { stretch } of visible) stretch.draw()
     })
-    return
+    measured = measureAll()
+    visible = emptyInWindow()
   }
+  if (isUrgent) return
+  const empty = measured.filter(isEmpty)
   const next = isLong ? empty.filter(({ distance }) => distance < nearby) : empty
   const gone = measured.filter(
     ({ stretch, distance }) =>

@@ -19,10 +19,10 @@ const layouts = {
   h2: { row: "pt-2.5", marker: "h-9", text: "heading-2", height: 46, line: 32 },
   h3: { row: "pt-1.5", marker: "h-8", text: "heading-3", height: 38, line: 28 },
   h4: { row: "pt-1", marker: "h-7", text: "row-h4", height: 32, line: 24 },
-  quote: { row: "row-boxed", marker: "h-11", text: "row-box row-quote", height: 52, line: 24 },
-  callout: { row: "row-boxed", marker: "h-11", text: "row-box row-callout", height: 52, line: 24 },
+  quote: { row: "row-boxed", marker: "h-6", text: "row-box row-quote", height: 38, line: 24 },
+  callout: { row: "row-boxed", marker: "h-9", text: "row-box row-callout", height: 44, line: 24 },
   query: { ...plain, marker: "h-9", height: 36 },
-  code: { row: "row-boxed", marker: "h-10", text: "row-box row-code", height: 48, line: 20 },
+  code: { row: "row-boxed", marker: "h-9.5", text: "row-box row-code", height: 46, line: 21 },
 } satisfies Readonly<Record<string, RowLayout>>
 
 /** In the parts of a note headings stand closer together. */

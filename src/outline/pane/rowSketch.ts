@@ -29,7 +29,9 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
   const air = isPhoneWidth() ? 4 : 0
   const texts: string[] = []
   let height = 0
-  walkBlocks(tree, ids, id => {
+  // A list that has just lost rows is still on the page with all of them.
+  const rows = ids.filter(id => tree.blocks.has(id))
+  walkBlocks(tree, rows, id => {
     const block = tree.blocks.get(id)!
     const text = contentDisplayText(block.content, titleOf)
     const layout = rowLayout(block.kind, part)

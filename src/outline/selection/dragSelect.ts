@@ -52,6 +52,9 @@ const ownDrags = [
   ),
 ].join(", ")
 
+/** These see to the selection themselves. */
+const ownPresses = "button, .row-divider"
+
 interface Press {
   /** Where the selection starts. */
   readonly anchor: BlockPlace
@@ -140,7 +143,7 @@ const onDown = (event: MouseEvent): void => {
   if (!target || target.closest(ownDrags)) return
   const text = target.closest(attributeSelector("blockText"))
   if (text) startPress(event, target, text)
-  else if (!target.closest("button") && !isInside(target, ["menu", "dialog", "alertdialog"])) {
+  else if (!target.closest(ownPresses) && !isInside(target, ["menu", "dialog", "alertdialog"])) {
     setSelection(null)
   }
 }

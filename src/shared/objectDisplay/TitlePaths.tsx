@@ -1,8 +1,9 @@
 /** Titles that are paths: where they are listed the parent steps back, and ancestors can be links. */
-import { defaultStringifySearch } from "@tanstack/react-router"
+
 import type { ReactNode } from "react"
 import { ObjectLink } from "#core/navigation/linkClicks.tsx"
 import { RouteLink } from "#core/navigation/RouteLink.tsx"
+import { searchQuery } from "#core/navigation/routes.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
@@ -59,11 +60,7 @@ export const PathLink = ({ path, objectId, className, children }: PathLinkProps)
       {children}
     </ObjectLink>
   ) : (
-    <RouteLink
-      to={`/path${defaultStringifySearch({ p: path })}`}
-      data-path-gap=""
-      className={className}
-    >
+    <RouteLink to={`/path${searchQuery({ p: path })}`} data-path-gap="" className={className}>
       {children}
     </RouteLink>
   )

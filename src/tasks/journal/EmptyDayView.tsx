@@ -3,6 +3,7 @@ import { type MouseEvent, useState } from "react"
 import { dayOfNote, useToday } from "#core/navigation/currentNote.ts"
 import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
+import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -23,14 +24,17 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
 
   const start = async ({ currentTarget: button }: MouseEvent<HTMLElement>) => {
     setState("creating")
+    const giveUpCaret = expectCaret(button)
     try {
       const noteId = await ensureDailyNote(date)
       onCreated(noteId)
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dayOfNote(outlineStore.getState().objects.get(noteId)) !== date
+      if (isElsewhere) giveUpCaret()
       if (isElsewhere && button.isConnected) openObjectFrom(button, noteId)
       setState("idle")
     } catch (error) {
+      giveUpCaret()
       console.error(error)
       setState("failed")
     }

@@ -42,7 +42,11 @@ const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: 
   const place = { objectId: noteId, main: true, day: date }
   return (
     <>
-      <ObjectHeader objectId={noteId} navigation={renderPageSlots("navigation", context, place)} />
+      <ObjectHeader
+        pane="main"
+        objectId={noteId}
+        navigation={renderPageSlots("navigation", context, place)}
+      />
       {renderPageSlots("day", context, { date })}
     </>
   )

@@ -1,9 +1,9 @@
 /** The two addresses of the journal: today's, and that of any other day. */
-import { useParams } from "@tanstack/react-router"
 import { useLayoutEffect, useState } from "react"
 import { useToday } from "#core/navigation/currentNote.ts"
 import { objectPath } from "#core/navigation/linkForms.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
+import { useRouteParams } from "#core/navigation/useRoute.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { JournalDayScreen } from "./JournalDayScreen.tsx"
@@ -44,6 +44,6 @@ const useDayOfJournal = (): string => {
 export const TodayScreen = () => <JournalDayScreen date={useDayOfJournal()} />
 
 export const DayScreen = () => {
-  const { date } = useParams({ strict: false }) as { readonly date: string }
+  const { date } = useRouteParams<{ readonly date: string }>()
   return <JournalDayScreen date={date} />
 }

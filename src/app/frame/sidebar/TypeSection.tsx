@@ -1,9 +1,8 @@
-import { defaultStringifySearch } from "@tanstack/react-router"
 import { ChevronDown, ChevronUp } from "lucide-react"
 import { useMemo } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLabels.ts"
-import { queryValue } from "#core/navigation/routes.ts"
+import { queryValue, searchQuery } from "#core/navigation/routes.ts"
 import { setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
@@ -34,7 +33,7 @@ export const TypeSection = () => {
       {shown.map(classId => (
         <SidebarRow
           key={classId}
-          to={`/notes${defaultStringifySearch({ type: classId })}`}
+          to={`/notes${searchQuery({ type: classId })}`}
           label={classLabel(classId)}
           icon={<ClassIcon classId={classId} className={classIconColor(classId)} />}
           active={classId === current}

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode, WheelEvent } from "react"
+import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
 import type { Side } from "#core/navigation/focusSide.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -38,6 +38,16 @@ const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
   if (!shiftKey && Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
 }
 
+/** Tells the style sheet whether there are ends to fade: it would keep those of a row that fits again. */
+const markOverflow: RefCallback<HTMLElement> = strip => {
+  if (!strip) return
+  const observer = new ResizeObserver(() =>
+    strip.toggleAttribute("data-overflowing", strip.scrollWidth > strip.clientWidth),
+  )
+  observer.observe(strip)
+  return () => observer.disconnect()
+}
+
 interface TabStripProps {
   readonly side: Side
   readonly label: string
@@ -57,11 +67,12 @@ export const TabStrip = ({ side, label, empty, children }: TabStripProps) => {
         empty
       ) : (
         <div
+          ref={markOverflow}
           role="tablist"
           aria-label={label}
           onKeyDown={tabListKeys}
           onWheel={scrollSideways}
-          className="fade-ends flex min-w-0 items-center gap-0.5 overflow-x-auto overflow-y-hidden p-1 touch:pe-2 [scrollbar-width:none]"
+          className="fade-ends flex h-full min-w-0 items-center gap-0.5 overflow-x-auto overflow-y-hidden p-1 touch:pe-2 [scrollbar-width:none]"
         >
           {shown.map((tab, index) => (index === gapIndex ? <TabDropGhost key="gap" /> : tab))}
         </div>

@@ -1,9 +1,10 @@
 import { SquareArrowOutUpLeft } from "lucide-react"
 import type { ReactNode } from "react"
-import { dayOfNote, routeDay, useToday } from "#core/navigation/currentNote.ts"
+import { dayOfNote, journalNotes, routeDay, useToday } from "#core/navigation/currentNote.ts"
 import { panelPaneKey } from "#core/navigation/panel.ts"
-import { isObjectPath, objectIdOfPath } from "#core/navigation/routes.ts"
+import { isObjectPath } from "#core/navigation/routes.ts"
 import { showPanelTabInMain } from "#core/navigation/tabMoves.ts"
+import { useRoute } from "#core/navigation/useRoute.ts"
 import { wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -26,16 +27,20 @@ const NoteActionsGroup = ({ children }: { readonly children: ReactNode }) => (
   </div>
 )
 
-/** The note that the main column shows, once it is the one of the address. */
+/**
+ * The note that the main column shows, be it that the address has another already: the tools would
+ * flicker with every step.
+ */
 const useMainNoteId = (): string | null => {
-  const path = useLocationPath()
+  const path = useRoute(({ shown }) => shown?.pathname ?? "")
   const today = useToday()
-  return useOutlineStore(({ objectId, objects, panes }) => {
-    if (!objectId) return null
-    if (isObjectPath(path)) return objectIdOfPath(path) === objectId ? objectId : null
+  return useOutlineStore(state => {
+    const { objectId, objects } = state
+    if (isObjectPath(path)) return objectId
     const day = routeDay(path, null, today)
-    const isShown = panes.get("main")?.objectId === objectId
-    return day && isShown && dayOfNote(objects.get(objectId)) === day ? objectId : null
+    if (!day) return null
+    if (objectId && dayOfNote(objects.get(objectId)) === day) return objectId
+    return journalNotes(state).get(day) ?? null
   })
 }
 
@@ -43,6 +48,8 @@ const MainToolbar = () => {
   const path = useLocationPath()
   const noteId = useMainNoteId()
   const isZen = useIsZen("main")
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  if (isLoading) return null
   return (
     <NoteActionsGroup>
       {isZen && (

@@ -14,7 +14,7 @@ const icons: Readonly<Record<SyncIcon, ReactNode>> = {
   // All is well, which is not worth a picture.
   synced: (
     <span aria-hidden className="grid size-4 flex-none place-items-center">
-      <span className="size-1.5 rounded-full bg-current" />
+      <span className="size-1.5 rounded-full bg-health-good" />
     </span>
   ),
 }

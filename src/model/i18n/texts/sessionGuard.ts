@@ -41,15 +41,15 @@ export const sessionGuardTexts = {
     "{{account}}还有 {{formattedCount}} 处修改没有上传，而现在登录的是{{current}}。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
     "{{account}}還有 {{formattedCount}} 處修改沒有上傳，而現在登入的是{{current}}。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
     {
-      one: "{{account}} has {{formattedCount}} edit that was never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and that edit would be lost.",
+      one: "{{formattedCount}} edit of {{account}} was never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and that edit would be lost.",
       other:
-        "{{account}} has {{formattedCount}} edits that were never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and those edits would be lost.",
+        "{{formattedCount}} edits of {{account}} were never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and those edits would be lost.",
     },
   ],
   "sessionGuard.switchHintUnknown": [
     "{{account}}可能还有修改没有上传，而现在登录的是{{current}}。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
     "{{account}}可能還有修改沒有上傳，而現在登入的是{{current}}。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
-    "{{account}} may have edits that were never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and such edits would be lost.",
+    "Some edits of {{account}} may never have been uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and such edits would be lost.",
   ],
   "sessionGuard.useOriginal": ["换回原来的账号", "換回原來的帳號", "Back to the other account"],
   "sessionGuard.discard": ["放弃这些修改…", "放棄這些修改…", "Discard these edits…"],

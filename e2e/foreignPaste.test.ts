@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openPlayground, type Playground } from "./playground.ts"
+
+let playground: Playground
+
+beforeAll(async () => {
+  playground = await openPlayground()
+})
+
+afterAll(() => playground?.close())
+
+/** Pastes behind "a", types a letter behind that and returns the first block's text. */
+const paste = async (flavours: Readonly<Record<string, string>>): Promise<string> => {
+  await playground.show([{ id: "a", content: [{ type: "text", text: "a" }] }], "a")
+  await playground.page.evaluate(all => {
+    const clipboardData = new DataTransfer()
+    for (const [type, text] of Object.entries(all)) clipboardData.setData(type, text)
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  }, flavours)
+  await playground.page.keyboard.type("z")
+  const [block] = await playground.read()
+  return block!.content.map(node => (node.type === "text" ? node.text : "\n")).join("")
+}
+
+test("nothing that is pasted runs or loads", async () => {
+  const { page } = playground
+  const happened: string[] = []
+  page.on("dialog", dialog => {
+    happened.push(dialog.message())
+    void dialog.dismiss()
+  })
+  page.on("request", request => happened.push(request.url()))
+  const html = `<a href="javascript:alert(1)">b</a><a href="https://e.com/">c</a>
+    <img src="https://e.com/spy.png" onerror="alert(2)"><svg onload="alert(3)"></svg>
+    <script>alert(4)</script><iframe src="javascript:alert(5)"></iframe>
+    <style>@import "https://e.com/spy.css"</style>`
+  expect(await paste({ "text/plain": "b", "text/html": html })).toMatch(/^abc\s*z$/)
+  expect(await page.locator('[href^="javascript"]').count()).toBe(0)
+  const broken = { "text/plain": "b", "application/x-plenk-os-blocks": '{"blocks":[{"content":' }
+  expect(await paste(broken)).toBe("abz")
+  expect(happened).toEqual([])
+})
+
+test("a line of megabytes is pasted and edited without standing still", {
+  timeout: 60_000,
+}, async () => {
+  // Each would take minutes: one as a single kerned word, the others as a million elements.
+  const lines = ["31415926".repeat(4e5), "https://e.com/a ".repeat(2e5), "**a** b ".repeat(4e5)]
+  for (const line of lines) {
+    const started = performance.now()
+    expect((await paste({ "text/plain": line })).length).toBe(line.length + 2)
+    expect(performance.now() - started, line.slice(0, 20)).toBeLessThan(15_000)
+  }
+})

@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { createRandom } from "../harness/random.ts"
+import type { InlineContent } from "../src/model/content/inlineContent.ts"
+import { openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { compose, press, typeRandomly } from "./fastHand.ts"
+import { OutlineModel } from "./outlineModel.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+interface StoredBlock {
+  readonly id: string
+  readonly parent: string | null
+  readonly content: string
+}
+
+/** The lines of a note as the server has them. */
+const storedLines = (noteId: string): string[] => {
+  const blocks = app.server
+    .store!.db.prepare(
+      `SELECT id, parent_id AS parent, content FROM blocks
+       WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key`,
+    )
+    .all(noteId) as StoredBlock[]
+  const textOf = ({ content }: StoredBlock) =>
+    (JSON.parse(content) as InlineContent)
+      .map(node => (node.type === "text" ? node.text : "?"))
+      .join("")
+  const under = (parent: string | null, blank: string): string[] =>
+    blocks
+      .filter(block => (block.parent ?? null) === parent)
+      .flatMap(block => [blank + textOf(block), ...under(block.id, `${blank}  `)])
+  return under(null, "")
+}
+
+test("what is typed at full speed into a note is what the server has at the end", async () => {
+  const lines = ["one", "two", "three"]
+  const { device, ids } = await openWithNotes(app, "Ann", [{ title: "Note", lines }], {
+    viewport: { width: 2400, height: 800 },
+  })
+  const page = await openPage(device, `/o/${ids.Note}`)
+  const devtools = await device.newCDPSession(page)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  const { x, y, width, height } = (await page
+    .locator("[data-outline] [data-block-text]")
+    .first()
+    .boundingBox())!
+  const model = new OutlineModel(lines)
+  model.endOfLine(0)
+  const random = createRandom(3)
+  const click = { x: x + width - 2, y: y + height / 2, button: "left", clickCount: 1 } as const
+  // The first keys follow the click without waiting for the caret.
+  const clicked = [
+    devtools.send("Input.dispatchMouseEvent", { type: "mousePressed", ...click }),
+    devtools.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...click }),
+  ]
+  for (let round = 0; round < 8; round++) await typeRandomly(devtools, model, random, 50)
+  await Promise.all(clicked)
+  await waitUntilSaved(page)
+  await expect.poll(() => storedLines(ids.Note!), { timeout: 20_000 }).toEqual(model.draw())
+})
+
+test("a day's note has every key since the click that began it", async () => {
+  const page = await openPage(await app.openDevice("Ben"), "/journal/2024-03-05")
+  const devtools = await page.context().newCDPSession(page)
+  const rows = page.locator("[data-outline] [data-block-text]")
+  const write = async (day: string, type: () => Promise<unknown>) => {
+    await page.goto(`/app/?debug#/journal/${day}`)
+    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+    await page.locator("[data-start-writing]").click()
+    await type()
+    await page.locator("[data-block-editor]").waitFor()
+    await page.keyboard.type("!")
+    return rows.allInnerTexts()
+  }
+  // "d" and "g t" are commands where nothing is written.
+  const keys = ["-", " ", "d", "x", "Backspace", "Enter", "g", "t"]
+  const typed = await write("2024-03-05", () =>
+    Promise.all(keys.flatMap(key => press(devtools, key))),
+  )
+  expect(typed).toEqual(["d", "gt!"])
+  expect(await write("2024-03-06", () => compose(devtools, "ni'hao", "你好"))).toEqual(["你好!"])
+})

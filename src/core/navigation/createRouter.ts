@@ -1,0 +1,133 @@
+/**
+ * Leads from the page's address to the screen of a place. The place stands in the hash, so that the
+ * page's own query with its flags (`?debug`) lives through every navigation.
+ */
+import type { ComponentType } from "react"
+import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { decodeId, type RouteSearch, readSearch } from "./routes.ts"
+
+interface Address {
+  readonly pathname: string
+  /** With its question mark, or empty. */
+  readonly query: string
+  /** The place's own, which follows a second "#" in the page's address. */
+  readonly hash: string
+}
+
+export interface Place extends Address {
+  /** The place's row in the route table. */
+  readonly pattern: string
+  readonly params: Readonly<Record<string, string>>
+  readonly search: object
+}
+
+export interface Route {
+  /** Missing where the place always leads elsewhere. */
+  readonly screen?: ComponentType & { readonly preload?: () => Promise<void> }
+  /** Where the place leads instead; null when it is to be shown. */
+  readonly leadsTo?: (place: Place) => string | null
+  /** What the screen is told of the query; all of it without this. */
+  readonly search?: (search: RouteSearch) => object
+  /** The place before stays on the screen until this has ended. */
+  readonly prepare?: (place: Place) => Promise<void>
+}
+
+/**
+ * By pattern: `$name` stands for one step of the path, `$` alone for every path. The first row that
+ * fits counts.
+ */
+export type RouteTable = Readonly<Record<string, Route>>
+
+export interface RouterState {
+  /** Where the address points. Its screen may still be loading. */
+  readonly location: Place
+  /** Null until the first place is there. */
+  readonly shown: Place | null
+}
+
+export interface Router {
+  readonly routes: RouteTable
+  readonly store: StateStore<RouterState>
+  readonly state: RouterState
+  /** Resolves once the place is shown, or another has taken its turn. */
+  readonly navigate: (to: { readonly href: string; readonly replace?: boolean }) => Promise<void>
+  /** Shows the place of the page's address, and follows the address from then on. */
+  readonly load: () => Promise<void>
+}
+
+export const readAddress = (pageHash: string): Address => {
+  const [route = "", ...rest] = pageHash.replace(/^#/, "").split("#")
+  const [pathname = "", ...query] = route.split("?")
+  return {
+    pathname: pathname || "/",
+    query: query.length ? `?${query.join("?")}` : "",
+    hash: rest.length ? `#${rest.join("#")}` : "",
+  }
+}
+
+const pathPattern = (pattern: string): RegExp =>
+  pattern === "$" ? /^/ : new RegExp(`^${pattern.replace(/\$(\w+)/g, "(?<$1>[^/]+)")}/?$`)
+
+const setAddress = (href: string, replace: boolean): void => {
+  const { pathname, search, hash } = window.location
+  const isSame = hash === `#${href}`
+  const method = replace || isSame ? "replaceState" : "pushState"
+  window.history[method](null, "", `${pathname}${search}#${href}`)
+}
+
+export const createRouter = (routes: RouteTable): Router => {
+  const patterns = Object.keys(routes).map(pattern => ({ pattern, path: pathPattern(pattern) }))
+
+  const findPlace = (): Place => {
+    const address = readAddress(window.location.hash)
+    for (const { pattern, path } of patterns) {
+      const match = path.exec(address.pathname)
+      if (!match) continue
+      const params = Object.entries(match.groups ?? {}).map(([name, id]) => [name, decodeId(id)])
+      const search = readSearch(address.query)
+      return {
+        ...address,
+        pattern,
+        params: Object.fromEntries(params),
+        search: routes[pattern]!.search?.(search) ?? search,
+      }
+    }
+    throw new Error(`no route fits ${address.pathname}`)
+  }
+
+  const store = createStateStore<RouterState>({ location: findPlace(), shown: null })
+
+  const load = async (): Promise<void> => {
+    // Once is enough, and adding it again changes nothing.
+    window.addEventListener("popstate", load)
+    let location = findPlace()
+    for (;;) {
+      const target = routes[location.pattern]!.leadsTo?.(location)
+      if (!target) break
+      // Going back must not return to an address that leads here.
+      setAddress(target, true)
+      location = findPlace()
+    }
+    const { screen, prepare } = routes[location.pattern]!
+    const waits = [screen?.preload?.(), prepare?.(location)].filter(Boolean)
+    if (waits.length) {
+      store.setState({ location })
+      await Promise.all(waits)
+      if (store.getState().location !== location) return
+    }
+    store.setState({ location, shown: location })
+  }
+
+  return {
+    routes,
+    store,
+    get state() {
+      return store.getState()
+    },
+    navigate: ({ href, replace = false }) => {
+      setAddress(href, replace)
+      return load()
+    },
+    load,
+  }
+}

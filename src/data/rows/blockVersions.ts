@@ -1,0 +1,41 @@
+/** What a block row says: compared column by column, and joined from two versions of the row. */
+import { type BlockRow, keepEqualJsonText } from "./rowMappers.ts"
+
+/** A block belongs to all of its place or to none of it. */
+const columnGroups = [
+  ["object_id", "part", "parent_id", "sort_key"],
+  ["kind"],
+  ["collapsed"],
+  ["content"],
+  ["props"],
+] as const satisfies readonly (readonly (keyof BlockRow)[])[]
+
+export type BlockColumn = (typeof columnGroups)[number][number]
+
+export const blockDataColumns: readonly BlockColumn[] = columnGroups.flat()
+
+export const sameColumn = (a: BlockRow, b: BlockRow, column: BlockColumn): boolean =>
+  column === "content" || column === "props"
+    ? keepEqualJsonText(a[column], b[column]) === a[column]
+    : a[column] === b[column]
+
+/** Whether two rows say the same, whenever they were written. */
+export const sameBlockRow = (a: BlockRow | undefined, b: BlockRow | undefined): boolean =>
+  a && b ? blockDataColumns.every(column => sameColumn(a, b, column)) : a === b
+
+type SameRows = (a: BlockRow, b: BlockRow) => boolean
+
+/**
+ * The row with the values of another version wherever `isTaken` says so. That is asked for the place,
+ * the text and so on, each time with a comparison of only that.
+ */
+export const takeColumns = (
+  row: BlockRow,
+  other: BlockRow,
+  isTaken: (same: SameRows) => boolean,
+): BlockRow => {
+  const taken = columnGroups
+    .filter(group => isTaken((a, b) => group.every(column => sameColumn(a, b, column))))
+    .flatMap(group => group.map(column => [column, other[column]]))
+  return { ...row, ...Object.fromEntries(taken) }
+}

@@ -1,0 +1,74 @@
+import { DOMParser, Fragment, type Node, type ParseOptions } from "prosemirror-model"
+import { contentSchema } from "../content/schema.ts"
+
+/** Some of the nodes under a parent: what one line of the page shows. */
+interface Line {
+  readonly parent: globalThis.Node
+  readonly from: number
+  readonly to: number
+}
+
+const blocks = new Set(
+  "ADDRESS ARTICLE BLOCKQUOTE CENTER DD DIV DL DT H1 H2 H3 H4 H5 H6 HR LI OL P PRE SECTION TABLE TBODY TD TR UL".split(
+    " ",
+  ),
+)
+
+const linesOf = (
+  parent: globalThis.Node,
+  from = 0,
+  to = parent.childNodes.length,
+): readonly Line[] => {
+  const lines: Line[] = []
+  let start = from
+  const endLine = (end: number) => {
+    if (end > start) lines.push({ parent, from: start, to: end })
+  }
+  for (let index = from; index < to; index++) {
+    const child = parent.childNodes[index]!
+    if (!blocks.has(child.nodeName)) continue
+    endLine(index)
+    lines.push(...linesOf(child))
+    start = index + 1
+  }
+  endLine(to)
+  return lines.length ? lines : [{ parent, from, to }]
+}
+
+/**
+ * Reads what the browser wrote into the editor. Dictation, keyboards and extensions may break its
+ * only paragraph in two; all lines stay in the text then, with line breaks between them.
+ */
+class TextReader extends DOMParser {
+  override parse(dom: globalThis.Node, options: ParseOptions = {}): Node {
+    const { topNode, context, findPositions: places = [] } = options
+    const lines = linesOf(dom, options.from, options.to)
+    const block = context?.doc.firstChild
+    if (lines.length < 2 || !topNode || !block) return super.parse(dom, options)
+    const isWhole = topNode.type === contentSchema.topNodeType
+    const lineBreak = block.type.spec.code
+      ? contentSchema.text("\n")
+      : contentSchema.nodes.hardBreak.create()
+    let content = Fragment.empty
+    for (const [index, { parent, from, to }] of lines.entries()) {
+      if (index) content = content.addToEnd(lineBreak)
+      const found = places.map(({ node, offset }) => ({ node, offset }) as (typeof places)[number])
+      const line = super.parse(parent, {
+        ...options,
+        topNode: block,
+        topMatch: block.type.contentMatch,
+        findPositions: found,
+        from,
+        to,
+      })
+      found.forEach(({ pos }, at) => {
+        if (pos !== undefined) places[at]!.pos = content.size + pos + (isWhole ? 1 : 0)
+      })
+      content = content.append(line.content)
+    }
+    const text = block.type.create(block.attrs, content)
+    return isWhole ? topNode.type.create(topNode.attrs, text) : text
+  }
+}
+
+export const textReader = new TextReader(contentSchema, DOMParser.fromSchema(contentSchema).rules)

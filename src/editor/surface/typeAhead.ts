@@ -1,0 +1,76 @@
+/**
+ * A click may begin a text that has yet to be made. Until its caret stands, a field out of sight has
+ * the focus: what is typed is text from the first key on, and a phone shows its keyboard at once.
+ */
+import type { EditorView } from "prosemirror-view"
+import { pressKey } from "./pressKey.ts"
+
+let field: HTMLTextAreaElement | null = null
+let isComposing = false
+
+const drop = (): void => {
+  const dropped = field
+  field = null
+  dropped?.remove()
+}
+
+/** To be called in the event itself. Answers how to give up, for when no caret will come. */
+export const expectCaret = (beside: Element): (() => void) => {
+  drop()
+  const { left, top } = beside.getBoundingClientRect()
+  const made = document.createElement("textarea")
+  made.ariaLabel = beside.textContent
+  // Browsers of phones zoom in on smaller letters.
+  made.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
+  made.addEventListener("keydown", event => {
+    if (event.key !== "Tab") return
+    event.preventDefault()
+    made.setRangeText("\t", made.selectionStart, made.selectionEnd, "end")
+  })
+  isComposing = false
+  made.addEventListener("compositionstart", () => {
+    isComposing = true
+  })
+  made.addEventListener("compositionend", () => {
+    isComposing = false
+  })
+  made.addEventListener("blur", () => field === made && drop())
+  document.body.append(made)
+  field = made
+  made.focus({ preventScroll: true })
+  return () => field === made && drop()
+}
+
+const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
+
+/** As if every character came from its key, with all that keys do. */
+const typeText = (view: EditorView, text: string): void => {
+  for (const character of text) {
+    if (pressKey(view, keys[character] ?? character)) continue
+    const { from, to } = view.state.selection
+    const insert = () => view.state.tr.insertText(character, from, to).scrollIntoView()
+    if (!view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))) {
+      view.dispatch(insert())
+    }
+  }
+}
+
+/** Focuses the editor, once an input method has finished in the field, and types what stands there. */
+export const focusWithKeys = (view: EditorView, focus: () => void): void => {
+  const taken = field
+  if (!taken) {
+    focus()
+    return
+  }
+  const takeOver = () => {
+    if (field !== taken) return
+    const { value } = taken
+    field = null
+    focus()
+    taken.remove()
+    // Blocks are drawn right now, and keys may draw others.
+    if (value) queueMicrotask(() => typeText(view, value))
+  }
+  if (!isComposing) takeOver()
+  else taken.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
+}
