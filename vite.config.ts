@@ -1,4 +1,3 @@
-import { fileURLToPath } from "node:url"
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
@@ -21,13 +20,6 @@ export default defineConfig({
     offlineBuild(),
     scriptParts(),
   ],
-  resolve: {
-    alias: {
-      "@powersync/shared-internals/websockets": fileURLToPath(
-        new URL("src/data/sync/syncSocket.ts", import.meta.url),
-      ),
-    },
-  },
   build: {
     outDir: "../../dist/app",
     emptyOutDir: true,

@@ -4,10 +4,10 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { type BrowserContext, chromium } from "playwright-core"
 import { build } from "vite"
+import { chromiumPath } from "../e2e/chromiumPath.ts"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
+import { leanPackages } from "../scripts/leanPackages.ts"
 import type { Figure } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
 
@@ -16,6 +16,7 @@ const buildPage = (outDir: string) =>
     root: fileURLToPath(new URL("page", import.meta.url)),
     base: "/app/",
     configFile: false,
+    plugins: [leanPackages()],
     logLevel: "error",
     build: { outDir, target: "es2023" },
     worker: { format: "es" },
@@ -45,8 +46,7 @@ export const run = async (): Promise<Figure[]> => {
   const appDir = join(folder, "app")
   await buildPage(appDir)
   const server = await startTestServer({ appDir })
-  const executablePath: string | null = findChromium()
-  if (!executablePath) throw new Error("this needs Chromium")
+  const executablePath = chromiumPath()
   const browser = await chromium.launch({ executablePath })
   let profiles = 0
   const newProfile = () =>

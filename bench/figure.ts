@@ -1,6 +1,6 @@
 /**
- * One measured figure. Times differ from machine to machine, so a limit should be a ratio to
- * something measured in the same run wherever the issue allows it.
+ * One measured figure. Times differ from machine to machine, so a limit should rather be a ratio to
+ * something measured in the same run.
  */
 export interface Figure {
   readonly name: string

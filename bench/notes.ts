@@ -1,5 +1,6 @@
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { createAccount, openClient, type TestClient } from "../harness/testClient.ts"
 import { startTestServer } from "../harness/testServer.ts"
 import { waitUntil } from "../harness/waitUntil.ts"
@@ -53,7 +54,7 @@ export const run = async (): Promise<Figure[]> => {
       await data.flushSaves()
       echoes.push(await refresh())
       await uploaded(client)
-      await new Promise(resolve => setTimeout(resolve, 100))
+      await pause(100)
       echoes.push(await refresh())
     }
     const opened = median(opens)

@@ -3,10 +3,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Page } from "playwright-core"
 import { appDir, signIn, waitUntilSaved } from "../e2e/browser.ts"
+import { chromiumPath } from "../e2e/chromiumPath.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer } from "../harness/testServer.ts"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
 import { type Figure, median } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
 
@@ -29,9 +28,9 @@ const shownAfter = async (page: Page, address: string): Promise<number> => {
 export const run = async (): Promise<Figure[]> => {
   const folder = await mkdtemp(join(tmpdir(), "morvi-bench-"))
   const server = await startTestServer({ appDir })
-  const executablePath: string | null = findChromium()
-  if (!executablePath) throw new Error("this needs Chromium")
-  const device = await chromium.launchPersistentContext(folder, { executablePath })
+  const device = await chromium.launchPersistentContext(folder, {
+    executablePath: chromiumPath(),
+  })
   try {
     seedObjects(server.store!, await createAccount(server, "Bench"), 10_000)
     await server.restart("own process")

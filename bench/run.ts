@@ -23,7 +23,8 @@ for (const file of files) {
     const { name, value, unit, limit } = figure
     const within = isWithinLimit(figure)
     good &&= within
-    const judged = limit === undefined ? "" : `${within ? "ok" : "MISSED"}, limit ${limit} ${unit}`
+    const judged =
+      limit === undefined ? "" : `${within ? "ok" : "MISSED"}, limit ${shown(limit, unit)}`
     console.log(`  ${name.padEnd(64)} ${shown(value, unit).padStart(12)}   ${judged}`)
   }
 }

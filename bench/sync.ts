@@ -1,3 +1,4 @@
+import { pause } from "#shared/lib/pause.ts"
 import { openLocalDatabase, openMemoryDatabase } from "../harness/nodeDatabase.ts"
 import { createAccount, openClient, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
@@ -48,7 +49,7 @@ const rowLatency = async (server: TestServer, account: TestAccount) => {
         await arrived
       }),
     )
-    await new Promise(resolve => setTimeout(resolve, 50))
+    await pause(50)
   }
   await Promise.all([a.close(), b.close()])
   return median(times)

@@ -6,8 +6,7 @@ import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { type Browser, chromium, type Page } from "playwright-core"
 import { build, preview } from "vite"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
+import { chromiumPath } from "../e2e/chromiumPath.ts"
 import { type Figure, median } from "./figure.ts"
 
 const pageFile = fileURLToPath(new URL("page/typing.html", import.meta.url))
@@ -85,7 +84,7 @@ export const run = async (): Promise<Figure[]> => {
   const url = `${server.resolvedUrls!.local[0]}bench/page/typing.html`
   let browser: Browser | undefined
   try {
-    browser = await chromium.launch({ executablePath: findChromium() })
+    browser = await chromium.launch({ executablePath: chromiumPath() })
     const openPage = async () => {
       const page = await browser!.newPage({ viewport: { width: 1000, height: 900 } })
       await page.goto(url)

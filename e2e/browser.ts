@@ -10,8 +10,7 @@ import {
 } from "playwright-core"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
+import { chromiumPath } from "./chromiumPath.ts"
 
 type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
 
@@ -33,9 +32,7 @@ const launch = async (): Promise<Browser> => {
   await access(`${appDir}/index.html`).catch(() => {
     throw new Error("the application is not built: npm run build")
   })
-  const executablePath: string | null = findChromium()
-  if (!executablePath) throw new Error("no Chromium: install it, or name a browser in CHROMIUM")
-  return chromium.launch({ executablePath })
+  return chromium.launch({ executablePath: chromiumPath() })
 }
 
 export const openApp = async (options: ServerOptions = {}): Promise<TestApp> => {
@@ -94,10 +91,16 @@ export const waitUntilSaved = async (page: Page): Promise<void> => {
   })
 }
 
+/** Of the main area. */
+export const outline = '[data-outline][data-pane="main"]'
+
+export const titleField = (page: Page) =>
+  page.locator("main").getByRole("textbox", { name: "Title" })
+
 /** Writes a line of its own at the end of the note that is open. */
 export const writeLine = async (page: Page, text: string): Promise<void> => {
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  const last = page.locator('[data-outline][data-pane="main"] [data-block-text]').last()
+  const last = page.locator(`${outline} [data-block-text]`).last()
   await last.click()
   await page.keyboard.press("End")
   if ((await last.innerText()).trim()) await page.keyboard.press("Enter")

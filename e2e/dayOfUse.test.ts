@@ -1,7 +1,15 @@
 import type { BrowserContextOptions, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { conflictsOf } from "../server/upload/conflicts.ts"
-import { openApp, openPage, signIn, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  openApp,
+  openPage,
+  outline,
+  signIn,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+} from "./browser.ts"
 import { type OwnBrowser, openOwnBrowser } from "./ownBrowser.ts"
 
 let app: TestApp
@@ -40,8 +48,6 @@ const write = async (page: Page, ...keys: readonly string[]) => {
   }
 }
 
-const outline = '[data-outline][data-pane="main"]'
-
 const row = (page: Page, text: string) =>
   page.locator(`${outline} [data-block-row]`).filter({ hasText: text })
 
@@ -71,8 +77,6 @@ const read = (page: Page): Promise<string[]> =>
 const expectText = (page: Page, ...lines: readonly string[]) =>
   expect.poll(() => read(page)).toEqual(lines)
 
-const title = (page: Page) => page.locator("main").getByRole("textbox", { name: "Title" })
-
 /** Whether a block with this text has come from a device. */
 const waitForServer = (text: string) => {
   const count = app.server.store!.db.prepare("SELECT count(*) FROM blocks WHERE content LIKE ?")
@@ -90,7 +94,7 @@ const returnToJournal = (page: Page) => page.getByRole("link", { name: "Journal"
 
 const followLink = async (page: Page, to: string) => {
   await page.locator(outline).getByRole("link", { name: to }).first().click()
-  await expect.poll(() => title(page).inputValue()).toBe(to)
+  await expect.poll(() => titleField(page).inputValue()).toBe(to)
 }
 
 const dragBranch = async (page: Page, text: string, below: string) => {
@@ -137,7 +141,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
 
   // A better name, and its links
   await followLink(page, "Gard")
-  await title(page).click()
+  await titleField(page).click()
   await write(page, "End", "en behind the house", "Enter", "Roses", "Enter", "Beans")
   await returnToJournal(page)
   const garden = "Garden behind the house"
@@ -226,5 +230,11 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
     .get(dayFromNow(0))!
   const aside = conflictsOf(app.server.store!, id).map(({ changes }) => changes.content)
   expect(aside).toEqual([expect.stringContaining("Fog until nine, then sun")])
+  // Whoever wrote that one is told, and led to the note.
+  expect(await mobile.locator("[data-notices-unread]").count()).toBe(0)
+  await page.locator("[data-notices-unread]").waitFor()
+  await page.getByRole("button", { name: "Notifications" }).click()
+  await page.getByRole("button", { name: "Both versions are kept" }).click()
+  await row(page, "Thick Fog until nine").waitFor()
   expect(browsers.flatMap(({ faults }) => faults)).toEqual([])
 }, 240_000)

@@ -34,6 +34,29 @@ test("between blocks the caret keeps its place across the lines that are on the 
   expect(long.length - long.indexOf("!")).toBeLessThan(lineLength * 1.5)
 })
 
+test("up and down stop at every line of a block, the empty ones too", async () => {
+  const { page, show } = playground
+  const poem: BlockSpec["content"] = ["one", "", "two", ""].flatMap((text, index) => [
+    ...(index ? [{ type: "hardBreak" } as const] : []),
+    ...(text ? [{ type: "text", text } as const] : []),
+  ])
+  const blocks: readonly BlockSpec[] = [
+    { id: "a", content: poem },
+    { id: "a", kind: "code", content: [{ type: "text", text: "one\n\ntwo\n" }] },
+  ]
+  for (const block of blocks) {
+    await show([block, line("b", "")], "a", 0)
+    for (const key of ["Down", "Down", "Down", "Down", "Up", "Up"]) {
+      await page.keyboard.press(`Arrow${key}`)
+      await page.keyboard.type("!")
+      await page.keyboard.press("Home")
+    }
+    const [a, b] = await playground.read()
+    const text = a!.content.map(node => (node.type === "text" ? node.text : "\n")).join("")
+    expect([text, b!.content.length]).toEqual(["one\n!\n!!two\n!!", 1])
+  }
+})
+
 test("keys that lead out of sight take the page along", async () => {
   const { page, show } = playground
   await show(
@@ -51,6 +74,17 @@ test("keys that lead out of sight take the page along", async () => {
       if (count % 10 === 0) expect(await isInSight(), `${key} ${count}`).toBe(true)
     }
   }
+})
+
+test("undo gives back what was typed and not meant as Markdown", async () => {
+  const { page, show } = playground
+  await show([line("a", "")], "a")
+  await page.keyboard.type("2*3*")
+  expect(await contents()).toMatchObject([[{ text: "2" }, { text: "3" }]])
+  await page.keyboard.press("Control+z")
+  await page.keyboard.press("End")
+  await page.keyboard.type("4 = 24")
+  expect(await texts()).toEqual(["2*3*4 = 24"])
 })
 
 test("a fence opens a block of code, which goes when it is emptied", async () => {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
@@ -207,7 +208,7 @@ test("blocks are searched for 250 ms after the last key, and late answers are dr
     asked.push(query)
     if (!isOnline) return route.abort()
     // The older answer is on its way for longer.
-    await new Promise(resolve => setTimeout(resolve, query === "so" ? 600 : 0))
+    await pause(query === "so" ? 600 : 0)
     const content = [{ type: "text", text: `${query} far away` }]
     const row = { id: "far", object_id: "foo", part: "notes", text: "", content, title: "Foo" }
     await route

@@ -5,6 +5,7 @@ import {
   collectErrors,
   openApp,
   openPage,
+  outline,
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
@@ -23,8 +24,6 @@ const dayFromNow = (distance: number): string =>
   new Date(Date.now() + distance * dayMs).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
 const today = dayFromNow(0)
-
-const outline = '[data-outline][data-pane="main"]'
 
 /** The page's clock can be set forward; coming back to the window is when the day is looked up. */
 const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {

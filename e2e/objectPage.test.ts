@@ -1,6 +1,14 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+} from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -9,10 +17,6 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
-
-const outline = '[data-outline][data-pane="main"]'
-
-const titleField = (page: Page) => page.locator("main").getByRole("textbox", { name: "Title" })
 
 const openNote = async (page: Page, objectId: string) => {
   await page.evaluate(hash => {

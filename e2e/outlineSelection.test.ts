@@ -1,6 +1,13 @@
 import type { Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 
 const numbered = (count: number) => Array.from({ length: count }, (_, index) => `Line ${index}`)
@@ -13,6 +20,7 @@ const notes = [
   { title: "From", lines: plan },
   { title: "To", lines: ["x", "y"] },
   { title: "Deleted", lines: plan },
+  { title: "Zoomed", lines: ["x", "y"] },
   { title: "Files", lines: ["a", "b"] },
 ]
 
@@ -32,8 +40,6 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 afterEach(() => expect(errors).toEqual([]))
-
-const outline = '[data-outline][data-pane="main"]'
 
 const showNote = async (title: string) => {
   await page.evaluate(hash => {
@@ -192,6 +198,32 @@ test("deleted blocks come back as themselves, and a held key deletes once", asyn
   await page.keyboard.press("Control+z")
   await expectLines("a", "b", "c", "d", "e")
   expect(await blockIds()).toEqual(before)
+})
+
+test("selected blocks that are out of sight are safe from keys", async () => {
+  await showNote("Levels")
+  const before = await lines()
+  await row("d").locator("[data-block-text]").click()
+  await page.keyboard.press("Escape")
+  await page.evaluate("location.hash = '/shortcuts'")
+  await page.locator(outline).waitFor({ state: "detached" })
+  for (const key of ["Backspace", "Delete", "Control+x"]) await page.keyboard.press(key)
+  await showNote("Levels")
+  await expectLines(...before)
+})
+
+test("undo shows the whole note where it changes what is beside the zoomed block", async () => {
+  await showNote("Zoomed")
+  await row("x").locator("[data-block-text]").click()
+  await page.keyboard.type("!")
+  await row("y").locator("[data-block-text]").click()
+  await page.keyboard.press("Control+Alt+.")
+  await expectLines("y")
+  await page.keyboard.press("Control+z")
+  await expectLines("x", "y")
+  await page.locator(`${outline} [data-block-editor]`).waitFor()
+  await page.keyboard.type("?")
+  await expectLines("x?", "y")
 })
 
 test("files dropped on the upper half of a row come before it", async () => {

@@ -4,8 +4,7 @@ import { join } from "node:path"
 import { type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core"
 import { openNetwork } from "../harness/network.ts"
 import type { TestServer } from "../harness/testServer.ts"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
+import { chromiumPath } from "./chromiumPath.ts"
 
 /** A device whose browser is a process of its own: it can be closed or die, and start again. */
 export interface OwnBrowser {
@@ -24,7 +23,7 @@ export interface OwnBrowser {
 }
 
 /** What pages say of a missing network, some of it only when it is there again. */
-const offlineFault = /net::ERR_|Failed to (fetch|connect)/
+const offlineFault = /net::ERR_|Failed to (fetch|connect)|The web socket closed/
 
 /** The browser allows half a second for an answer to a key; a busy machine needs more. */
 const watchLayout = `{
@@ -53,11 +52,10 @@ export const openOwnBrowser = async (
   let wasOffline = false
 
   const start = async (): Promise<BrowserContext> => {
-    const executablePath = findChromium()
     const started = await chromium.launchPersistentContext(profile, {
       ...options,
       baseURL: network.url,
-      executablePath,
+      executablePath: chromiumPath(),
       offline,
     })
     started.setDefaultTimeout(20_000)

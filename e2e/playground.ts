@@ -6,11 +6,10 @@ import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { type CDPSession, chromium, type Page } from "playwright-core"
 import { createServer } from "vite"
-// @ts-expect-error: a plain script without types
-import { findChromium } from "../scripts/findChromium.mjs"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretPlace } from "../src/model/store/outlineState.ts"
+import { chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
 
 /** What the page offers on `globalThis`. */
@@ -52,7 +51,7 @@ export const openPlayground = async (query = ""): Promise<Playground> => {
     server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
   })
   await server.listen()
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch({ executablePath: chromiumPath() })
   const page = await browser.newPage({ locale: "en-US" })
   await page.goto(`${server.resolvedUrls!.local[0]}editor/playground.html${query}`)
   await page.waitForSelector("[data-block-id]")

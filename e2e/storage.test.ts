@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import { openApp, openPage, signIn, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import { openOwnBrowser } from "./ownBrowser.ts"
 
 let app: TestApp
 
@@ -51,4 +52,27 @@ test("a full disk is told, and what was written meanwhile is saved once there is
   await page.reload()
   await page.getByText("Written on a full disk").waitFor()
   await device.close()
+})
+
+test("who types on without a pause loses only the last moment in a crash", async () => {
+  const browser = await openOwnBrowser(app.server, { locale: "en-US" })
+  await signIn(browser.context, app.server, "Crash")
+  const page = await openPage(browser.context)
+  await waitUntilSaved(page)
+  await writeLine(page, "Typed:")
+  const start = Date.now()
+  const typedAt: number[] = []
+  while (Date.now() < start + 3000) {
+    await page.keyboard.type(` ${typedAt.length}`, { delay: 20 })
+    typedAt.push(Date.now())
+  }
+  const crashedAt = Date.now()
+  await browser.crash()
+
+  await signIn(browser.context, app.server, "Crash")
+  const next = await openPage(browser.context)
+  const [, ...kept] = (await next.getByText("Typed:").innerText()).trim().split(" ")
+  // A second, and what the write takes on a busy machine.
+  expect(typedAt[kept.length - 1]).toBeGreaterThan(crashedAt - 1500)
+  await browser.close()
 })

@@ -44,11 +44,11 @@ test("what is typed at full speed into a note is what the server has at the end"
   })
   const page = await openPage(device, `/o/${ids.Note}`)
   const devtools = await device.newCDPSession(page)
+  const first = page.locator("[data-outline] [data-block-text]").first()
+  await first.waitFor()
+  // The rows are there before the screen in front of them has gone.
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  const { x, y, width, height } = (await page
-    .locator("[data-outline] [data-block-text]")
-    .first()
-    .boundingBox())!
+  const { x, y, width, height } = (await first.boundingBox())!
   const model = new OutlineModel(lines)
   model.endOfLine(0)
   const random = createRandom(3)

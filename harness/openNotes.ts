@@ -2,6 +2,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import type { TestClient } from "./testClient.ts"
 import { waitUntil } from "./waitUntil.ts"
 
@@ -68,5 +69,5 @@ export const openOn = async (clients: readonly TestClient[], objectId: string) =
 export const settle = async ({ data }: TestClient) => {
   await data.flushSaves()
   await waitUntil(async () => (await data.pendingChangeCount()) === 0, "the upload")
-  await new Promise(resolve => setTimeout(resolve, 500))
+  await pause(500)
 }

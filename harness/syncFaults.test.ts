@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import { soak } from "./soak.ts"
 import { createAccount, openClient, type TestClient } from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
@@ -95,7 +96,7 @@ test("edits of one row from two devices all count", async () => {
 test("rows keep coming when the token has run out", async () => {
   server = await startTestServer({ tokenLifetimeMs: 1500, keepAliveMs: 300 })
   const [a, b] = await openClients(2)
-  await new Promise(resolve => setTimeout(resolve, 2000))
+  await pause(2000)
   await insertNote(a, "n")
   await arrives(b, "n", { title: "Title of n" })
 })

@@ -2,6 +2,7 @@ import { once } from "node:events"
 import type { AddressInfo } from "node:net"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { WebSocket as NodeSocket, WebSocketServer } from "ws"
+import { pause } from "#shared/lib/pause.ts"
 import { serveRSocket } from "../server/sync/rsocket.ts"
 import { WebSocketSupport } from "../src/data/sync/syncSocket.ts"
 
@@ -53,7 +54,7 @@ async function* manyLines(request: string) {
 test("lines arrive complete and in order, no faster than they are read", async () => {
   answer = manyLines
   const lines = await openLines()
-  await new Promise(resolve => setTimeout(resolve, 100))
+  await pause(100)
   expect(sent).toBeLessThan(25)
   for (let index = 0; index < 100; index++) {
     const { value } = await lines.next()

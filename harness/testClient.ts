@@ -68,6 +68,10 @@ export interface TestClient {
 
 /** Tests break connections all the time, which the sync client tells at length. */
 const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { log: () => {} }
+const { warn } = console
+console.warn = (...texts: unknown[]) => {
+  if (!String(texts[0]).startsWith("Trying to close for the second time")) warn(...texts)
+}
 
 const openPage = async (
   account: TestAccount,

@@ -1,3 +1,4 @@
+import { pause } from "#shared/lib/pause.ts"
 /** Resolves with the first true value that `check` gives. */
 export const waitUntil = async <T>(
   check: () => T | Promise<T>,
@@ -9,6 +10,6 @@ export const waitUntil = async <T>(
     const value = await check()
     if (value) return value
     if (Date.now() > end) throw new Error(`timed out: ${what}`)
-    await new Promise(resolve => setTimeout(resolve, 5))
+    await pause(5)
   }
 }

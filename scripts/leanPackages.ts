@@ -1,4 +1,5 @@
 /** Leaves out of packages what the page never uses. */
+import { fileURLToPath } from "node:url"
 import type { Plugin } from "vite"
 
 const missing = (name: string): string => `export class ${name} {
@@ -49,4 +50,17 @@ const countedIconKeys: Plugin = {
   },
 }
 
-export const leanPackages = (): Plugin[] => [leftOut, countedIconKeys]
+const ownSocket: Plugin = {
+  name: "own-socket",
+  config: () => ({
+    resolve: {
+      alias: {
+        "@powersync/shared-internals/websockets": fileURLToPath(
+          new URL("../src/data/sync/syncSocket.ts", import.meta.url),
+        ),
+      },
+    },
+  }),
+}
+
+export const leanPackages = (): Plugin[] => [leftOut, countedIconKeys, ownSocket]

@@ -20,7 +20,7 @@ const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  if (unusedDatabases.test(path) || onlineOnly.test(path) || path === "gallery.html") return false
+  if (unusedDatabases.test(path) || onlineOnly.test(path)) return false
   const isPart = /^assets\/.*\.(?:js|css|wasm|woff2)$/.test(path) || !path.includes("/")
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }

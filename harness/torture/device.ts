@@ -1,10 +1,11 @@
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
+import { pause } from "#shared/lib/pause.ts"
 import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
 import { openClient, type PageOptions, type TestAccount, type TestClient } from "../testClient.ts"
 import type { TestServer } from "../testServer.ts"
 import { followMerge, noteActions } from "./noteActions.ts"
-import { pause, sitDown, type User } from "./user.ts"
+import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 import { writingActions } from "./writingActions.ts"
 

@@ -1,3 +1,4 @@
+import { pause } from "#shared/lib/pause.ts"
 import { createRandom } from "../random.ts"
 import { createAccount } from "../testClient.ts"
 import { startTestServer } from "../testServer.ts"
@@ -10,7 +11,6 @@ import {
   unrecordedRefusals,
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
-import { pause } from "./user.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
 export interface RoundOptions {

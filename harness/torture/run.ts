@@ -17,12 +17,6 @@ const { values } = parseArgs({
   },
 })
 
-// A library's word for each connection that is cut.
-const { warn } = console
-console.warn = (...texts) => {
-  if (!String(texts[0]).startsWith("Trying to close")) warn(...texts)
-}
-
 const end = Date.now() + Number(values.minutes) * 60_000
 let seed = Number(values.seed)
 let failed = 0

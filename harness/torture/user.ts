@@ -7,8 +7,6 @@ import type { Random } from "../random.ts"
 import type { TestClient } from "../testClient.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 
-export const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-
 /**
  * What a step may take from the screen: all that the user sees; nothing; or only words that the user
  * has written or moved, since undoing one's own work must not take back that of others.

@@ -8,7 +8,8 @@ import { tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
-import { pause, type User } from "./user.ts"
+import { pause } from "#shared/lib/pause.ts"
+import type { User } from "./user.ts"
 
 const stateOf = ({ data }: User) => data.outlineStore.getState()
 

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 
 export const maxAssetBytes = 100 * 1024 * 1024
 
@@ -113,13 +114,4 @@ const openAssetStore = ({ db }: Store): AssetStore => {
   }
 }
 
-const opened = new WeakMap<Store, AssetStore>()
-
-export const assetsOf = (store: Store): AssetStore => {
-  let assets = opened.get(store)
-  if (!assets) {
-    assets = openAssetStore(store)
-    opened.set(store, assets)
-  }
-  return assets
-}
+export const assetsOf = perStore(openAssetStore)

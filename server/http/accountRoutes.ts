@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http"
 import { setTimeout as wait } from "node:timers/promises"
 import { type Language, pickLanguage } from "#model/i18n/languages.ts"
 import { endSession, nameKey, signIn, startSession } from "../store/accounts.ts"
-import { perStore } from "../upload/uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 import { json, type Reply, redirect } from "./exchange.ts"
 import { type LoginForm, loginPage } from "./loginPage.ts"
 import { readBody } from "./readBody.ts"
@@ -18,7 +18,7 @@ const languageOf = (request: IncomingMessage): Language =>
   )
 
 /** Where to go after the sign-in: only into the application. */
-export const safeRedirect = (wanted: string | null): string => {
+const safeRedirect = (wanted: string | null): string => {
   const home = "/app/"
   const base = "http://local"
   if (wanted === null || !URL.canParse(wanted, base)) return home

@@ -1,4 +1,5 @@
 import type { Language } from "#model/i18n/languages.ts"
+import { maxNameLength, maxPasswordLength, type SignInProblem } from "../store/accounts.ts"
 
 type Texts = readonly [simplified: string, traditional: string, english: string]
 
@@ -18,9 +19,9 @@ const texts = {
     "Please fill in both the name and the password.",
   ],
   too_long: [
-    "名字最多 80 个字，密码最多 1000 个字。",
-    "名字最多 80 個字，密碼最多 1000 個字。",
-    "A name has at most 80 characters, a password at most 1000.",
+    `名字最多 ${maxNameLength} 个字，密码最多 ${maxPasswordLength} 个字。`,
+    `名字最多 ${maxNameLength} 個字，密碼最多 ${maxPasswordLength} 個字。`,
+    `A name has at most ${maxNameLength} characters, a password at most ${maxPasswordLength}.`,
   ],
   wrong_password: [
     "密码不对。这个名字已经有账号了。",
@@ -30,8 +31,6 @@ const texts = {
 } as const satisfies Record<string, Texts>
 
 const column: Readonly<Record<Language, 0 | 1 | 2>> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
-
-export type LoginProblem = "missing" | "too_long" | "wrong_password"
 
 const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
@@ -45,9 +44,9 @@ const style = `
 *{box-sizing:border-box}
 body{margin:0;min-height:100dvh;display:grid;place-items:center;padding:20px;background:var(--desk);color:var(--text);
 font:400 14px/20px "Geist Variable","PingFang SC","Hiragino Sans GB","Microsoft YaHei","Noto Sans CJK SC",system-ui,sans-serif;-webkit-font-smoothing:antialiased}
-main{width:100%;max-width:376px;padding:34px;background:var(--sheet);border-radius:16px;box-shadow:0 0 0 1px var(--outline)}
+main{width:100%;max-width:420px;padding:34px;background:var(--sheet);border-radius:12px;box-shadow:0 0 0 1px var(--outline)}
 .mark{display:block;fill:var(--ink);stroke:var(--on-ink);stroke-width:2.1;stroke-linecap:round}
-h1{margin:20px 0 4px;font-size:22px;line-height:32px;font-weight:650;letter-spacing:-.015em}
+h1{margin:26px 0 6px;font-size:22px;line-height:32px;font-weight:650;letter-spacing:-.015em}
 :lang(zh) h1{letter-spacing:0}
 p{margin:0;color:var(--quiet);text-wrap:pretty}
 label{display:block;margin-top:20px;font-weight:500}
@@ -65,7 +64,7 @@ export interface LoginForm {
   /** Where to go afterwards. */
   readonly redirect: string
   readonly name?: string
-  readonly problem?: LoginProblem
+  readonly problem?: SignInProblem
 }
 
 /** The sign-in page: a plain form that needs no script. */
@@ -91,8 +90,8 @@ export const loginPage = ({ language, redirect, name = "", problem }: LoginForm)
 <form method="post" action="/api/auth/login">
 ${problem ? `<p class="problem" id="problem" role="alert">${text(problem)}</p>` : ""}
 <input type="hidden" name="redirect" value="${escapeHtml(redirect)}">
-<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="80" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
-<label>${text("password")}<input name="password" type="password" required maxlength="1000" autocomplete="current-password"${focus("password")}${described}></label>
+<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
+<label>${text("password")}<input name="password" type="password" required maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}></label>
 <button>${text("submit")}</button>
 </form>
 </main>

@@ -31,7 +31,7 @@ const cacheControl = (path: string): string => {
 }
 
 /** The path as a file below a folder; null when it could lead out of it or names a hidden file. */
-export const safeRelativePath = (path: string): string | null => {
+const safeRelativePath = (path: string): string | null => {
   let decoded: string
   try {
     decoded = decodeURIComponent(path)

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
-import { perStore } from "../upload/uploadTables.ts"
-import { linksOf } from "./contentLinks.ts"
+import { linksOf, mayHoldLinks } from "./contentLinks.ts"
 
 /**
  * The link index that devices read backlinks and the graph from. Any change of it makes every open
@@ -63,8 +63,7 @@ export const updateRefs = (store: Store, before: Row | undefined, after: Row): v
   const isMoved = is && old && (old.object_id !== after.object_id || old.part !== after.part)
   if (is !== (old !== null) || isMoved || old?.content !== after.content) {
     const wanted = new Map((is ? refsFor(store, after) : []).map(ref => [ref.id, ref]))
-    const mayHave = old && /"(?:wikiLink|blockRef)"/.test(String(old.content))
-    for (const ref of mayHave ? sql.ofBlock.all(after.id) : []) {
+    for (const ref of old && mayHoldLinks(old.content) ? sql.ofBlock.all(after.id) : []) {
       const next = wanted.get(ref.id)
       if (!next) store.removeRow("refs", ref.id)
       else if (isSame(ref, next)) wanted.delete(ref.id)

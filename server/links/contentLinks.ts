@@ -19,9 +19,13 @@ const isLink = (node: unknown): boolean =>
   typeof node.attrs.id === "string" &&
   node.attrs.id !== ""
 
-/** What a block's stored content links to. Most blocks link to nothing and aren't even parsed. */
+/** Most blocks link to nothing, which shows without parsing them. */
+export const mayHoldLinks = (content: Row[string] | undefined): content is string =>
+  typeof content === "string" && /"(?:wikiLink|blockRef)"/.test(content)
+
+/** What a block's stored content links to. */
 export const linksOf = (content: Row[string] | undefined): ContentLinks => {
-  if (typeof content !== "string" || !/"(?:wikiLink|blockRef)"/.test(content)) return none
+  if (!mayHoldLinks(content)) return none
   const nodes: unknown = JSON.parse(content)
   return Array.isArray(nodes) ? contentRefs(nodes.filter(isLink) as InlineContent) : none
 }

@@ -1,8 +1,8 @@
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Row } from "../store/buckets.ts"
+import { perStore } from "../store/perStore.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
-import { perStore } from "../upload/uploadTables.ts"
 import { linksOf, mapObjectLinks } from "./contentLinks.ts"
 
 /**

@@ -2,7 +2,7 @@ import { syncedTables } from "#data/schema/syncedTables.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { perStore } from "../upload/uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
 import { readContent } from "./noteTexts.ts"
 

@@ -1,6 +1,6 @@
 import type { Account } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
-import { perStore } from "../upload/uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 
 /** Whose notes are read, and from where. */
 export interface Reader {

@@ -1,9 +1,10 @@
 import { hasBodyContent } from "#model/blocks/bodyContent.ts"
 import { contentSearchText, linkText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { perStore } from "../upload/uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
 import { readContent } from "./noteTexts.ts"
 
@@ -28,13 +29,8 @@ const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "te
 
 /** The note's text as read from the top, links by the titles of what they lead to. */
 export const previewLines = (store: Store, objectId: string, max: number): PreviewLine[] => {
-  const children = new Map<string | null, Row[]>()
-  for (const block of statements(store).inOrder.all(objectId)) {
-    const parentId = (block.parent_id ?? null) as string | null
-    const siblings = children.get(parentId)
-    if (siblings) siblings.push(block)
-    else children.set(parentId, [block])
-  }
+  const blocks = statements(store).inOrder.all(objectId)
+  const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
   const spaceId = store.readRow("objects", objectId)?.space_id
   const titleOf = (id: string) => {
     const object = store.readRow("objects", id)

@@ -2,7 +2,7 @@ import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
-import { perStore } from "../upload/uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 
 /** A block with text: in lower case, on one line. */
 export interface BlockText {

@@ -22,8 +22,8 @@ export const accountSchema = `
 /** Names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 
-const maxNameLength = 80
-const maxPasswordLength = 1000
+export const maxNameLength = 80
+export const maxPasswordLength = 1000
 
 const scryptParams = { N: 16384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
 
@@ -47,8 +47,8 @@ const checkPassword = async (password: string, stored: string): Promise<boolean>
   )
 }
 
-export type SignIn =
-  { readonly account: Account } | { readonly problem: "missing" | "too_long" | "wrong_password" }
+export type SignInProblem = "missing" | "too_long" | "wrong_password"
+export type SignIn = { readonly account: Account } | { readonly problem: SignInProblem }
 
 /** Checks the password, or creates the account when nobody has the name yet. */
 export const signIn = async (

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import Database from "better-sqlite3"
 import { accountSchema } from "./accounts.ts"
 import { createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
+import { uploadSchema } from "./uploadSchema.ts"
 
 /**
  * Everything that the server keeps, in one SQLite file. What a transaction wrote is on the disk
@@ -40,7 +41,7 @@ export const openStore = (dataDir: string): Store => {
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")
   db.pragma("cache_size = -65536")
-  db.exec(schema + rowStoreSchema + accountSchema)
+  db.exec(schema + rowStoreSchema + accountSchema + uploadSchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
 
   let changed = new Set<string>()

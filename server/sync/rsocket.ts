@@ -1,4 +1,5 @@
 import type { RawData, WebSocket } from "ws"
+import { frameFlags, frameTypes } from "#data/sync/socketFrames.ts"
 
 /**
  * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up
@@ -16,18 +17,6 @@ export interface StreamRequest {
   readonly metadata: string
   readonly data: string
 }
-
-const frameTypes = {
-  setUp: 1,
-  keepAlive: 3,
-  requestStream: 6,
-  requestMore: 8,
-  cancel: 9,
-  payload: 10,
-  error: 11,
-} as const
-
-const flags = { metadata: 0x100, respond: 0x80, complete: 0x40, next: 0x20 } as const
 
 const applicationError = 0x201
 const invalidSetUp = 0x1
@@ -47,7 +36,7 @@ const errorFrame = (streamId: number, code: number, text: string): Buffer => {
 }
 
 const readPayload = (flag: number, bytes: Buffer): StreamRequest => {
-  if (!(flag & flags.metadata)) return { metadata: "", data: bytes.toString() }
+  if (!(flag & frameFlags.metadata)) return { metadata: "", data: bytes.toString() }
   const end = 3 + bytes.readUIntBE(0, 3)
   return { metadata: bytes.toString("utf8", 3, end), data: bytes.toString("utf8", end) }
 }
@@ -95,11 +84,11 @@ export const serveRSocket = <Session>(
         const { done, value } = await lines.next()
         if (signal.aborted) return
         if (done) {
-          await send(frame(streamId, frameTypes.payload, flags.complete, Buffer.alloc(0)))
+          await send(frame(streamId, frameTypes.payload, frameFlags.complete, Buffer.alloc(0)))
           return
         }
         stream.credit--
-        await send(frame(streamId, frameTypes.payload, flags.next, value))
+        await send(frame(streamId, frameTypes.payload, frameFlags.next, value))
       }
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error)
@@ -130,7 +119,7 @@ export const serveRSocket = <Session>(
     }
     const stream = streams.get(streamId)
     if (type === frameTypes.keepAlive) {
-      if (flag & flags.respond) void send(frame(0, type, 0, body))
+      if (flag & frameFlags.respond) void send(frame(0, type, 0, body))
     } else if (type === frameTypes.requestStream && !stream) {
       const opened = { abort: new AbortController(), credit: body.readUInt32BE(), more: null }
       streams.set(streamId, opened)

@@ -1,3 +1,5 @@
+import { isRecord } from "#shared/lib/isRecord.ts"
+
 /** What a device asks for when it opens a stream. */
 export interface SyncRequest {
   /** The buckets that it has, and up to which operation. */
@@ -16,8 +18,7 @@ export interface Subscription {
 export const defaultPriority = 3
 
 type Json = Readonly<Record<string, unknown>>
-const record = (value: unknown): Json =>
-  typeof value === "object" && value !== null ? (value as Json) : {}
+const record = (value: unknown): Json => (isRecord(value) ? value : {})
 const list = (value: unknown): readonly Json[] => (Array.isArray(value) ? value.map(record) : [])
 
 /** Unknown members are ignored: newer clients send more. */

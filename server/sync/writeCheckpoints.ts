@@ -1,3 +1,4 @@
+import { createListeners } from "#shared/lib/listeners.ts"
 import type { Store } from "../store/openStore.ts"
 
 /**
@@ -12,7 +13,7 @@ export interface WriteCheckpoints {
 }
 
 export const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const read = store.db
     .prepare<[], number | null>(
       "SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'write_checkpoint'",
@@ -29,12 +30,9 @@ export const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
       const next = Math.max(current + 1, Date.now())
       write.run(String(next))
       current = next
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
       return next
     },
-    onNext: listener => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    onNext: listeners.add,
   }
 }

@@ -1,5 +1,6 @@
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
+import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
 import { isRowEditedElsewhere, textWriterOf } from "./journal.ts"
@@ -16,10 +17,9 @@ import {
   sameStored,
   type Upload,
 } from "./uploadSession.ts"
-import { perStore } from "./uploadTables.ts"
 
 /** What a block says. Each column is merged for itself. */
-const textColumns = ["kind", "content", "props"] as const
+export const textColumns = ["kind", "content", "props"] as const
 
 const homeColumns = ["object_id", "part", "parent_id"] as const
 

@@ -1,5 +1,6 @@
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
+import { textColumns } from "./blockOps.ts"
 import { moveConflicts } from "./conflicts.ts"
 import { type HistoryEntry, type HistoryKind, recordHistory } from "./journal.ts"
 import { noteRemoval } from "./reachObject.ts"
@@ -31,9 +32,7 @@ const historyOf = (
 ): HistoryEntry[] => {
   const old = isRowThere(before) ? before : null
   const isText =
-    table === "objects" ||
-    !old ||
-    ["kind", "content", "props"].some(column => old[column] !== after[column])
+    table === "objects" || !old || textColumns.some(column => old[column] !== after[column])
   const entry = { table, rowId: after.id, version, isText }
   if (table === "objects") return [{ ...entry, objectId: after.id, before: before ?? null }]
   const objectId = String(after.object_id)

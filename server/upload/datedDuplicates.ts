@@ -2,11 +2,11 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { commitDraft } from "./commitDraft.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
 import { createUpload, isObjectThere, isSet, type Upload } from "./uploadSession.ts"
-import { perStore } from "./uploadTables.ts"
 
 /**
  * Two devices can each make a note for the same day or period. The device that made the second one

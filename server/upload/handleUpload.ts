@@ -4,6 +4,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { settleLinks } from "../links/redirects.ts"
 import { type Account, spacesOfUser } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { applyBlockOp } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
 import { commitDraft } from "./commitDraft.ts"
@@ -22,7 +23,6 @@ import {
   type UploadRequest,
 } from "./uploadProtocol.ts"
 import { AtomicRefusal, createUpload, type Upload } from "./uploadSession.ts"
-import { openUploadTables, perStore } from "./uploadTables.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
@@ -166,7 +166,6 @@ export const handleUpload = (store: Store, account: Account, body: unknown): Upl
   const request = readUploadRequest(body)
   const { operationId, ops, atomic, quiet } = request
   const digest = digestOf(request)
-  openUploadTables(store)
   return store.transaction(() => {
     const sql = statements(store)
     const earlier = sql.earlier.get(account.id, operationId, digest)

@@ -1,7 +1,7 @@
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { perStore } from "./uploadTables.ts"
+import { perStore } from "../store/perStore.ts"
 
 /**
  * The history of every object, kept backwards: each point holds the rows that changed as they were

@@ -3,6 +3,7 @@ import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { mergeValue } from "./threeWayMerge.ts"
@@ -14,7 +15,6 @@ import {
   sameStored,
   type Upload,
 } from "./uploadSession.ts"
-import { perStore } from "./uploadTables.ts"
 
 /** The tables that hold neither objects nor blocks: what differs between them. */
 interface PlainRule {

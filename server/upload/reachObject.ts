@@ -1,8 +1,8 @@
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
+import { perStore } from "../store/perStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
 import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.ts"
-import { perStore } from "./uploadTables.ts"
 
 const statements = perStore(({ db }) => ({
   remover: db

@@ -1,8 +1,8 @@
 import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { storedColumns } from "../store/rowStore.ts"
-import { perStore } from "./uploadTables.ts"
 
 /** Who changed a row: the person at the device, or the server to keep things whole. */
 export type Author = "user" | "server"

@@ -5,8 +5,8 @@ import { type TitleConflict, titleClashes } from "#model/titles/titleConflicts.t
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.ts"
-import { perStore } from "./uploadTables.ts"
 
 /**
  * Two devices can give one name to two things. Links and tags find things by name, so the later one

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { createRandom } from "../../harness/random.ts"
 import type { Row } from "../store/buckets.ts"
 import {
   type Columns,
@@ -7,16 +8,6 @@ import {
   type TestServer,
   textContent,
 } from "./simulatedDevice.ts"
-
-const seededRandom = (seed: number) => {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
-  }
-}
 
 const rowsOf = (server: TestServer, sql: string): Row[] =>
   server.store.db.prepare<[], Row>(sql).all()
@@ -59,8 +50,8 @@ const findableText = (server: TestServer): string =>
  * disappear through a device that had it before its eyes.
  */
 const play = (server: TestServer, seed: number, steps: number): void => {
-  const random = seededRandom(seed)
-  const pick = <T>(items: readonly T[]): T | undefined => items[Math.floor(random() * items.length)]
+  const random = createRandom(seed)
+  const pick = <T>(items: readonly T[]): T | undefined => random.pick(items)
   const devices = ["a", "b", "c", "d"].map(name => new SimulatedDevice(server, name))
   const written = new Set<string>()
   const letGo = new Set<string>()
@@ -92,7 +83,7 @@ const play = (server: TestServer, seed: number, steps: number): void => {
     block: device => {
       const parent = pick(blocksOf(device))
       const note = pick(notesOf(device))
-      if (parent && random() < 0.7) {
+      if (parent && random.next() < 0.7) {
         device.block(`b${++count}`, String(parent.object_id), write(), { parent_id: parent.id })
       } else if (note) device.block(`b${++count}`, note.id, write())
     },

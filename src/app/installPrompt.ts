@@ -5,6 +5,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { createListeners } from "#shared/lib/listeners.ts"
 import {
   inDesktopShell,
   isAppleMobile,
@@ -18,12 +19,12 @@ import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
 
 /** The browser's own offer. It comes once and can be answered later. */
 let offer: Event | null = null
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 const setOffer = (next: Event | null): void => {
   offer = next
   if (dialog && next) dialog.element.externalPromptEvent = next
-  for (const listener of [...listeners]) listener()
+  listeners.tell()
 }
 
 let capturing = false
@@ -50,13 +51,8 @@ export const installKind = (): InstallKind | null => {
   return offer ? "chromium" : null
 }
 
-const onInstallKindChange = (listener: () => void): (() => void) => {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
-
 export const useInstallKind = (): InstallKind | null =>
-  useSyncExternalStore(onInstallKindChange, installKind, () => null)
+  useSyncExternalStore(listeners.add, installKind, () => null)
 
 // The dialog
 

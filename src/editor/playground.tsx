@@ -1,4 +1,4 @@
-// The editor in an outline that lives in memory, for development and for the tests of typing:
+// The editor in an outline that lives in memory, for the browser tests:
 // /editor/playground.html?blocks=100
 import { memo } from "react"
 import { createRoot } from "react-dom/client"

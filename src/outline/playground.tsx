@@ -1,4 +1,4 @@
-// An outline that lives in memory, for development: /outline/playground.html?blocks=5000&document
+// An outline that lives in memory, for the browser tests: /outline/playground.html?blocks=5000&document
 import { createRoot } from "react-dom/client"
 import { setRouter } from "#core/navigation/router.ts"
 import { installEditor } from "#editor/installEditor.ts"

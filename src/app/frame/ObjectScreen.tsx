@@ -71,14 +71,14 @@ export const ObjectScreen = () => {
     let isWanted = true
     openRoute(route, () => isWanted).then(
       () => {
-        if (isWanted) setPrepared([objectId, blockId, zoomId].join(":"))
+        if (isWanted) setPrepared(key)
       },
       error => console.error(error),
     )
     return () => {
       isWanted = false
     }
-  }, [isLoading, target, isThere, objectId, blockId, zoomId])
+  }, [isLoading, target, isThere, objectId, blockId, zoomId, key])
 
   const isReady = current === objectId && paneObject === objectId && prepared === key
 

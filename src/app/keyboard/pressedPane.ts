@@ -1,15 +1,17 @@
 /** Which outline a key means while none has the focus. */
 import { setFocusedSide, sideOfElement } from "#core/navigation/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { attributeSelector, isInRightPanel, readAttribute } from "#shared/lib/domAttributes.ts"
+import {
+  attributeSelector,
+  elementOf,
+  isInRightPanel,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 
 let lastPressed = "main"
 
 const paneAround = (element: Element | null): string | null =>
   readAttribute(element?.closest(attributeSelector("pane")), "pane")
-
-const elementOf = (target: EventTarget | null): Element | null =>
-  target instanceof Element ? target : null
 
 export const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)

@@ -14,9 +14,9 @@ import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
 import { closeActiveTab } from "#core/navigation/tabMoves.ts"
 import { toggleZen } from "#core/navigation/zen.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { findStore, stepFind } from "#outline/state/findState.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
 import { desktopHistoryStep, inDesktopShell, isMacPlatform } from "#shared/lib/platform.ts"
@@ -120,10 +120,7 @@ const goSomewhere: Step = event => {
 /** Null while the outline is not drawn or must not be changed. */
 const drawnPane = (event: KeyboardEvent): string | null => {
   const pane = paneOfKey(event.target)
-  const outline = document.querySelector(
-    attributeSelector("outline") + attributeSelector("pane", pane),
-  )
-  return outline && !isInside(outline, ["inert"]) ? pane : null
+  return isPaneDrawn(pane) ? pane : null
 }
 
 const singleKeys: Step = event => {

@@ -6,8 +6,9 @@ import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
-import { setOpenPartPane } from "#model/store/outlineHooks.ts"
+import { setLeaveZoom, setOpenPartPane } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+import { leaveZoomForCaret } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
@@ -23,6 +24,7 @@ export const installModuleEffects = (): void => {
   installEditor()
   setOutlineCommands(runOutlineCommand)
   setOpenPartPane(openPartDrawer)
+  setLeaveZoom(leaveZoomForCaret)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

@@ -1,6 +1,6 @@
 import type { ComponentProps, MouseEvent } from "react"
+import { ClickLink } from "./ClickLink.tsx"
 import { isNewTabGesture, isPlainWeb } from "./linkClicks.tsx"
-import { hashLink } from "./linkForms.ts"
 import { openMainTab } from "./mainTabs.ts"
 import { navigateToHref } from "./router.ts"
 import { routeKey } from "./routes.ts"
@@ -10,30 +10,13 @@ export interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
   readonly to: string
 }
 
-/** A real link, so that the browser can open it in a tab of its own. */
-export const RouteLink = ({ to, onClick, onAuxClick, children, ...rest }: RouteLinkProps) => {
-  const open = (event: MouseEvent<HTMLAnchorElement>) => {
-    if (event.defaultPrevented) return
+export const RouteLink = (props: RouteLinkProps) => {
+  const open = (event: MouseEvent) => {
     const inNewTab = isNewTabGesture(event)
     if (isPlainWeb() && (inNewTab || event.shiftKey)) return
     event.preventDefault()
-    if (inNewTab) openMainTab(routeKey(to), "new", false)
-    else navigateToHref(to)
+    if (inNewTab) openMainTab(routeKey(props.to), "new", false)
+    else navigateToHref(props.to)
   }
-  return (
-    <a
-      {...rest}
-      href={hashLink(to)}
-      onClick={event => {
-        onClick?.(event)
-        open(event)
-      }}
-      onAuxClick={event => {
-        onAuxClick?.(event)
-        if (event.button === 1) open(event)
-      }}
-    >
-      {children}
-    </a>
-  )
+  return <ClickLink {...props} open={open} />
 }

@@ -1,6 +1,6 @@
 /** Following links in the text of notes: into the application, to files and to the web. */
 import { translate } from "#model/i18n/translate.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { desktopBridge, inDesktopShell } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
@@ -79,8 +79,7 @@ export const installExternalLinkHandler = (): (() => void) => {
   }
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button !== (event.type === "click" ? 0 : 1)) return
-    const target = event.target instanceof Element ? event.target : null
-    const link = target?.closest(`a${attributeSelector("externalLink")}`)
+    const link = elementOf(event.target)?.closest(`a${attributeSelector("externalLink")}`)
     if (!link || isInside(link, ["inert"])) return
     event.preventDefault()
     event.stopPropagation()

@@ -1,7 +1,8 @@
 /** What a click on a link to a note does, by the keys held and by where the link stands. */
-import type { ComponentProps, MouseEvent as ReactMouseEvent } from "react"
-import { isInRightPanel } from "#shared/lib/domAttributes.ts"
+import type { ComponentProps } from "react"
+import { elementOf, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
+import { ClickLink } from "./ClickLink.tsx"
 import { journalDayHref } from "./currentNote.ts"
 import { hashLink, objectPath, parseInternalLink, zoomPath } from "./linkForms.ts"
 import { openMainTab } from "./mainTabs.ts"
@@ -63,9 +64,6 @@ export const openObjectFromEventClosingPanel = (
   openObjectFromEvent(objectId, event)
   if (!event || (!isNewTabGesture(event) && !event.shiftKey)) closePanelOnPhoneWeb()
 }
-
-const elementOf = (target: EventTarget | null): Element | null =>
-  target instanceof Element ? target : null
 
 const stop = (event: LinkClick) => {
   event.preventDefault()
@@ -153,32 +151,10 @@ export interface ObjectLinkProps extends Omit<ComponentProps<"a">, "href"> {
   readonly blockId?: string | null
 }
 
-export const ObjectLink = ({
-  objectId,
-  blockId,
-  onClick,
-  onAuxClick,
-  children,
-  ...rest
-}: ObjectLinkProps) => {
-  const open = (event: ReactMouseEvent<HTMLAnchorElement>) => {
-    if (!event.defaultPrevented) handleObjectLinkClick(objectId, blockId, event)
-  }
-  return (
-    <a
-      {...rest}
-      href={hashLink(objectPath(objectId, blockId))}
-      onClick={event => {
-        onClick?.(event)
-        open(event)
-      }}
-      // Middle clicks come as this event; the right button opens the browser's menu.
-      onAuxClick={event => {
-        onAuxClick?.(event)
-        if (event.button === 1) open(event)
-      }}
-    >
-      {children}
-    </a>
-  )
-}
+export const ObjectLink = ({ objectId, blockId, ...rest }: ObjectLinkProps) => (
+  <ClickLink
+    {...rest}
+    to={objectPath(objectId, blockId)}
+    open={event => handleObjectLinkClick(objectId, blockId, event)}
+  />
+)

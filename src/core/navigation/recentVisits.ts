@@ -54,7 +54,7 @@ const restoreVisits = (stored: unknown): RecentVisit[] => {
 
 const storedVisits = storedJson("plenk-os:recent-visits", restoreVisits)
 
-export const recentModePref = devicePref<RecentMode>(
+const recentModePref = devicePref<RecentMode>(
   "plenk-os:recent-mode",
   jsonCodec(mode => (mode === "modified" || mode === "combined" ? mode : "viewed")),
 )

@@ -4,7 +4,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
 /** The last known value, for the time before the account's settings are read. */
-export const relatedNotesPref = devicePref(
+const relatedNotesPref = devicePref(
   "plenk-os:ai-related",
   jsonCodec(stored => stored === true),
 )

@@ -35,7 +35,7 @@ export const navigateToObject = (objectId: string, blockId?: string | null): voi
 export const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
   go(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId))
 
-export const isPanelPane = (pane: string): boolean => basePaneKey(pane).startsWith("panel:")
+const isPanelPane = (pane: string): boolean => basePaneKey(pane).startsWith("panel:")
 
 /**
  * Zooms into a block, or out with null. In the main area this is a step of the browser's history; a

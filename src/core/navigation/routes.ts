@@ -1,7 +1,7 @@
 /** What the application's addresses, a path with its query, say about the place that they lead to. */
-import { parseJsonText } from "#data/prefs/localValues.ts"
 import type { EventPayloads } from "#model/events/eventsBus.ts"
 import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 const splitHref = (href: string): { path: string; query: string | null } => {
   const at = href.indexOf("?")
@@ -46,8 +46,7 @@ export const objectIdOfPath = (path: string): string | null =>
   /^\/o\/([^/?#]+)/.exec(path)?.[1] ?? null
 
 /** The block that the path shows or zooms into. */
-export const blockIdOfPath = (path: string): string | null =>
-  /\/[bz]\/([^/?#]+)$/.exec(path)?.[1] ?? null
+const blockIdOfPath = (path: string): string | null => /\/[bz]\/([^/?#]+)$/.exec(path)?.[1] ?? null
 
 /** The same path at another object, as after a merge; paths to other places stay as they are. */
 export const mapObjectPath = (

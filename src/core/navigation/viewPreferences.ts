@@ -1,6 +1,5 @@
 /** How the user last looked at structure trees and graphs. */
 
-import { parseJsonText } from "#data/prefs/localValues.ts"
 import {
   accountPref,
   type PrefCodec,
@@ -9,6 +8,7 @@ import {
   textCodec,
 } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { openPanelTool } from "./panel.ts"
 
 /** One of a few words; any other text reads as the first. */
@@ -83,8 +83,6 @@ export const graphFiltersPref = accountPref<GraphFilters>(
   textCodec({ parse: parseGraphFilters, serialize: filters => JSON.stringify(filters) }),
 )
 
-export const graphPrefs = [graphShapePref, graphSoundPref, graphPacePref, graphFiltersPref]
-
 // The structure tree
 
 export type TreeForm = "outline" | "mindmap"
@@ -108,8 +106,6 @@ export const treeLevelPref = accountPref<TreeLevel>(
     serialize: level => (level === null ? null : String(level)),
   }),
 )
-
-export const treePrefs = [treeFormPref, treeLevelPref]
 
 export const treeFormStore = prefDerivedStore(() => ({ form: treeFormPref.read() }), {
   prefs: [treeFormPref],

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -95,7 +96,7 @@ test("whoever waits for a body finds it complete, however often it was let go", 
       await writer.data.syncDatabase.execute("UPDATE objects SET title = ? WHERE id = 'note 0'", [
         `Title ${i}`,
       ])
-      await new Promise(resolve => setTimeout(resolve, 5))
+      await pause(5)
     }
   }
   const written = write()
@@ -106,7 +107,7 @@ test("whoever waits for a body finds it complete, however often it was let go", 
     expect(await blockCount(id)).toBe(1)
     ;(await handle).unsubscribe()
     await unfollowBodies([id])
-    await new Promise(resolve => setTimeout(resolve, round % 4 && 10))
+    await pause(round % 4 && 10)
   }
   writing = false
   await written

@@ -5,6 +5,7 @@
 import type { SyncStreamSubscription } from "@powersync/common"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
 import { isBrowserOnline } from "../sync/browserOnline.ts"
@@ -65,8 +66,6 @@ let churnReported = false
 
 /** How many waits for a body run at this moment. */
 export const bodyWaits = createStateStore({ running: 0 })
-
-const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 const wasJustReleased = (objectId: string, now: number) =>
   now - (released.get(objectId) ?? Number.NEGATIVE_INFINITY) < recentReleaseMs

@@ -106,7 +106,8 @@ export const bodyUsageOf = (objectId: string): BodyUsage | null => {
   return { used, rank: 1 + [...uses().values()].filter(([, other]) => other > used).length }
 }
 
-const staleSeconds = 259_200
+const daySeconds = 86_400
+const staleSeconds = 3 * daySeconds
 const usualRank = 200
 
 /** Where the body of an opened note came from: the loaded notes, the device or the server. */
@@ -223,8 +224,6 @@ export const reportBodyUsage = (): void => {
   void reporter.timed("body usage", "sync.body_usage", async () => {}, summary)
 }
 
-const day = 86_400
-
 export const bodyUsageSummary = (
   { ids, n, since }: BodyUsageRecord,
   subscribed: ReadonlySet<string>,
@@ -234,7 +233,7 @@ export const bodyUsageSummary = (
   const plain = [...subscribed].filter(id => !isTemplate(id))
   const used = plain.flatMap(id => (ids[id] ? [ids[id]] : []))
   const usedWithin = (days: number) =>
-    used.filter(([, last]) => now / 1000 - last <= days * day).length
+    used.filter(([, last]) => now / 1000 - last <= days * daySeconds).length
   return {
     subs_total: subscribed.size,
     subs_template: subscribed.size - plain.length,

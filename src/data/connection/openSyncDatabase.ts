@@ -1,5 +1,6 @@
 import type { SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
+import { pause } from "#shared/lib/pause.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
 import { trimCarriedBodies, waitForTemplateBodies } from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
@@ -64,7 +65,7 @@ const uploadBeforeUpgrade = async () => {
     // Folded blocks wait in a queue of their own that nobody else empties before the open is done.
     await flushCollapseQueue().catch(() => {})
     if ((await pendingChangeCount()) === 0) break
-    await new Promise(resolve => setTimeout(resolve, uploadPollMs))
+    await pause(uploadPollMs)
   }
   stopShowing()
 }

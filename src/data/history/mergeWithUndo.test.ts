@@ -89,7 +89,7 @@ test("a merge takes in what was just typed, and is undone and done again as one 
 })
 
 test("a merge is refused when a note has changed since, and neither side loses anything", async () => {
-  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const [a, b] = await openDevices()
   const source = await createNote(a, "Draft", line("one"))
   const target = await createNote(a, "Plan", line("two"))
   await openOn([a, b], source)
@@ -121,7 +121,7 @@ test("a merge is refused when a note has changed since, and neither side loses a
 })
 
 test("undo after a merge keeps what the merge brought in from others", async () => {
-  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const [a, b] = await openDevices()
   const source = await createNote(a, "Draft", line("one"))
   const target = await createNote(a, "Plan", line("two"))
   await settle(a)
@@ -146,7 +146,7 @@ test("undo after a merge keeps what the merge brought in from others", async () 
 })
 
 test("undo of a merge keeps what others did between its plan and the merge", async () => {
-  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const [a, b] = await openDevices()
   const source = await createNote(a, "Draft", line("one"))
   const target = await createNote(a, "Plan", line("two"), line("three"))
   const other = await createNote(a, "Other")

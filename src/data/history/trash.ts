@@ -8,7 +8,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
-import { findNoteTitled, findTag } from "../objects/findObjects.ts"
+import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
   chunksOf,
   type RecordChange,
@@ -22,9 +22,6 @@ import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/currentSpace.ts"
 import { showUndoToast } from "./undoToast.ts"
-
-const loadedObject = (id: string): ObjectRecord | undefined =>
-  outlineStore.getState().objects.get(id)
 
 /** Without repeats, and only those of which the test is true. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>

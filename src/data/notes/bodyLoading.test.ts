@@ -17,7 +17,7 @@ const { openDevice, openDevices } = testDevices()
 
 /** Two devices, of which the second knows the note by its title only. */
 const openPair = async () => {
-  const [a, b] = (await openDevices()) as [TestClient, TestClient]
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))
   a.data.startRemoteRefresh()
   b.data.startRemoteRefresh()

@@ -131,7 +131,7 @@ const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
 }
 
 /** What is shown where the database has nothing. It is written with the first edit. */
-export const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
+const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
   const tree = part === "notes" ? placeholderBody() : skeletonTree(objectId, part)
   memoryOnlyParts.set(treeKey(objectId, part), tree)
   return tree

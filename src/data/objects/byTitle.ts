@@ -13,7 +13,6 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { articleLinkProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { articleIdFor } from "../deterministicIds.ts"
@@ -21,10 +20,7 @@ import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
-import { findNote, liveObjects } from "./findObjects.ts"
-
-const loadedObject = (id: string): ObjectRecord | undefined =>
-  outlineStore.getState().objects.get(id)
+import { findNote, liveObjects, loadedObject } from "./findObjects.ts"
 
 export const findOrCreateTitled = async (
   title: string,

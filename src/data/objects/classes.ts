@@ -9,7 +9,7 @@ import {
 import type { PropertyMigration } from "#model/objects/propertyMigrations.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "../prefs/localValues.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import {
   defaultTemplatesStore,
   setStoredClasses,

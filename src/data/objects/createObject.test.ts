@@ -1,18 +1,13 @@
 import { expect, test } from "vitest"
-import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { line } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, openDevices } = testDevices()
-
-const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
-  content: textToContent(text),
-  children,
-})
 
 const textsOf = async ({ data }: TestClient, objectId: string) => {
   const { rows } = await data.dataStore.readBlocks({ objectId })

@@ -1,7 +1,7 @@
 /** The user's favourites: object ids in an order of their own, shared by all devices. */
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { parseJsonText } from "../prefs/localValues.ts"
 import { createWriteJournal, saveLeftValues } from "../saving/leftovers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"

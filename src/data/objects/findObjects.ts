@@ -4,6 +4,9 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
+export const loadedObject = (id: string): ObjectRecord | undefined =>
+  outlineStore.getState().objects.get(id)
+
 export const liveObjects = (): ObjectRecord[] =>
   [...outlineStore.getState().objects.values()].filter(isLive)
 

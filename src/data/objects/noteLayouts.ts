@@ -8,7 +8,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "../prefs/localValues.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { updateObjectsBatch } from "./updateObject.ts"
 

@@ -55,7 +55,7 @@ export const writeChange = async (change: RecordChange): Promise<void> => {
 }
 
 /** Takes back the changes that still stand. */
-export const revertChanges = (changes: readonly RecordChange[]): void => {
+const revertChanges = (changes: readonly RecordChange[]): void => {
   const { objects } = outlineStore.getState()
   const reverted: ObjectRecord[] = []
   for (const change of changes) {

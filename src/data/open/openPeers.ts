@@ -3,7 +3,9 @@
  * opened the application, how it ended last time, and which other tabs are there.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText, safeLocalStorage, safeSessionStorage } from "../prefs/localValues.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { safeLocalStorage, safeSessionStorage } from "../prefs/localValues.ts"
 import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "../sync/openStages.ts"
 
 type Count = number | "unknown"
@@ -126,7 +128,7 @@ export const probeOpenPeers = async (waitMs = 300): Promise<OpenPeers> => {
   })
   try {
     channel.postMessage({ t: "ping", from: pageId })
-    await new Promise(resolve => setTimeout(resolve, waitMs))
+    await pause(waitMs)
   } catch {
     return nobodyKnows
   } finally {

@@ -3,9 +3,11 @@
  * When that was of no use, the user is told what went wrong.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { type ReportData, reporter } from "#shared/lib/reporter.ts"
-import { parseJsonText, safeSessionStorage } from "../prefs/localValues.ts"
+import { safeSessionStorage } from "../prefs/localValues.ts"
 import { openStageSnapshot } from "../sync/openStages.ts"
 import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from "./openPeers.ts"
 
@@ -199,8 +201,6 @@ export const reportOpenRecovered = (): void => {
 // Recovering
 
 const reloadDelayMs = 1500
-
-const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 const larger = (a: unknown, b: unknown): number | "unknown" => {
   const numbers = [a, b].filter(value => typeof value === "number")

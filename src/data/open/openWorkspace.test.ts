@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, linesOf, stateOf, topBlocks, write } from "../../../harness/openNotes.ts"
 import {
   createAccount,
@@ -52,7 +53,7 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   // The wanted note is long in coming, and the user goes on to another one.
   const { waitBody } = data.dataStore
   data.dataStore.waitBody = async args => {
-    if (args.objectId === note) await new Promise(resolve => setTimeout(resolve, 600))
+    if (args.objectId === note) await pause(600)
     return waitBody(args)
   }
   const opening = data.openWorkspace(note)
@@ -93,7 +94,7 @@ test("when the data can't be read there is one note, of which nothing is written
 
   data.startRemoteRefresh()
   write(client, objectId!, topBlocks(client, objectId!)[0]!, "only here")
-  await new Promise(resolve => setTimeout(resolve, 700))
+  await pause(700)
   expect(linesOf(client, objectId!)[0]).toBe("only here")
   expect(await storedBlocks()).toEqual(before)
 })

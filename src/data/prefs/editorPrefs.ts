@@ -2,7 +2,7 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "./localValues.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
 
 export type LinkStyle = "chip" | "link"

@@ -1,3 +1,4 @@
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 /**
  * Every use of the browser's local storage goes through here and never throws: it may be switched
  * off, full, or missing altogether.
@@ -79,16 +80,6 @@ export const storedText = (key: string): StoredText => {
     },
     write: text => (text === null ? remove() : attempt(storage => storage.setItem(key, text))),
     remove,
-  }
-}
-
-/** Null for a missing text and for one that is not JSON. */
-export const parseJsonText = (text: string | null): unknown => {
-  if (text === null) return null
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
   }
 }
 

@@ -1,5 +1,6 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
-import { parseJsonText, storedText } from "./localValues.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { storedText } from "./localValues.ts"
 import { saveAccountPref } from "./unsyncedPrefs.ts"
 
 /** How a value lies in local storage; null stands for no text at all. */

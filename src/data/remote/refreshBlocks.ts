@@ -1,5 +1,6 @@
 /** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
 import { type BlockTree, emptyTree, normalizePart, parseTreeKey } from "#model/blocks/block.ts"
+import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { inBodyLoadChain } from "../notes/bodyLoading.ts"
@@ -151,7 +152,7 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
         stored.map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
       ),
     )
-    if (caret === null) renewCaret(stored)
+    if (caret === null) endEditingIfGone(stored)
   }
   const isCaretRow = ({ id }: BlockRow) => id === caret
   const isCaretKept =
@@ -161,12 +162,9 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
   return !held && !isCaretKept
 }
 
-/** The editor holds the text of its block and takes a new one only with a new caret. */
-const renewCaret = (before: readonly { readonly key: string; readonly tree: BlockTree }[]) => {
+/** The editor follows the text of its block by itself, as long as there is one. */
+const endEditingIfGone = (before: readonly { readonly tree: BlockTree }[]): void => {
   const { editing, trees } = getState()
-  const place = editing && before.find(({ tree }) => tree.blocks.has(editing.id))
-  if (!place) return
-  const block = trees.get(place.key)?.blocks.get(editing.id)
-  if (block === place.tree.blocks.get(editing.id)) return
-  setEditing(block ? { ...editing, caret: "end" } : null)
+  if (!editing || !before.some(({ tree }) => tree.blocks.has(editing.id))) return
+  if (!findBlock(trees, editing.id)) setEditing(null)
 }

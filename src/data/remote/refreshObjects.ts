@@ -1,6 +1,7 @@
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, removeObject } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { loadFavorites } from "../objects/favorites.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
 import { pendingCreations } from "../saving/creations.ts"
 import { localEditMarks } from "../saving/saveScheduler.ts"
@@ -46,6 +47,8 @@ export const refreshObjects = async (): Promise<void> => {
   }
   outlineStore.setState({ objects: next.finish() })
   unloadGoneObjects()
+  // One that is back may be a favourite, and was taken out of those that are shown when it went.
+  if (rows.some(({ id }) => !objects.has(id))) await loadFavorites()
 }
 
 export const isShown = (id: string): boolean =>

@@ -16,15 +16,13 @@ import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, openDevices, reopen } = testDevices()
 
-const openPair = async () => (await openDevices()) as [TestClient, TestClient]
-
 const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
   data.setPane("main", { objectId, scope: null })
   data.setEditing({ pane: "main", id, caret: "end" })
 }
 
 test("two devices write in one note, and each sees the other's lines", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"), line("three"))
   await openOn([a, b], note)
   const [one, two, three] = topBlocks(a, note)
@@ -52,7 +50,7 @@ test("the echo of one's own edit redraws nothing, and undo still works", async (
 })
 
 test("a line changes under nobody's caret, and what both wrote there is told as a conflict", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))
   await openOn([a, b], note)
   const [one, two] = topBlocks(a, note)
@@ -77,7 +75,7 @@ test("a line changes under nobody's caret, and what both wrote there is told as 
 })
 
 test("what is edited in a line keeps what was changed beside it elsewhere", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))
   await openOn([a, b], note)
   const [one, two] = topBlocks(a, note)
@@ -92,7 +90,7 @@ test("what is edited in a line keeps what was changed beside it elsewhere", asyn
 })
 
 test("folding elsewhere arrives, but not above the caret", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one", line("child")), line("two"))
   a.data.startCollapseSync()
   b.data.startCollapseSync()
@@ -127,7 +125,7 @@ test("without a connection, also after a reload, another tab's edits show", asyn
 })
 
 test("what was written offline in several notes survives a reload and reaches the others", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const notes = [await createNote(a, "X", line("x")), await createNote(a, "Y", line("y"))]
   for (const note of notes) await openOn([a, b], note)
   a.goOffline()
@@ -143,7 +141,7 @@ test("what was written offline in several notes survives a reload and reaches th
 })
 
 test("writing in a note that was put into the trash elsewhere brings it back", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"))
   await openOn([a, b], note)
   a.goOffline()
@@ -159,8 +157,26 @@ test("writing in a note that was put into the trash elsewhere brings it back", a
   expect(stateOf(a).objects.get(note)!.deletedAt).toBeUndefined()
 })
 
+test("a favourite that was deleted elsewhere and comes back is one again", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan")
+  await a.data.toggleFavoriteObject(note)
+  await openOn([a, b], note)
+  await waitUntil(() => stateOf(b).favorites.length, "the favourite")
+  await b.data.openNote(b.data.homeObjectId())
+  a.goOffline()
+  await b.data.dataStore.deleteObjectForever({ id: note })
+  await settle(b)
+  expect(stateOf(b).favorites).toEqual([])
+
+  await a.data.updateObjectFields(note, { title: "Still needed" })
+  await a.goOnline()
+  await waitUntil(() => stateOf(b).objects.has(note), "the note")
+  await waitUntil(() => stateOf(b).favorites.length, "the favourite")
+})
+
 test("a note whose rows have left the device stays whole, and what was deleted stays deleted", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"), line("three"))
   await openOn([a, b], note)
   await settle(a)
@@ -185,7 +201,7 @@ test("a note whose rows have left the device stays whole, and what was deleted s
 })
 
 test("records that this page changes while others are read stay as they are", async () => {
-  const [a, b] = await openPair()
+  const [a, b] = await openDevices()
   const [x, y] = [await createNote(a, "X"), await createNote(a, "Y")]
   await openOn([a, b], x)
   await waitUntil(() => stateOf(b).objects.has(y), "both notes")

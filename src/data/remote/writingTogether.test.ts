@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, linesOf, openOn, stateOf } from "../../../harness/openNotes.ts"
 import { createRandom, type Random } from "../../../harness/random.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
@@ -50,7 +51,7 @@ const writeAll = async (client: TestClient, note: string, random: Random, name: 
       else await client.goOnline()
       isOnline = !isOnline
     }
-    await new Promise(resolve => setTimeout(resolve, random.below(100)))
+    await pause(random.below(100))
   }
   if (!isOnline) await client.goOnline()
   client.data.setEditing(null)

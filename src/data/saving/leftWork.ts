@@ -1,5 +1,6 @@
 /** What pages could not write before they were closed is taken up by the next one, or by another tab. */
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { classJournal, saveLeftClasses } from "../objects/classes.ts"
 import { resumeCreation } from "../objects/createObject.ts"
@@ -21,7 +22,7 @@ const takeUpLimitMs = 500
  */
 export const watchLeftWork = async (): Promise<void> => {
   globalThis.addEventListener?.("storage", takeUpOtherTab)
-  const limit = new Promise<void>(resolve => setTimeout(resolve, takeUpLimitMs))
+  const limit = pause(takeUpLimitMs)
   const takenUp = takeUpLeftWork().catch(error =>
     reporter.reportError(error, { op: "takeUpLeftWork" }),
   )

@@ -77,6 +77,15 @@ test("a loaded outline is not written, and typing is written once when it pauses
   expect(saveState()).toBe("saved")
 })
 
+test("typing without a pause is written every second, so that a crash takes no more", async () => {
+  for (let key = 0; key < 29; key++) {
+    write("x", "x1", `typed ${key}`)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(writes).toEqual(["x: x1", "x: x1"])
+  expect(saveState()).toBe("unsaved")
+})
+
 test("a page that is being hidden writes at once", async () => {
   write("x", "x1")
   pageEvents.get("pagehide")!()

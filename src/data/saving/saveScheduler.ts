@@ -25,6 +25,11 @@ import { forgetUnsavedEdits, keepUnsavedEdits, type UnsavedObject } from "./unsa
 import { writeFailure } from "./writeFailure.ts"
 
 const flushDelay = 300
+/**
+ * Whoever types on without a pause loses no more than this in a crash. Local storage would keep less:
+ * the browser writes it to the disk seconds later.
+ */
+const longestDelay = 1000
 
 /**
  * Block ids by tree key. An id stands for the block as it then is, or for its deletion. With it goes
@@ -53,6 +58,8 @@ let watchIgnored = false
 let hasEnded = false
 
 let timer: ReturnType<typeof setTimeout> | undefined
+/** When the oldest change that waits for the timer has to be written; null while none does. */
+let latestFlush: number | null = null
 let lastFlush: Promise<void> = Promise.resolve()
 let endedWrites = 0
 
@@ -127,12 +134,15 @@ const marksOf = <Mark>(all: Map<string, Map<string, Mark>>, key: string): Map<st
 export const scheduleFlush = (): void => {
   setSaveState("unsaved")
   clearTimeout(timer)
-  timer = setTimeout(() => void flushSaves(), flushDelay)
+  const now = Date.now()
+  latestFlush ??= now + longestDelay
+  timer = setTimeout(() => void flushSaves(), Math.min(flushDelay, latestFlush - now))
 }
 
 /** Writes what is marked. A failure shows in the save state and in `hasUnsavedWork`. */
 export const flushSaves = (): Promise<void> => {
   clearTimeout(timer)
+  latestFlush = null
   lastFlush = lastFlush.then(writeDirtyBlocks)
   return lastFlush
 }

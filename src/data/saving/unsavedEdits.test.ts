@@ -1,17 +1,12 @@
 import { expect, test } from "vitest"
-import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { line } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, reopen } = testDevices()
-
-const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
-  content: textToContent(text),
-  children,
-})
 
 const linesOf = async ({ data }: TestClient, objectId: string) => {
   const { rows } = await data.dataStore.readBlocks({ objectId })
@@ -47,6 +42,7 @@ test("what was typed in the last moment of a page is there on the next one", asy
     otherTab.data.syncDatabase.execute(`UPDATE blocks SET ${column} = ? WHERE id = ?`, [value, id])
   await update(b!, "parent_id", a!)
   await update(c!, "content", JSON.stringify(textToContent("changed since")))
+  const [left] = otherTab.data.leftEdits.left()
   otherTab.kill()
 
   const next = await reopen(client)
@@ -57,5 +53,10 @@ test("what was typed in the last moment of a page is there on the next one", asy
     const [notice] = next.data.noticesStore.getState().items
     return notice?.code === "notices.conflict"
   })
+
+  // A crash can bring back what was removed from local storage.
+  const crashed = await next.reopen()
+  crashed.data.leftEdits.keep(left!.value)
+  crashed.kill()
   expect(await next.data.restoreUnsavedEdits(next.data.resumeCreation)).toEqual([])
 })

@@ -7,6 +7,7 @@ import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows
 import type { BlockRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import type { OvertakenEdit } from "../store/editBases.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
 import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 import { createLeftovers } from "./leftovers.ts"
 
@@ -24,6 +25,7 @@ export interface UnsavedObject {
 }
 
 interface PageEdits {
+  readonly id: string
   readonly creations: readonly UnwrittenCreation[]
   readonly objects: readonly UnsavedObject[]
 }
@@ -33,12 +35,31 @@ let isKept = false
 
 export const keepUnsavedEdits = (objects: readonly UnsavedObject[]): void => {
   const creations = [...unwrittenCreations.values()]
-  isKept = leftEdits.keep({ creations, objects })
+  isKept = leftEdits.keep({ id: crypto.randomUUID(), creations, objects })
 }
 
 /** Once the database has everything. */
 export const forgetUnsavedEdits = (): void => {
   if (isKept) isKept = !leftEdits.forget()
+}
+
+/**
+ * What was removed from local storage is back after a crash, as the browser deletes it on the disk
+ * only later. The database knows what it has had.
+ */
+const restoredKey = "restored_edits"
+const mostRestored = 20
+
+const readRestored = async (): Promise<readonly string[]> => {
+  const sql = "SELECT value FROM local_meta WHERE key = ?"
+  const row = await syncDatabase.getOptional<{ value: string }>(sql, [restoredKey])
+  return row ? JSON.parse(row.value) : []
+}
+
+const rememberRestored = async (id: string) => {
+  const ids = [id, ...(await readRestored())].slice(0, mostRestored)
+  const sql = "INSERT OR REPLACE INTO local_meta (key, value) VALUES (?, ?)"
+  await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
 /** Writes what closed pages left behind; answers the objects that this changed. */
@@ -47,7 +68,11 @@ export const restoreUnsavedEdits = async (
 ): Promise<string[]> => {
   const changed: string[] = []
   for (const { value, remove } of leftEdits.left()) {
-    const { creations, objects } = value
+    const { id, creations, objects } = value
+    if ((await readRestored()).includes(id)) {
+      remove()
+      continue
+    }
     const written = new Set(objects.map(({ objectId }) => objectId))
     for (const { object, blocks } of creations) {
       if (outlineStore.getState().objects.has(object.id)) continue
@@ -58,6 +83,7 @@ export const restoreUnsavedEdits = async (
     for (const object of objects) {
       if (await restoreObject(object)) changed.push(object.objectId)
     }
+    await rememberRestored(id)
     remove()
   }
   return changed

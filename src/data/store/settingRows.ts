@@ -126,7 +126,7 @@ export const diffSettingRows = (
   }
 }
 
-export const readSettingRows = async (
+const readSettingRows = async (
   db: Pick<LockContext, "getAll">,
   key: string,
   scope: SettingScope,

@@ -2,7 +2,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 
 /** The home note until the space is known, and for good when no database can be opened. */
-export const fallbackHomeId = "3ecab890-b744-437e-ab34-16b316922858"
+const fallbackHomeId = "3ecab890-b744-437e-ab34-16b316922858"
 
 const current = { spaceId: "", userId: "", homeId: fallbackHomeId }
 

@@ -27,7 +27,7 @@ export interface DatabaseOptions {
 
 export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
 
-export const databaseFileName = "plenk-os-cloud.sqlite"
+const databaseFileName = "plenk-os-cloud.sqlite"
 
 /** The sync client counts its syncs in whole seconds. */
 export const pageStartSecond = Math.floor(Date.now() / 1000) * 1000

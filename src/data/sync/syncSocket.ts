@@ -1,3 +1,5 @@
+import { frameFlags, frameTypes } from "./socketFrames.ts"
+
 /**
  * The stream of rows from the server: RSocket over a web socket, as far as the sync client uses it.
  * The build puts this in the place of the client's own module, which emulates all of Node's buffers
@@ -38,17 +40,6 @@ interface Lines {
   next(): Promise<ReadableStreamReadResult<Uint8Array>>
 }
 
-const frameTypes = {
-  setUp: 1,
-  keepAlive: 3,
-  requestStream: 6,
-  requestMore: 8,
-  payload: 10,
-  error: 11,
-} as const
-
-const flags = { metadata: 0x100, respond: 0x80, complete: 0x40, next: 0x20 } as const
-
 const keepAliveMs = 20_000
 /** The server may send messages without end, so its answers to signs of life can come late. */
 const lifetimeMs = 90_000
@@ -81,7 +72,7 @@ const setUpFrame = ({ headers, userAgent }: StreamOptions["request"]) =>
   frame(
     0,
     frameTypes.setUp,
-    flags.metadata,
+    frameFlags.metadata,
     // The version of the protocol.
     number(1, 2),
     number(0, 2),
@@ -160,13 +151,13 @@ export class WebSocketSupport {
           frame(
             streamId,
             frameTypes.requestStream,
-            flags.metadata,
+            frameFlags.metadata,
             number(credit, 4),
             ...payload({ path: request.path }, requestPayload),
           ),
         )
         keepAlive = setInterval(
-          () => socket.send(frame(0, frameTypes.keepAlive, flags.respond, number(0, 8))),
+          () => socket.send(frame(0, frameTypes.keepAlive, frameFlags.respond, number(0, 8))),
           keepAliveMs,
         )
       }
@@ -185,12 +176,12 @@ export class WebSocketSupport {
           }
           fail(reason)
         } else if (type === frameTypes.payload) {
-          if (head & flags.next) {
+          if (head & frameFlags.next) {
             credit--
             queue.enqueue(new Uint8Array(data, 6))
             resolve({ next: () => lines.read() })
           }
-          if (head & flags.complete) end("The server ended the stream")
+          if (head & frameFlags.complete) end("The server ended the stream")
         }
       }
     })

@@ -64,20 +64,21 @@ test("the more urgent state wins", () => {
   }
 })
 
+const disconnected = {
+  connected: false,
+  connecting: false,
+  downloading: false,
+  uploading: false,
+  downloadError: undefined,
+  uploadError: undefined,
+  hasSynced: undefined,
+  lastSyncedAt: undefined,
+  downloadProgress: null,
+}
+
 test("the first connection of the page is no offline state, a lost one is", () => {
-  const status = {
-    connected: false,
-    connecting: false,
-    downloading: false,
-    uploading: false,
-    downloadError: undefined,
-    uploadError: undefined,
-    hasSynced: undefined,
-    lastSyncedAt: undefined,
-    downloadProgress: null,
-  }
   const connecting = (change: object) => {
-    applySyncStatus({ ...status, ...change })
+    applySyncStatus({ ...disconnected, ...change })
     return syncStatusStore.getState().connecting
   }
   expect([
@@ -86,6 +87,23 @@ test("the first connection of the page is no offline state, a lost one is", () =
     connecting({ connected: true }),
     connecting({}),
   ]).toEqual([true, false, false, false])
+})
+
+test("an upload that failed without a connection is no failure once there is one", () => {
+  const error = new Error("Failed to fetch")
+  const steps = [
+    { uploadError: error },
+    { uploadError: error, connected: true },
+    { uploadError: error, connected: true, uploading: true },
+    { uploadError: error, connected: true },
+    { uploadError: error, connected: true, uploading: true },
+    { connected: true },
+  ]
+  const isFailed = steps.map(step => {
+    applySyncStatus({ ...disconnected, ...step })
+    return syncStatusStore.getState().uploadError
+  })
+  expect(isFailed).toEqual([false, false, false, true, true, false])
 })
 
 test("a busy state is held for a second before all is well", () => {

@@ -1,6 +1,7 @@
 import type { SyncStatus } from "@powersync/common"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { isBrowserOnline } from "./browserOnline.ts"
 import { pendingChangeCount, syncDatabase, watchTable } from "./syncDatabase.ts"
 
 export interface SyncStatusState {
@@ -46,6 +47,12 @@ export const largeDownloadProgress = ({
 }
 
 let everConnected = false
+let wasUploading = false
+/**
+ * The sync client keeps an error until an upload succeeds. One from before the connection is no
+ * failure to tell of: the next try comes with it.
+ */
+let isErrorOld = false
 
 export const applySyncStatus = (
   status: Pick<
@@ -63,12 +70,17 @@ export const applySyncStatus = (
 ): void => {
   const { connected, downloading, uploading } = status
   everConnected ||= connected
+  if (!connected || !isBrowserOnline()) isErrorOld = true
+  else if (wasUploading && !uploading) isErrorOld = false
+  wasUploading = uploading
   syncStatusStore.setState({
     connected,
-    connecting: status.connecting || (!everConnected && !status.downloadError),
+    // The client tries again and again, also where the browser knows that there is no network.
+    connecting:
+      isBrowserOnline() && (status.connecting || (!everConnected && !status.downloadError)),
     downloading,
     uploading,
-    uploadError: Boolean(status.uploadError),
+    uploadError: Boolean(status.uploadError) && !isErrorOld,
     hasSynced: status.hasSynced ?? false,
     lastSyncedAt: status.lastSyncedAt?.getTime() ?? null,
     big: largeDownloadProgress(status),

@@ -40,7 +40,7 @@ const noFailure: UploadBackoff = {
 export const uploadDelay = (failures: number): number =>
   failures <= 0 ? 0 : Math.min(maxDelay, baseDelay * 2 ** (failures - 1))
 
-export const isUploadStuck = ({ failures, firstAt }: UploadBackoff, now: number): boolean =>
+const isUploadStuck = ({ failures, firstAt }: UploadBackoff, now: number): boolean =>
   failures >= stuckFailures || (failures >= 2 && now - firstAt > stuckAfter)
 
 export const uploadStuckStore = createStateStore({ stuck: false })

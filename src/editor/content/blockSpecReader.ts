@@ -146,7 +146,7 @@ const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
 }
 
 /** Nobody writes a deeper outline; what is below is put beside it. */
-const deepestLevel = 200
+export const deepestLevel = 200
 
 export const readBlockSpecs = (specs: unknown, level = 1): BlockSpec[] => {
   if (!Array.isArray(specs)) return []

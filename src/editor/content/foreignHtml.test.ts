@@ -104,6 +104,16 @@ test("tables keep their grid within the limits of a paste", () => {
   expect(toasts.map(({ id, text }) => [id, /666/.test(text)])).toEqual([["table-paste-cut", true]])
 })
 
+test("every blank of a note's own text arrives", () => {
+  const read = (html: string) =>
+    inlineToMarkdown(htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema))
+  expect([
+    read("<p data-pm-slice='1 1 []'>a  b </p>"),
+    read("<meta charset=utf-8><span style='white-space: break-spaces;'> a  b</span>"),
+    read("<p>\n  a\n  b </p>"),
+  ]).toEqual(["a  b ", " a  b", "a b"])
+})
+
 test("the flavour that says most is read", () => {
   const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>"
   const picture = [new File([], "cells.png")]

@@ -20,10 +20,14 @@ const textLines = (text: string, marks: readonly InlineMark[]): InlineNode[] =>
     return index ? [{ type: "hardBreak" }, ...nodes] : nodes
   })
 
+/** Copied from a note, in the editor or outside of it: there every blank counts. */
+const noteText = "[data-pm-slice], [style*='break-spaces']"
+
 /** The text of an element, its paragraphs joined by line breaks. */
-export const htmlFragmentToContent = (element: Node, schema: Schema): InlineContent => {
+export const htmlFragmentToContent = (element: Element, schema: Schema): InlineContent => {
   const nodes: InlineNode[] = []
-  const slice = DOMParser.fromSchema(schema).parseSlice(element)
+  const preserveWhitespace = Boolean(element.closest(noteText) ?? element.querySelector(noteText))
+  const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
   slice.content.descendants(node => {
     if (node.isTextblock) {
       const last = nodes.at(-1)

@@ -6,6 +6,7 @@ import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
+import { deepestLevel } from "./blockSpecReader.ts"
 import { markdownToInline } from "./markdownInlineReader.ts"
 import { normalizeLineEnds } from "./pastedTables.ts"
 import { readPipeTable } from "./pipeTable.ts"
@@ -145,9 +146,6 @@ interface OpenBlock {
   readonly isListItem: boolean
   readonly spec: DraftSpec
 }
-
-/** Nobody writes a deeper outline; what is below is put beside it. */
-const deepestLevel = 200
 
 /** Kinds whose content is not a paragraph that another line could go on. */
 const closedKinds = new Set(["code", "table", "embed", "divider"])

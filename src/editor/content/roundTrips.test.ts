@@ -5,6 +5,7 @@ import { joinContent, linesToContent, textToContent } from "#model/content/conte
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { createRandom } from "../../../harness/random.ts"
 import { readClipboardBlocks, writeBlocksToClipboard } from "./blockClipboard.ts"
 import { fakeClipboard } from "./fakeClipboard.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
@@ -17,18 +18,10 @@ import { markdownToInline } from "./markdownInlineReader.ts"
 import { inlineToMarkdown } from "./markdownInlineWriter.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "./schema.ts"
 
-/** Seeded, so that a failing run can be repeated. */
-const randomNumbers = (seed: number) => () => {
-  seed = (seed + 0x6d2b79f5) | 0
-  let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
-  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-  return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-}
-
-let random = randomNumbers(0)
-const below = (limit: number): number => Math.floor(random() * limit)
-const chance = (share: number): boolean => random() < share
-const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!
+let random = createRandom(0)
+const below = (limit: number): number => random.below(limit)
+const chance = (share: number): boolean => random.next() < share
+const pick = <Item>(items: readonly Item[]): Item => random.pick(items)
 const some = <Item>(most: number, make: () => Item): Item[] =>
   Array.from({ length: below(most + 1) }, make)
 
@@ -117,7 +110,7 @@ const tags = { find: idOf, ensure: idOf }
 
 const forSeeds = (last: number, check: () => void): void => {
   for (let seed = 1; seed <= last; seed++) {
-    random = randomNumbers(seed)
+    random = createRandom(seed)
     check()
   }
 }

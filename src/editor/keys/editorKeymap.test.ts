@@ -97,6 +97,7 @@ test.each<Case>([
   ["```ts|", "Enter", "code: |"],
   ["···|", "Enter", "code: |"],
   ["```a`b|", "Enter", "```a`b\n|"],
+  ["···然后呢|", "Enter", "···然后呢\n|"],
 ])("Markdown changes the block: %j, %j", expectCase)
 
 test("a fence names the language", () => {

@@ -88,9 +88,9 @@ export const markdownPrefixKind = (text: string): string | null =>
 
 const prefixKind = ({ state }: KeyPress): string | null => markdownPrefixKind(textBefore(state))
 
-/** The name behind a code fence, which may be empty; null for other texts. */
+/** The name behind a code fence, which may be empty; null for other texts, as "···然后呢". */
 const fencedLanguage = ({ state }: KeyPress): string | null =>
-  /^(?:```|···)\s*([^`]*)$/.exec(textBefore(state))?.[1] ?? null
+  /^(?:```|···)\s*([^`\P{ASCII}]*)$/u.exec(textBefore(state))?.[1] ?? null
 
 // Other blocks
 

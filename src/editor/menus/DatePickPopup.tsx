@@ -2,7 +2,7 @@ import type { EditorView } from "prosemirror-view"
 import { useEffect, useRef } from "react"
 import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
-import { addDays, addMonths } from "#model/dates/dayMath.ts"
+import { addDays, addMonths, monthOf } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -13,8 +13,6 @@ import { activeEditor } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
 import { caretAnchorAt, insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import { closeSuggestions, type DatePick, suggestMenuState } from "./suggestState.ts"
-
-const monthOf = (day: string): string => day.slice(0, 7)
 
 const changePick = (change: Partial<DatePick>): void =>
   suggestMenuState.setState(({ date }) => ({ date: date && { ...date, ...change } }))

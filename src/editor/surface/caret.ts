@@ -56,7 +56,11 @@ const shownCaret = (view: EditorView): Edges | null => {
 
 /** Whether the caret stands on the first line of the block, or on its last one. */
 export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: boolean): boolean => {
-  const caret = shownCaret(view) ?? view.coordsAtPos(state.selection.head)
+  const { head } = state.selection
+  const [from, to] = up ? [firstPosition, head] : [head, lastPosition(state)]
+  // Code may end with an empty line, whose place the page gives as that of the line before.
+  if (state.doc.textBetween(from, to).includes("\n")) return false
+  const caret = shownCaret(view) ?? view.coordsAtPos(head)
   return up
     ? caret.top < view.coordsAtPos(firstPosition, 1).bottom - 1
     : caret.bottom > view.coordsAtPos(lastPosition(state), -1).top + 1

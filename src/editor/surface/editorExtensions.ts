@@ -9,6 +9,7 @@ import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
 import { inputRules, linkAddressAtCaret } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
+import { flushPendingInput } from "./viewInternals.ts"
 
 const breakLine: Command = ({ doc, tr }, dispatch) => {
   const change = doc.firstChild!.type.spec.code
@@ -23,6 +24,20 @@ const selectText: Command = ({ doc, tr }, dispatch) => {
   dispatch?.(tr.setSelection(TextSelection.create(doc, 1, doc.content.size - 1)))
   return true
 }
+
+/**
+ * The framework would first step over line breaks that stand beside each other, and the browser then
+ * leave out a line.
+ */
+const moveByLine =
+  ({ key, shiftKey }: KeyboardEvent): Command =>
+  (_state, _dispatch, view) => {
+    const direction = key === "ArrowDown" ? "forward" : "backward"
+    getSelection()?.modify(shiftKey ? "extend" : "move", direction, "line")
+    flushPendingInput(view!)
+    view!.dispatch(view!.state.tr.scrollIntoView())
+    return true
+  }
 
 /** Code has no marks, and the browser must not add its own. */
 const markKey =
@@ -43,7 +58,8 @@ const shortcuts = [
 ] as const
 
 const commandOf = (event: KeyboardEvent): Command | null => {
-  const { key, shiftKey } = event
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+  if (/^Arrow(Up|Down)$/.test(key) && !altKey && !ctrlKey && !metaKey) return moveByLine(event)
   if (key === "Enter" && shiftKey) return breakLine
   if (key === "Backspace" || key === "Delete") return deleteSelection
   return shortcuts.find(([id]) => matchesShortcut(id, event))?.[1] ?? null

@@ -1,9 +1,11 @@
 /** Markdown and addresses become what they stand for as soon as they are written to their end. */
 import type { Mark, Node } from "prosemirror-model"
 import { Plugin, type Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
 import { isOpenableHref, linkWindowTarget, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
+import { breakHistoryGroup } from "#model/store/outlineStore.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { contentSchema } from "../content/schema.ts"
@@ -177,13 +179,22 @@ const applyRules = (change: Transaction): Transaction | null => {
   return rules.some(rule => rule(change, text)) ? change.ensureMarks(marks) : null
 }
 
+/** Whoever meant the text as it was typed gets it back by an undo. */
+const convertTyped = (view: EditorView): void => {
+  const change = applyRules(view.state.tr)
+  if (!change) return
+  breakHistoryGroup()
+  view.dispatch(change)
+  breakHistoryGroup()
+}
+
 export const inputRules = new Plugin({
   props: {
     handleTextInput: (view, _from, _to, _text, typed) => {
-      if (view.composing || isInCode(view.state)) return false
-      const change = applyRules(typed())
-      if (change) view.dispatch(change)
-      return change !== null
+      if (view.composing || isInCode(view.state) || !applyRules(typed())) return false
+      view.dispatch(typed())
+      convertTyped(view)
+      return true
     },
     handleDOMEvents: {
       // Chinese punctuation may come from an input method, and then as a composition of its own.
@@ -191,8 +202,7 @@ export const inputRules = new Plugin({
         if (!event.data) return false
         setTimeout(() => {
           if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
-          const change = applyRules(view.state.tr)
-          if (change) view.dispatch(change)
+          convertTyped(view)
         }, 0)
         return false
       },

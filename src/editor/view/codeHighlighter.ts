@@ -2,6 +2,7 @@
 import type { RootContent } from "hast"
 import { useSyncExternalStore } from "react"
 import { codeLanguageInfo } from "#model/blocks/codeLanguages.ts"
+import { createListeners } from "#shared/lib/listeners.ts"
 
 type Highlighter = typeof import("./codeGrammars.ts").highlighter
 
@@ -12,14 +13,14 @@ export interface CodeToken {
 
 let highlighter: Highlighter | null = null
 let loading: Promise<Highlighter | null> | null = null
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 /** When it fails, code stays without colours until the page is loaded again. */
 export const loadHighlighter = (): Promise<Highlighter | null> => {
   loading ??= import("./codeGrammars.ts").then(
     module => {
       highlighter = module.highlighter
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
       return highlighter
     },
     error => {
@@ -30,12 +31,7 @@ export const loadHighlighter = (): Promise<Highlighter | null> => {
   return loading
 }
 
-export const onHighlighterLoaded = (listener: () => void): (() => void) => {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-  }
-}
+export const onHighlighterLoaded = listeners.add
 
 export const useHighlighterReady = (): boolean => {
   const isReady = () => highlighter !== null

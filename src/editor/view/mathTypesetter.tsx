@@ -1,5 +1,6 @@
 /** Formulas, written in TeX. The typesetter is large and comes with the first formula on screen. */
 import { useMemo, useSyncExternalStore } from "react"
+import { createListeners } from "#shared/lib/listeners.ts"
 import { mostRuns } from "../content/drawingLimits.ts"
 import { splitMath } from "../content/formulas.ts"
 
@@ -7,13 +8,13 @@ type Typesetter = typeof import("katex").default
 
 let typesetter: Typesetter | null = null
 let loading: Promise<void> | null = null
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 const fetchTypesetter = async (): Promise<void> => {
   try {
     const [module] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")])
     typesetter = module.default
-    for (const listener of [...listeners]) listener()
+    listeners.tell()
   } catch (error) {
     // The next formula that comes on screen tries again.
     loading = null
@@ -27,11 +28,8 @@ export const loadMathTypesetter = (): Promise<void> => {
 }
 
 const subscribe = (listener: () => void): (() => void) => {
-  listeners.add(listener)
   void loadMathTypesetter()
-  return () => {
-    listeners.delete(listener)
-  }
+  return listeners.add(listener)
 }
 
 const loaded = (): Typesetter | null => typesetter

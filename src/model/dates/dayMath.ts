@@ -18,6 +18,9 @@ export const dayParts = (day: string): [year: number, month: number, day: number
   Number(day.slice(8, 10)),
 ]
 
+/** As YYYY-MM. */
+export const monthOf = (day: string): string => day.slice(0, 7)
+
 export const daysInMonth = (year: number, month: number): number => {
   if (month !== 2) return [4, 6, 9, 11].includes(month) ? 30 : 31
   return (year % 4 === 0 && year % 100 !== 0) || year % 400 === 0 ? 29 : 28

@@ -1,4 +1,5 @@
 /** The time zone in force and the wall clock in it. Days belong to the user's zone, not the device's. */
+import { createListeners } from "#shared/lib/listeners.ts"
 import { dayFromParts } from "./dayMath.ts"
 
 export interface WallClock {
@@ -18,7 +19,7 @@ let userZone: string | null = null
 let zoneFormat: Intl.DateTimeFormat | null = null
 /** Zones change their offset only on quarter hours, so one look-up serves a whole slot. */
 const offsetBySlot = new Map<number, number>()
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 export const isValidTimeZone = (value: unknown): value is string => {
   if (typeof value !== "string" || value === "") return false
@@ -37,17 +38,14 @@ export const setTimeZone = (name: unknown): void => {
   userZone = zone
   zoneFormat = null
   offsetBySlot.clear()
-  for (const listener of [...listeners]) listener()
+  listeners.tell()
 }
 
 export const userTimeZone = (): string | null => userZone
 
 export const systemTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone
 
-export const onTimeZoneChange = (listener: () => void): (() => void) => {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const onTimeZoneChange = listeners.add
 
 /** Belongs into the options of every formatter that shows an instant. */
 export const timeZoneOption = (): { timeZone?: string } => (userZone ? { timeZone: userZone } : {})

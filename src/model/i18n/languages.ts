@@ -9,7 +9,7 @@ export const supportedLanguages: readonly { readonly code: Language; readonly na
 
 export const defaultLanguage: Language = "zh-CN"
 
-export const isLanguage = (code: unknown): code is Language =>
+const isLanguage = (code: unknown): code is Language =>
   supportedLanguages.some(language => language.code === code)
 
 /** The locale for date and number formats. */

@@ -1,3 +1,4 @@
+import { createListeners } from "#shared/lib/listeners.ts"
 import { defaultLanguage, intlLocale, type Language, pickLanguage } from "./languages.ts"
 import { hasTexts, loadTexts, type MessageKey, messages } from "./messages.ts"
 import type { Message, TextRow } from "./textRow.ts"
@@ -8,14 +9,11 @@ const columnOf: Record<Language, number> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
 
 let current: Language = defaultLanguage
 let saveChoice: (language: Language) => void = () => {}
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 export const currentLanguage = (): Language => current
 
-export const onLanguageChange = (listener: () => void): (() => void) => {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const onLanguageChange = listeners.add
 
 let wanted: Language = defaultLanguage
 
@@ -30,7 +28,7 @@ const makeCurrent = (language: Language) => {
   if (typeof document !== "undefined") document.documentElement.lang = language
   if (language === current) return
   current = language
-  for (const listener of [...listeners]) listener()
+  listeners.tell()
 }
 
 export const initLanguage = (choice: {

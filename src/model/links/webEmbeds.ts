@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { httpsUrl } from "./httpUrl.ts"
 import { isOnHost, serviceHosts } from "./serviceHosts.ts"
 import { parseVideoUrl } from "./videoLinks.ts"
@@ -95,7 +96,7 @@ export const tweetIdOf = (text: string): string | null => tweetUrl(text)?.split(
 
 /** The height that an embedded post asks for in a window message, which any page may have sent. */
 export const tweetFrameHeight = (data: unknown): number | null => {
-  const message = typeof data === "string" ? parseJson(data) : data
+  const message = typeof data === "string" ? parseJsonText(data) : data
   const embed = isRecord(message) ? message["twttr.embed"] : null
   if (!isRecord(embed) || embed.method !== "twttr.private.resize") return null
   const size: unknown = Array.isArray(embed.params) ? embed.params[0] : null
@@ -103,14 +104,6 @@ export const tweetFrameHeight = (data: unknown): number | null => {
   return typeof height === "number" && Number.isFinite(height) && height > 0
     ? Math.ceil(height)
     : null
-}
-
-const parseJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 /** Where a service tells the title, author and picture behind a link. */

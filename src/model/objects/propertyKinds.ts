@@ -131,7 +131,7 @@ export const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
 
 export const defaultKindInfo: PropertyKindInfo = kind({})
 
-export const isPropertyKind = (name: unknown): name is PropertyKind =>
+const isPropertyKind = (name: unknown): name is PropertyKind =>
   typeof name === "string" && Object.hasOwn(propertyKinds, name)
 
 /** Stored definitions may name a kind that does not exist. */

@@ -156,6 +156,20 @@ const deleteBlocks = (
   return childrenOf(tree, null).length ? null : addBlock(tree, now, { parentId: null, index: 0 })
 }
 
+/** Blocks dropped where they were taken from change nothing. */
+const standThere = (
+  tree: TreeDraft,
+  blocks: readonly string[],
+  targetId: string,
+  place: "before" | "after" | "child",
+): boolean => {
+  const { parentId, index } =
+    place === "child" ? { parentId: targetId, index: 0 } : spotAfter(tree, targetId)
+  const first = place === "before" ? index - 1 - blocks.length : index
+  const siblings = childrenOf(tree, parentId)
+  return blocks.every((id, at) => siblings[first + at] === id)
+}
+
 export const outlineMoveOps: OpHandlers<
   "indent" | "outdent" | "moveUp" | "moveDown" | "moveBlocks" | "delete"
 > = {
@@ -207,15 +221,16 @@ export const outlineMoveOps: OpHandlers<
           !isInScope(tree, scope, id),
       )
     if (isRefused) return null
-    if (intoTarget) {
-      moveUnder(tree, now, blocks, targetId, "start")
-      expand(tree, targetId)
-    } else {
+    if (intoTarget) expand(tree, targetId)
+    const select = { select: { anchor: blocks[0]!, head: blocks.at(-1)! } }
+    if (standThere(tree, blocks, targetId, place)) return select
+    if (intoTarget) moveUnder(tree, now, blocks, targetId, "start")
+    else {
       detachBlocks(tree, blocks)
       const { parentId, index } = spotAfter(tree, targetId)
       placeBlocks(tree, now, blocks, parentId, place === "after" ? index : index - 1)
     }
-    return { select: { anchor: blocks[0]!, head: blocks.at(-1)! } }
+    return select
   },
 
   delete: (tree, { ids }, context) => deleteBlocks(tree, ids, context),

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { createRandom } from "../../../harness/random.ts"
 import { type Block, type BlockSpec, type BlockTree, rootKey } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { isValidSortKey } from "../blocks/orderKeys.ts"
@@ -18,26 +19,18 @@ const [firstSeed = 1, lastSeed = firstSeed] = (process.env.FUZZ_SEEDS ?? "1-8")
   .split("-")
   .map(Number)
 
-/** Seeded, so that a failing run can be repeated. */
-const randomNumbers = (seed: number) => () => {
-  seed = (seed + 0x6d2b79f5) | 0
-  let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
-  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-  return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-}
-
-let random = randomNumbers(0)
+let random = createRandom(0)
 let lastId = 0
 
 beforeEach(() => {
-  vi.spyOn(Math, "random").mockImplementation(() => random())
+  vi.spyOn(Math, "random").mockImplementation(() => random.next())
   vi.spyOn(crypto, "randomUUID").mockImplementation(() => `id-0-0-0-${++lastId}`)
 })
 afterEach(() => void vi.restoreAllMocks())
 
-const below = (limit: number): number => Math.floor(random() * limit)
-const chance = (share: number): boolean => random() < share
-const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!
+const below = (limit: number): number => random.below(limit)
+const chance = (share: number): boolean => random.next() < share
+const pick = <Item>(items: readonly Item[]): Item => random.pick(items)
 const some = <Item>(most: number, make: () => Item): Item[] =>
   Array.from({ length: below(most + 1) }, make)
 
@@ -295,7 +288,7 @@ const tryEdit = (tree: BlockTree, now: number): TreeChange | null => {
 const seeds = Array.from({ length: lastSeed - firstSeed + 1 }, (_, index) => firstSeed + index)
 
 test.each(seeds)("any edits keep an outline whole and can be undone and redone, seed %i", seed => {
-  random = randomNumbers(seed)
+  random = createRandom(seed)
   const start = treeFromSpecs([{ content: [] }, ...someSpecs(), ...someSpecs()], 0)
   const changes: TreeChange[] = []
   let tree = start

@@ -60,6 +60,9 @@ const write = (id: string, text: string, options?: { history: boolean }) =>
 const writeCell = (column: number, text: string) =>
   dispatch({ type: "setTableCell", id: "table", row: 0, column, content: textToContent(text) })
 
+const drop = (ids: readonly string[], place: "before" | "after", targetId: string) => () =>
+  dispatch({ type: "moveBlocks", ids, place, targetId })
+
 const textOf = (id: string, key = "note") =>
   contentPlainText(getState().trees.get(key)!.blocks.get(id)!.content)
 
@@ -85,6 +88,8 @@ test.each<[string, number, () => unknown]>([
   ["typing after a redo", 2, () => [write("a", "1"), undo(), redo(), write("a", "12")]],
   ["what is not meant for the history", 0, () => write("a", "1", { history: false })],
   ["an edit that changes nothing", 0, () => dispatch({ type: "indent", ids: ["a"] })],
+  ["a drop below the line above", 0, drop(["b"], "after", "a")],
+  ["a drop above the line below", 0, drop(["a", "b"], "before", "d")],
 ])("steps of undo: %s", (_, steps, edit) => {
   edit()
   expect(getState().undoStack).toHaveLength(steps)

@@ -1,8 +1,9 @@
 import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
+import { isInScope } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { captureCaret, openPartPane } from "./outlineHooks.ts"
+import { captureCaret, leaveZoom, openPartPane } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
@@ -199,11 +200,15 @@ export const restoreCaret = (
     }
     return cleared
   }
+  const tree = state.trees.get(treeKey(objectId, part))
+  const { id } = snapshot.editing ?? { id: snapshot.selection.head }
+  if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
+    queueMicrotask(() => leaveZoom(pane, snapshot))
+  }
   if (snapshot.selection) {
     return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
   }
-  const tree = state.trees.get(treeKey(objectId, part))
-  if (!tree?.blocks.has(snapshot.editing.id)) return cleared
+  if (!tree?.blocks.has(id)) return cleared
   return { ...cleared, editing: { ...snapshot.editing, pane } }
 }
 

@@ -6,6 +6,7 @@ import type { CaretSnapshot, OutlineState } from "./outlineState.ts"
 /** The block and offset of the caret in the editor; null while it is in none. */
 type CaretReader = () => { readonly id: string; readonly offset: number } | null
 type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => void
+type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
 
 export interface HistoryFailure {
   readonly error: unknown
@@ -16,6 +17,7 @@ export interface HistoryFailure {
 
 let readCaret: CaretReader = () => null
 export let openPartPane: OpenPartPane = () => {}
+export let leaveZoom: LeaveZoom = () => {}
 export let historyFailed: (failure: HistoryFailure) => void = () => {}
 
 export const setCaretReader = (reader: CaretReader): void => {
@@ -25,6 +27,11 @@ export const setCaretReader = (reader: CaretReader): void => {
 /** Called when an undo or redo changed a part that is not shown under its pane. */
 export const setOpenPartPane = (open: OpenPartPane): void => {
   openPartPane = open
+}
+
+/** Called when an undo or redo put the caret beside the block that its pane is zoomed into. */
+export const setLeaveZoom = (leave: LeaveZoom): void => {
+  leaveZoom = leave
 }
 
 export const setHistoryFailureHandler = (handler: (failure: HistoryFailure) => void): void => {

@@ -9,9 +9,9 @@ import {
   weekdayIndex,
 } from "../dates/dayMath.ts"
 
-export type RepeatUnit = "day" | "week" | "month" | "year"
+export const repeatUnits = ["day", "week", "month", "year"] as const
 
-export const repeatUnits: readonly RepeatUnit[] = ["day", "week", "month", "year"]
+export type RepeatUnit = (typeof repeatUnits)[number]
 
 /** Stored as a record; `normalizeRepeatRule` writes its members in this order. */
 export interface RepeatRule {

@@ -37,9 +37,9 @@ const groupOfStatus: Readonly<Record<TaskStatus, TaskGroup>> = {
 export const taskStatuses = Object.keys(groupOfStatus) as readonly TaskStatus[]
 
 /** Important and urgent, important only, urgent only, neither. */
-export type TaskQuadrant = "q1" | "q2" | "q3" | "q4"
+export const taskQuadrants = ["q1", "q2", "q3", "q4"] as const
 
-export const taskQuadrants: readonly TaskQuadrant[] = ["q1", "q2", "q3", "q4"]
+export type TaskQuadrant = (typeof taskQuadrants)[number]
 
 type Task = Pick<ObjectRecord, "properties">
 

@@ -1,4 +1,5 @@
 /** The lists of tasks that the tasks page, the journal and the sidebar show. */
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { taskDateProperty, taskStatusProperty } from "../objects/builtinProperties.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { doneEntriesOn, doneLogEntry, type TaskLogEntry } from "./taskLog.ts"
@@ -23,19 +24,7 @@ import {
   taskStatusOf,
 } from "./taskModel.ts"
 
-export type TaskSection =
-  | "inbox"
-  | "today"
-  | "upcoming"
-  | "quadrant"
-  | "next"
-  | "waiting"
-  | "someday"
-  | "context"
-  | "done"
-  | "all"
-
-export const taskSections: readonly TaskSection[] = [
+export const taskSections = [
   "inbox",
   "today",
   "upcoming",
@@ -46,7 +35,9 @@ export const taskSections: readonly TaskSection[] = [
   "context",
   "done",
   "all",
-]
+] as const
+
+export type TaskSection = (typeof taskSections)[number]
 
 type Tasks = readonly ObjectRecord[]
 
@@ -123,26 +114,22 @@ export const todayCount = (
   return buckets.overdue.length + buckets.doing.length + buckets.today.length + late.length
 }
 
-/** The coming days that have tasks, each task under the earliest of its date and deadline. */
-export const upcomingGroups = (tasks: Tasks, today: string): { day: string; tasks: Tasks }[] => {
-  const byDay = new Map<string, ObjectRecord[]>()
-  for (const task of tasks) {
-    if (isTaskClosed(task) || isOverdue(task, today) || isLate(task, today)) continue
-    const deadline = taskDeadlineOf(task)
-    if (taskGroupOf(task) === "blocked" && !deadline) continue
-    const [day] = [taskDateOf(task)?.day, deadline?.day]
-      .filter(candidate => candidate !== undefined)
-      .filter(candidate => candidate > today)
-      .sort()
-    if (!day) continue
-    const group = byDay.get(day)
-    if (group) group.push(task)
-    else byDay.set(day, [task])
-  }
-  return [...byDay]
-    .sort(([a], [b]) => compareTexts(a, b))
-    .map(([day, group]) => ({ day, tasks: sortTasks(group) }))
+/** The earliest coming day of a task's date and deadline. */
+const upcomingDay = (task: ObjectRecord, today: string): string | undefined => {
+  if (isTaskClosed(task) || isOverdue(task, today) || isLate(task, today)) return undefined
+  const deadline = taskDeadlineOf(task)
+  if (taskGroupOf(task) === "blocked" && !deadline) return undefined
+  return [taskDateOf(task)?.day, deadline?.day]
+    .filter(day => day !== undefined)
+    .filter(day => day > today)
+    .sort()[0]
 }
+
+/** The coming days that have tasks. */
+export const upcomingGroups = (tasks: Tasks, today: string): { day: string; tasks: Tasks }[] =>
+  [...groupBy(tasks, task => upcomingDay(task, today))]
+    .flatMap(([day, group]) => (day === undefined ? [] : [{ day, tasks: sortTasks(group) }]))
+    .sort((a, b) => compareTexts(a.day, b.day))
 
 /** The tasks of a section in its order; `today` and `upcoming` have functions of their own. */
 export const tasksForView = (tasks: Tasks, section: TaskSection): ObjectRecord[] => {
@@ -220,25 +207,20 @@ export const contextGroups = (
   tasks: Tasks,
   objects: ReadonlyMap<string, ObjectRecord>,
 ): { id: string | null; tasks: Tasks }[] => {
-  const groups = new Map<string | null, ObjectRecord[]>()
-  for (const task of tasksForView(tasks, "context")) {
+  const relations = tasksForView(tasks, "context").flatMap(task => {
     const related = taskRelatedIds(task).filter(id => {
       const object = objects.get(id)
       return object !== undefined && isLive(object)
     })
-    for (const id of related.length > 0 ? related : [null]) {
-      const group = groups.get(id)
-      if (group) group.push(task)
-      else groups.set(id, [task])
-    }
-  }
+    return (related.length > 0 ? related : [null]).map(id => ({ id, task }))
+  })
   const titleOf = (id: string) => objects.get(id)?.title ?? ""
-  return [...groups]
+  return [...groupBy(relations, ({ id }) => id)]
     .sort(([a], [b]) => {
       if (a === null || b === null) return Number(a === null) - Number(b === null)
       return titleOf(a).localeCompare(titleOf(b))
     })
-    .map(([id, group]) => ({ id, tasks: group }))
+    .map(([id, group]) => ({ id, tasks: group.map(({ task }) => task) }))
 }
 
 export const tasksRelatedTo = (tasks: Tasks, objectId: string): ObjectRecord[] =>

@@ -1,3 +1,4 @@
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { aliasesOf, isTag, nameKeysOf } from "./objectNames.ts"
 import { normalizeTitle, parseAliases, titleKey } from "./titleKeys.ts"
@@ -95,13 +96,9 @@ export const duplicateTitleGroups = <T extends ObjectRecord>(
   objects: Iterable<T>,
   groupOf: (object: T) => unknown,
 ): T[][] => {
-  const groups = new Map<string, T[]>()
-  for (const object of objects) {
-    if (!isLive(object)) continue
-    const key = `${String(groupOf(object))}:${nameKeysOf(object).title}`
-    const group = groups.get(key)
-    if (group) group.push(object)
-    else groups.set(key, [object])
-  }
+  const groups = groupBy(
+    [...objects].filter(isLive),
+    object => `${String(groupOf(object))}:${nameKeysOf(object).title}`,
+  )
   return [...groups.values()].filter(group => group.length > 1)
 }

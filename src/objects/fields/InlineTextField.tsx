@@ -24,7 +24,7 @@ export interface InlineTextFieldProps
   readonly onCommit: (text: string) => boolean | Promise<boolean>
   readonly onFocus?: () => void
   /** The field was left with the Enter key: the caret has gone nowhere yet. */
-  readonly onEnter?: () => void
+  readonly onEnter?: (field: HTMLElement) => void
   /** The field was left, and what was typed is settled. */
   readonly onDone?: () => void
   /** Says under the field why a text was refused. */
@@ -144,7 +144,7 @@ export const InlineTextField = ({
       else if (event.key !== "Enter") return
       event.preventDefault()
       event.currentTarget.blur()
-      if (event.key === "Enter") onEnter?.()
+      if (event.key === "Enter") onEnter?.(event.currentTarget)
     },
   } as const
   return (

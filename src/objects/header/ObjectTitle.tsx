@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
+import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -26,12 +27,29 @@ const refusalReason = (): string => {
   return mergeBusy ? translate("merge.busy") : issueText(saveError)
 }
 
-/** Whoever goes on typing behind a title writes text, not the single keys of the page. */
-const writeFirstLine = (pane: string, objectId: string): void => {
+/** Null in a note without lines, and undefined until the note's text is there. */
+const firstLineOf = (pane: string, objectId: string): string | null | undefined => {
   const shown = resolvePane(outlineStore.getState(), pane)
-  if (shown?.objectId !== objectId) return
-  const [first] = childrenOf(shown.tree, shown.scope)
-  if (first) setEditedBlock({ id: first, caret: "start", pane })
+  if (shown?.objectId !== objectId) return undefined
+  return childrenOf(shown.tree, shown.scope)[0] ?? null
+}
+
+/** Whoever goes on typing behind a title writes text, not the single keys of the page. */
+const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): void => {
+  const edit = (id: string) => setEditedBlock({ id, caret: "start", pane })
+  const first = firstLineOf(pane, objectId)
+  if (first) edit(first)
+  if (first !== undefined) return
+  const giveUpCaret = expectCaret(title)
+  const expecting = document.activeElement
+  const stop = outlineStore.subscribe(() => {
+    const line = firstLineOf(pane, objectId)
+    const isExpected = document.activeElement === expecting
+    if (isExpected && line === undefined) return
+    stop()
+    if (isExpected && line) edit(line)
+    else giveUpCaret()
+  })
 }
 
 interface ObjectTitleProps {
@@ -126,7 +144,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           // Another device may make a path of the title meanwhile.
           onFocus={startEditing}
           onCommit={rename}
-          onEnter={() => !isReading && writeFirstLine(pane, object.id)}
+          onEnter={field => !isReading && writeFirstLine(pane, object.id, field)}
           onDone={endEditing}
           errorFor={() => refusal}
           inputClassName={classNames(

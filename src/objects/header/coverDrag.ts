@@ -1,6 +1,6 @@
 /** Moving the picture behind a cover band up and down. Places are in percent of the way. */
 
-export const coverHeight = 200
+const coverHeight = 200
 
 interface ImageSize {
   readonly width: number

@@ -1,4 +1,3 @@
-import { PenLine } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/linkForms.ts"
@@ -14,8 +13,8 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
-import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { StartWriting, type StartWritingState } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
@@ -42,7 +41,7 @@ export const PathPage = () => {
   useLanguage()
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
-  const [state, setState] = useState<"idle" | "creating" | "failed">("idle")
+  const [state, setState] = useState<StartWritingState>("idle")
   const isCreatedHere = useRef(false)
   const objectId = isLoading ? undefined : node?.objectId
 
@@ -78,7 +77,6 @@ export const PathPage = () => {
     }
   }
 
-  const isCreating = state === "creating"
   return (
     <div data-path-page={title}>
       <h1 className="page-title mb-1.5">
@@ -86,21 +84,11 @@ export const PathPage = () => {
         {steps.at(-1)?.label}
       </h1>
       <p className="mb-5.5 text-compact text-muted-foreground">{translate("titlePath.gapHint")}</p>
-      <button
-        type="button"
-        data-start-writing=""
-        className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
-        disabled={isCreating}
-        onClick={event => void start(event.currentTarget)}
-      >
-        <PenLine aria-hidden />
-        {translate(isCreating ? "journal.creating" : "journal.startWriting")}
-      </button>
-      {state === "failed" && (
-        <InlineAlert kind="error" className="mt-2.5">
-          {translate("titlePath.couldNotCreate")}
-        </InlineAlert>
-      )}
+      <StartWriting
+        state={state}
+        failure={translate("titlePath.couldNotCreate")}
+        start={button => void start(button)}
+      />
       {node && node.children.length > 0 && (
         <section data-path-page-children="" className="mt-8.5">
           <h2 className="mb-1.5 font-medium text-muted-foreground">

@@ -23,14 +23,15 @@ export const PathTreeRow = ({ node, depth }: PathTreeRowProps) => {
       <li
         data-path-row={path}
         className="flex h-8 items-center gap-1.5 rounded-md pe-2 hover:bg-accent touch:h-11"
-        style={{ paddingInlineStart: depth * 20 }}
+        // The first arrow stands right under the heading.
+        style={{ paddingInlineStart: depth * 20 + 3 }}
       >
         {children.length > 0 ? (
           <button
             type="button"
             aria-expanded={isOpen}
             aria-label={translate(isOpen ? "titlePath.collapse" : "titlePath.expand")}
-            className="grid size-6 flex-none place-items-center rounded-sm text-muted-foreground hover:text-foreground"
+            className="touch-area relative grid size-6 flex-none place-items-center rounded-sm text-muted-foreground hover:text-foreground"
             onClick={() => setOpen(!isOpen)}
           >
             <ChevronRight
@@ -80,7 +81,7 @@ const PathRows = ({
 }
 
 export const PathChildren = ({ node }: { readonly node: TitleTreeNode }) => (
-  <ul data-path-children="">
+  <ul data-path-children="" className="-mx-2">
     <PathRows keys={node.children} depth={0} />
   </ul>
 )

@@ -3,7 +3,7 @@
  * menu, and the finger then drags it. The handle beside an edited block needs no long press.
  */
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
@@ -58,7 +58,7 @@ const select = ({ pane, id }: Touch): void => {
 /** Null where a touch is no business of ours. */
 const readTouch = (event: TouchEvent): Touch | null => {
   const [finger, ...others] = event.touches
-  const target = event.target instanceof Element ? event.target : null
+  const target = elementOf(event.target)
   const block = target?.closest(`${attributeSelector("outline")} ${attributeSelector("blockId")}`)
   const id = readAttribute(block, "blockId")
   if (!finger || others.length || !target || !block || !id) return null

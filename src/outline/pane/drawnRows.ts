@@ -30,6 +30,8 @@ const nearby = 1200
 const farAway = 3000
 /** Of what can wait, so that no frame is late. */
 const stretchesAtOnce = 4
+/** Lists within lists, each of them empty until the one around it is drawn. */
+const levelsAtOnce = 10
 
 const watched = new Set<WatchedStretch>()
 
@@ -111,18 +113,17 @@ const survey = (): void => {
   const isLong = stretches.reduce((rows, { ids }) => rows + ids.length, 0) > longNote
   if (!isLong && stretches.every(({ isDrawn }) => isDrawn)) return
   let measured = measureAll()
-  const emptyInWindow = () => measured.filter(each => isEmpty(each) && each.distance <= 0)
-  let visible = emptyInWindow()
-  const isUrgent = visible.length > 0
-  // What comes into the window may hold lists that are empty yet.
-  while (visible.length) {
+  for (let level = 0; level < levelsAtOnce; level++) {
+    const visible = measured.filter(each => isEmpty(each) && each.distance <= 0)
+    if (!visible.length) {
+      if (level) return
+      break
+    }
     flushSync(() => {
       for (const { stretch } of visible) stretch.draw()
     })
     measured = measureAll()
-    visible = emptyInWindow()
   }
-  if (isUrgent) return
   const empty = measured.filter(isEmpty)
   const next = isLong ? empty.filter(({ distance }) => distance < nearby) : empty
   const gone = measured.filter(

@@ -3,7 +3,7 @@ import { TextSelection } from "prosemirror-state"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import {
   createEdgeScroller,
@@ -139,7 +139,7 @@ const endPress = (): void => {
 const onDown = (event: MouseEvent): void => {
   if (event.button !== 0) return
   endPress()
-  const target = event.target instanceof Element ? event.target : null
+  const target = elementOf(event.target)
   if (!target || target.closest(ownDrags)) return
   const text = target.closest(attributeSelector("blockText"))
   if (text) startPress(event, target, text)

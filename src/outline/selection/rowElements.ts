@@ -1,4 +1,13 @@
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+
+/** Whether its rows can be seen and changed now. A pane stays known while another screen is shown. */
+export const isPaneDrawn = (pane: string): boolean => {
+  const outline = document.querySelector(
+    attributeSelector("outline") + attributeSelector("pane", pane),
+  )
+  return outline !== null && !isInside(outline, ["inert"])
+}
 
 /** The row of a block in one pane: previews and lists of references may show the block again. */
 export const rowElement = (pane: string, id: string): Element | null => {

@@ -9,7 +9,7 @@ import {
   outlineStore,
   setSelection,
 } from "#model/store/outlineStore.ts"
-import { scrollToRow } from "./rowElements.ts"
+import { isPaneDrawn, scrollToRow } from "./rowElements.ts"
 
 export interface SelectedBlocks {
   readonly pane: ResolvedPane
@@ -19,12 +19,12 @@ export interface SelectedBlocks {
   readonly head: string
 }
 
-/** Null while the caret is in a block, or the selection's pane is not shown. */
+/** Null while the caret is in a block, or the selected ones are not to be seen. */
 export const selectedBlocks = (): SelectedBlocks | null => {
   const state = outlineStore.getState()
   const { selection, editing, selectedList: ids } = state
   const pane = selection && !editing ? resolvePane(state, selection.pane) : null
-  if (!selection || !pane || !ids.length) return null
+  if (!selection || !pane || !ids.length || !isPaneDrawn(pane.pane)) return null
   return { pane, ids, anchor: selection.anchor, head: selection.head }
 }
 

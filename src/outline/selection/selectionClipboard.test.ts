@@ -28,6 +28,8 @@ const select = (pane: string, anchor: string, head = anchor) => {
 }
 
 beforeEach(() => {
+  document.body.innerHTML =
+    '<div data-outline data-pane="main"></div><div data-outline data-pane="panel:1"></div>'
   outlineStore.setState(initialOutlineState)
   setTree("from", treeFromSpecs([line("a", "a1"), line("b"), line("c")], 0))
   setTree("to", treeFromSpecs([line("x", "x1"), line("y")], 0))

@@ -46,7 +46,7 @@ const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
   noteLayoutOf(objectId) === layout
 
 /** What `copyBlocks` and the copy event write of some blocks. */
-export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
+const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
   ctx: appMarkdownOptions,
   document: layoutIs(pane, "document"),
@@ -76,7 +76,7 @@ const isInAnyTree = (specs: readonly BlockSpec[], trees: OutlineState["trees"]):
  * Blocks that were cut come back as themselves, so that references to them hold: once, and only
  * while they are nowhere else, which an undo may have changed. All others get ids of their own.
  */
-export const pastedBlocks = (
+const pastedBlocks = (
   { specs, native, cut }: ClipboardBlocks,
   trees: OutlineState["trees"],
 ): readonly BlockSpec[] => {

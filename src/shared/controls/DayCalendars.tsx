@@ -6,13 +6,11 @@ import { zhCN } from "react-day-picker/locale/zh-CN"
 import { zhTW } from "react-day-picker/locale/zh-TW"
 import { useToday } from "#core/navigation/currentNote.ts"
 import { monthLabel } from "#model/dates/dayLabels.ts"
-import { localDayString, parseDay } from "#model/dates/dayMath.ts"
+import { localDayString, monthOf, parseDay } from "#model/dates/dayMath.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
 const locales = { "zh-CN": zhCN, "zh-TW": zhTW, en: enUS } as const
-
-const monthOf = (date: Date): string => localDayString(date).slice(0, 7)
 
 const navButton =
   "grid size-7 place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-accent-foreground"
@@ -47,7 +45,9 @@ const useCalendarProps = () => {
     showOutsideDays: true,
     today: parseDay(today),
     locale: locales[language],
-    formatters: { formatCaption: (date: Date) => monthLabel(monthOf(date), language) },
+    formatters: {
+      formatCaption: (date: Date) => monthLabel(monthOf(localDayString(date)), language),
+    },
     components: { Chevron },
     classNames: looks,
   } satisfies DayPickerProps
@@ -80,7 +80,7 @@ export const DatePickCalendar = ({
     required
     selected={parseDay(selected)}
     month={parseDay(`${month}-01`)}
-    onMonthChange={date => onMonth(monthOf(date))}
+    onMonthChange={date => onMonth(monthOf(localDayString(date)))}
     onDayClick={date => onPick(localDayString(date))}
     className={classNames(
       fill ? "w-full" : "w-53 p-2",

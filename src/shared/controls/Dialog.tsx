@@ -11,7 +11,6 @@ export const Dialog = Radix.Root
 export const DialogTrigger = Radix.Trigger
 export const DialogClose = Radix.Close
 export const DialogTitle = Radix.Title
-export const DialogDescription = Radix.Description
 
 export const overlayClass = "fade-in fixed inset-0 z-50 bg-scrim"
 

@@ -3,6 +3,7 @@ import { act, type ReactNode } from "react"
 import { createPortal } from "react-dom"
 import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import { HintTooltip, TooltipProvider } from "./HintTooltip.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "./Menu.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
@@ -78,7 +79,7 @@ test("the Escape key closes a hint and still reaches the page", async () => {
   await vi.waitFor(async () => {
     await act(async () => {
       button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
-      await new Promise(resolve => setTimeout(resolve, 10))
+      await pause(10)
     })
     expect(isShown()).toBe(true)
   })
@@ -105,7 +106,7 @@ test("a press opens a menu that has yet to load", async () => {
   const button = document.querySelector("button")!
   await act(async () => button.click())
   const item = await vi.waitFor(async () => {
-    await act(async () => new Promise(resolve => setTimeout(resolve, 10)))
+    await act(async () => pause(10))
     return document.querySelector<HTMLElement>("[role=menuitem]") ?? expect.fail("no menu")
   })
   expect(button.getAttribute("aria-expanded")).toBe("true")

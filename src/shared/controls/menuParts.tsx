@@ -7,7 +7,6 @@ import { type PopupState, TriggerStandIn } from "./lentTrigger.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { useFocusReturn } from "./useFocusReturn.tsx"
 
-export const MenuGroup = DropdownMenu.Group
 export const MenuRadioGroup = DropdownMenu.RadioGroup
 
 export const menuSurface = "floating float-in min-w-44 overflow-y-auto p-[5px]"

@@ -35,6 +35,10 @@ export const attributeSelector = (role: DomRole, value?: string): string =>
 export const readAttribute = (element: Element | null | undefined, role: DomRole): string | null =>
   element?.getAttribute(domAttributes[role]) ?? null
 
+/** What an event happened on, when it is an element. */
+export const elementOf = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target : null
+
 /** Of the element itself or the nearest block around it. */
 export const blockIdOf = (element: Element | null | undefined): string | null =>
   readAttribute(element?.closest(attributeSelector("blockId")), "blockId")

@@ -2,6 +2,8 @@
  * Short messages at the edge of the screen. Every layer may show one; the application puts the real
  * toaster behind these calls when it draws its frame.
  */
+import { createListeners } from "./listeners.ts"
+
 export type ToastKind = "plain" | "info" | "success" | "warning" | "error" | "loading"
 
 export interface ToastOptions {
@@ -40,13 +42,10 @@ let toaster: Toaster | null = null
 let count = 0
 /** Shown before there was a toaster. */
 const waiting = new Map<string, Toast>()
-const whenWaiting = new Set<() => void>()
+const whenWaiting = createListeners()
 
 /** For whoever brings the toaster: calls back when a toast comes that has none to show it. */
-export const onToastWaiting = (callback: () => void): (() => void) => {
-  whenWaiting.add(callback)
-  return () => whenWaiting.delete(callback)
-}
+export const onToastWaiting = whenWaiting.add
 
 export const isToastWaiting = (): boolean => waiting.size > 0
 
@@ -65,7 +64,7 @@ export const showToast = (text: string, options: ToastOptions = {}): string => {
   if (toaster) toaster.show(toast)
   else {
     waiting.set(id, toast)
-    for (const callback of whenWaiting) callback()
+    whenWaiting.tell()
   }
   return id
 }

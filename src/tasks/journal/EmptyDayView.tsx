@@ -1,5 +1,4 @@
-import { PenLine } from "lucide-react"
-import { type MouseEvent, useState } from "react"
+import { useState } from "react"
 import { dayOfNote, useToday } from "#core/navigation/currentNote.ts"
 import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
@@ -8,7 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { renderPageSlots } from "#objects/page/PageSlots.tsx"
-import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { StartWriting, type StartWritingState } from "#objects/page/StartWriting.tsx"
 import { DayHeading } from "./DayHeading.tsx"
 
 interface EmptyDayViewProps {
@@ -18,11 +17,10 @@ interface EmptyDayViewProps {
 
 /** A day that has no note: what is planned for it, and a way to begin. */
 export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
-  const [state, setState] = useState<"idle" | "creating" | "failed">("idle")
+  const [state, setState] = useState<StartWritingState>("idle")
   const isToday = useToday() === date
-  const isCreating = state === "creating"
 
-  const start = async ({ currentTarget: button }: MouseEvent<HTMLElement>) => {
+  const start = async (button: HTMLElement) => {
     setState("creating")
     const giveUpCaret = expectCaret(button)
     try {
@@ -45,22 +43,12 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
     <>
       <DayHeading date={date} />
       {renderPageSlots("day", context, { date })}
-      <button
-        type="button"
-        data-start-writing=""
-        data-unasked={isToday ? "" : undefined}
-        className="start-writing"
-        disabled={isCreating}
-        onClick={event => void start(event)}
-      >
-        <PenLine aria-hidden />
-        {translate(isCreating ? "journal.creating" : "journal.startWriting")}
-      </button>
-      {state === "failed" && (
-        <InlineAlert kind="error" className="mt-2.5">
-          {translate("journal.couldNotCreate")}
-        </InlineAlert>
-      )}
+      <StartWriting
+        state={state}
+        failure={translate("journal.couldNotCreate")}
+        unasked={isToday}
+        start={button => void start(button)}
+      />
     </>
   )
 }

@@ -4,7 +4,7 @@ import { journalNotes, periodsWithNote, useToday } from "#core/navigation/curren
 import { handleJournalLinkClick } from "#core/navigation/linkClicks.tsx"
 import { devicePref, livePref, setPref, textCodec } from "#data/prefs/preference.ts"
 import { monthLabel, weekdayLabel } from "#model/dates/dayLabels.ts"
-import { addDays, addMonths } from "#model/dates/dayMath.ts"
+import { addDays, addMonths, monthOf } from "#model/dates/dayMath.ts"
 import { monthWeeks, weekDays, weekNumber } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -20,8 +20,6 @@ const monthModePref = devicePref<boolean>(
   "plenk-os:journal-month",
   textCodec({ parse: raw => raw === "1", serialize: on => (on ? "1" : "0") }),
 )
-
-const monthOf = (day: string): string => day.slice(0, 7)
 
 /** From the first of the month, since the 31st would leap over short ones. */
 const stepMonth = (month: string, step: number): string => monthOf(addMonths(`${month}-01`, step))

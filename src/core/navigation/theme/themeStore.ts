@@ -24,7 +24,7 @@ import {
 } from "#shared/lib/theme/themes.ts"
 
 /** The Android shell reads this key too, as plain text. */
-export const colorModePref = devicePref<ColorMode>(
+const colorModePref = devicePref<ColorMode>(
   "plenk-os:theme",
   textCodec({ parse: normalizeColorMode, serialize: mode => mode }),
 )

@@ -1,4 +1,6 @@
 /** The page's side of the service worker, which only plain browsers have. */
+
+import { pause } from "../pause.ts"
 import { inShellForServiceWorker } from "../platform.ts"
 import { reporter } from "../reporter.ts"
 import { cachePrefix } from "./requestRules.ts"
@@ -94,8 +96,7 @@ interface TakeoverLimits {
   readonly takeover: number
 }
 
-const timeLeft = (deadline: number): Promise<void> =>
-  new Promise(resolve => setTimeout(resolve, Math.max(0, deadline - Date.now())))
+const timeLeft = (deadline: number): Promise<void> => pause(Math.max(0, deadline - Date.now()))
 
 /** Resolves when the event comes or the time is up; answers which of the two it was. */
 const eventBefore = async (

@@ -1,7 +1,5 @@
-import type { Store } from "../store/openStore.ts"
-
-/** The server's own tables about uploads, beside the synced ones. */
-const schema = `
+/** What the server notes down about uploads, beside the synced tables. */
+export const uploadSchema = `
   -- Answers already given, for a device that didn't hear one.
   CREATE TABLE IF NOT EXISTS uploads (
     user_id TEXT NOT NULL, operation_id TEXT NOT NULL, digest TEXT NOT NULL,
@@ -49,26 +47,3 @@ const schema = `
 
   CREATE INDEX IF NOT EXISTS objects_version ON objects (space_id, version);
 `
-
-const ready = new WeakSet<Store>()
-
-/** Makes sure of the tables. The first call should stand outside a transaction, to last. */
-export const openUploadTables = (store: Store): void => {
-  if (ready.has(store)) return
-  store.db.exec(schema)
-  if (!store.db.inTransaction) ready.add(store)
-}
-
-/** Something made once for each store: prepared statements, or what is remembered of it. */
-export const perStore = <T>(make: (store: Store) => T): ((store: Store) => T) => {
-  const made = new WeakMap<Store, T>()
-  return store => {
-    let value = made.get(store)
-    if (value === undefined) {
-      openUploadTables(store)
-      value = make(store)
-      made.set(store, value)
-    }
-    return value
-  }
-}

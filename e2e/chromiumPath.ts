@@ -1,0 +1,9 @@
+// @ts-expect-error: a plain script without types
+import { chromiumHint, findChromium } from "../scripts/findChromium.mjs"
+
+/** The browser that tests and measurements drive. */
+export const chromiumPath = (): string => {
+  const path: string | null = findChromium()
+  if (!path) throw new Error(chromiumHint)
+  return path
+}
