@@ -212,6 +212,22 @@ test("selected blocks that are out of sight are safe from keys", async () => {
   await expectLines(...before)
 })
 
+test("the key of the main part leaves the zoom and writes in the first line", async () => {
+  await showNote("Zoomed")
+  await row("y").locator("[data-block-text]").click()
+  await page.keyboard.press("Control+Alt+.")
+  await expectLines("y")
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("1")
+  await expectLines("x", "y")
+  await page.locator(`${outline} [data-block-editor]`).waitFor()
+  await page.keyboard.type("1")
+  await expectLines("x1", "y")
+  await page.keyboard.press("Control+z")
+  await expectLines("x", "y")
+})
+
 test("undo shows the whole note where it changes what is beside the zoomed block", async () => {
   await showNote("Zoomed")
   await row("x").locator("[data-block-text]").click()

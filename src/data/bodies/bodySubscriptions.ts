@@ -270,6 +270,7 @@ const letGo = async (
 /** Ends all that keeps these bodies on this device, save for those that are held again. */
 const releaseBodies = async (objectIds: readonly string[]) => {
   const leaving = objectIds.filter(id => !templates.has(id) && !followed.has(id))
+  if (!leaving.length) return
   for (const id of leaving) dropBodyUsage(id)
   await unfollowBodies(leaving).catch(() => {})
 }

@@ -8,6 +8,7 @@ import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { rowElement } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
+import { leaveZoomForCaret } from "./leaveZoom.ts"
 
 const { getState } = outlineStore
 
@@ -48,14 +49,17 @@ export const openPartAndEdit = async (
   part: ObjectPart,
 ): Promise<void> => {
   try {
-    if (getState().panes.get(pane)?.scope) zoomPane(pane, null)
+    const isZoomed = Boolean(getState().panes.get(pane)?.scope)
+    if (isZoomed && part !== "notes") zoomPane(pane, null)
     const partPane = await ensurePartPane(pane, objectId, part)
     if (!partPane) return
     whenPaneShows(partPane, objectId, () => {
       const tree = getState().trees.get(treeKey(objectId, part))
       const first = tree && childrenOf(tree, null)[0]
       if (!first) return
-      setEditing({ id: first, caret: "end", pane: partPane })
+      const editing = { id: first, caret: "end", pane: partPane } as const
+      if (isZoomed && part === "notes") leaveZoomForCaret(pane, { editing })
+      else setEditing(editing)
       requestAnimationFrame(() => rowElement(partPane, first)?.scrollIntoView({ block: "center" }))
     })
   } catch (error) {
