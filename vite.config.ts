@@ -1,6 +1,7 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { firstTheme } from "./scripts/firstTheme.ts"
 import { leanPackages } from "./scripts/leanPackages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
@@ -16,6 +17,7 @@ export default defineConfig({
     leanPackages(),
     react(),
     tailwindcss(),
+    firstTheme(),
     preloadApplication(),
     offlineBuild(),
     scriptParts(),

@@ -121,6 +121,26 @@ test("a link copied from a block that isn't edited stays a link to its note", as
   ])
 })
 
+test("an empty clipboard leaves the caret where it is", async () => {
+  const { page, show } = playground
+  await show([line("a", "one ")], "a")
+  await page.evaluate(() => {
+    document.addEventListener(
+      "copy",
+      event => {
+        event.clipboardData!.setData("application/x-other", "x")
+        event.preventDefault()
+      },
+      { once: true, capture: true },
+    )
+    document.execCommand("copy")
+  })
+  await page.keyboard.press("Control+v")
+  await page.waitForTimeout(100)
+  await page.keyboard.type("two")
+  expect(await texts()).toEqual(["one two"])
+})
+
 test("no text is lost where the browser edits without a key that says so", async () => {
   const { page, devtools, show } = playground
   const run = (command: string, value = "") =>

@@ -116,6 +116,40 @@ describe("tabs", () => {
     expect(await namesOf(mainTabs(page))).toContain("Alpha")
   })
 
+  test("follow notes that are merged elsewhere, and make room when one is deleted", async () => {
+    const { page, ids } = await openNotes("merged")
+    await openInTab(page, "Beta")
+    await openInTab(page, "Gamma")
+    await mainTabs(page).getByRole("tab", { name: "Alpha" }).click()
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Shift"] })
+    await expectTabs(mainTabs(page), "[Alpha]", "Beta", "Gamma")
+
+    const store = app.server.store!
+    const remove = (id: string, target_id?: string) =>
+      store.transaction(() => {
+        const note = store.readRow("objects", id)!
+        const { space_id, created_at } = note
+        const version = store.nextVersion(String(space_id))
+        store.writeRow("objects", { ...note, version, purged_at: created_at! })
+        if (!target_id) return
+        store.writeRow("object_redirects", { id, space_id: space_id!, target_id })
+        // It may be as new to the device as the merge.
+        const target = store.readRow("objects", target_id) ?? { ...note, title: "Delta" }
+        store.writeRow("objects", { ...target, id: target_id, version })
+      })
+    const delta = crypto.randomUUID()
+    remove(ids.Alpha!, delta)
+    await heading(mainColumn(page), "Delta").waitFor()
+    await expectTabs(mainTabs(page), "[Delta]", "Beta", "Gamma")
+    remove(ids.Beta!, ids.Gamma)
+    await expectTabs(panelTabs(page), "[Gamma]")
+    await expectTabs(mainTabs(page), "[Delta]", "Gamma")
+    remove(delta)
+    await expectTabs(mainTabs(page), "[Journal]", "Gamma")
+  })
+
   test("are dragged within their strip and to the other side", async () => {
     const { page } = await openNotes("drag")
     await openInTab(page, "Beta")

@@ -47,6 +47,19 @@ test("links follow a renamed note, here and on another device", async () => {
   await other.close()
 })
 
+test("a block is shown by reference in a device that never opened its note", async () => {
+  const { device, ids } = await openWithNotes(app, "Reference", notes)
+  const page = await openPage(device, `/o/${ids.Taken}`)
+  await page.locator(outline).getByText("A line").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" ((seeds")
+  await page.locator("[data-suggest]").getByText("Soil and seeds").waitFor()
+  await page.keyboard.press("Enter")
+  await titleField(page).click()
+  await page.locator(`${outline} [data-block-ref]`).getByText("Soil and seeds").waitFor()
+  await device.close()
+})
+
 test("a name that is taken stays in the field, with the note that has it", async () => {
   const { device, ids } = await openWithNotes(app, "Taken", notes)
   const page = await openPage(device, `/o/${ids.Gardening}`)

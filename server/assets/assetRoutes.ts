@@ -36,6 +36,8 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
   return json({ exists, url: contentPath(id), headers })
 }
 
+const gone = new Set<unknown>(["ECONNRESET", "ERR_STREAM_PREMATURE_CLOSE"])
+
 const receive = async (exchange: SignedInExchange): Promise<Reply> => {
   const { request, store, account } = exchange
   const id = assetId(exchange)
@@ -45,8 +47,8 @@ const receive = async (exchange: SignedInExchange): Promise<Reply> => {
     await assetsOf(store).receive(account.id, id, request)
   } catch (error) {
     if (error instanceof AssetTooLarge) throw failure(413, "too_large")
-    // The sender has gone, so nobody hears the answer.
-    if (request.destroyed) throw failure(400, "interrupted")
+    // The sender has gone, so nobody hears the answer. Any other fault is the server's own.
+    if (gone.has((error as NodeJS.ErrnoException).code)) throw failure(400, "interrupted")
     throw error
   }
   return { status: 204 }

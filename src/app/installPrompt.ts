@@ -7,8 +7,8 @@ import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
 import {
-  inDesktopShell,
   isAppleMobile,
+  isElectron,
   isMac,
   isMobileDevice,
   isSafari,
@@ -46,7 +46,7 @@ export type InstallKind = "apple" | "chromium"
 
 /** Null where the application is installed already, cannot be, or has a desktop version instead. */
 export const installKind = (): InstallKind | null => {
-  if (isStandalone() || inDesktopShell() || isMac()) return null
+  if (isStandalone() || isElectron() || isMac()) return null
   if (isAppleMobile()) return isSafari() ? "apple" : null
   return offer ? "chromium" : null
 }

@@ -1,10 +1,11 @@
 import { useEffect, useLayoutEffect, useState } from "react"
+import { currentObjectId } from "#core/navigation/currentObjectId.ts"
 import { objectPath, zoomPath } from "#core/navigation/linkForms.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
-import { useRouteParams } from "#core/navigation/useRoute.ts"
+import { useRoute, useRouteParams } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
-import { partOfBlock, resolveRedirect } from "#model/store/outlineState.ts"
+import { partOfBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
@@ -42,10 +43,11 @@ const openRoute = async (route: ObjectRouteParams, isWanted: () => boolean): Pro
 export const ObjectScreen = () => {
   const { objectId, blockId, zoomId } = useRouteParams<ObjectRouteParams>()
   const key = [objectId, blockId, zoomId].join(":")
+  const place = useRoute(({ shown }) => shown)
   const [prepared, setPrepared] = useState("")
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const target = useOutlineStore(({ redirects }) =>
-    objectId === "main" ? homeObjectId() : resolveRedirect(objectId, redirects),
+  const target = useOutlineStore(state =>
+    objectId === "main" ? homeObjectId() : currentObjectId(state, objectId),
   )
   const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
   const current = useOutlineStore(state => state.objectId)
@@ -94,9 +96,10 @@ export const ObjectScreen = () => {
     if (zoomId && !zoomPart) navigateToHref(objectPath(objectId), true)
   }, [isReady, objectId, zoomId, zoomPart])
 
+  // A link to the same block shows it again.
   useLayoutEffect(() => {
     if (isReady && blockId) revealBlockInPane(blockId, "main")
-  }, [isReady, blockId])
+  }, [isReady, blockId, place])
 
   const tracking = usePaneFocusTracking(objectId, isReady, "main")
   if (isLoading || !current) return null

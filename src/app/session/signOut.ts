@@ -86,8 +86,6 @@ const signOutInShell = async (signOut: NonNullable<DesktopBridge["signOut"]>) =>
   } catch (error) {
     tell("access.logoutFailed")
     throw error
-  } finally {
-    shellSignOut = null
   }
 }
 
@@ -95,6 +93,9 @@ const signOutInShell = async (signOut: NonNullable<DesktopBridge["signOut"]>) =>
 export const signOutAndReload = ({ reload = true } = {}): Promise<SignOutResult> => {
   const shell = desktopBridge()
   if (!shell?.signOut) return signOutHere(reload)
-  shellSignOut ??= signOutInShell(() => shell.signOut!())
+  // A call that fails at once has to let the next one through as well.
+  shellSignOut ??= signOutInShell(() => shell.signOut!()).finally(() => {
+    shellSignOut = null
+  })
   return shellSignOut
 }

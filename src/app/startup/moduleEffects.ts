@@ -6,14 +6,24 @@ import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
+import { issueText } from "#model/errors/issueText.ts"
 import { setLeaveZoom, setOpenPartPane } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
 import { leaveZoomForCaret } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { followOwner } from "../session/followOwner.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
+
+/** An import runs on in the background, so nobody else is there to say it. */
+const tellImportFailures = () =>
+  mediaInsertStore.subscribe(({ error }) => {
+    if (!error) return
+    showErrorToast(issueText(error))
+    mediaInsertStore.setState({ error: null })
+  })
 
 let installed = false
 
@@ -34,6 +44,7 @@ export const installModuleEffects = (): void => {
     writing: () => mediaInsertStore.getState().pending > 0,
     settle: importsSettled,
   })
+  tellImportFailures()
   resumeExpiredSessions()
   followOwner()
   registerPreload(() => import("#data/store/snapshotWrites.ts"))

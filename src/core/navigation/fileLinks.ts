@@ -57,7 +57,7 @@ export const fileLinkProblem = (href: string): MessageKey | null => {
   const [, host = "", path = ""] = parts
   // A share on another computer would be sent this user's credentials.
   if (host && host.toLowerCase() !== "localhost") return "fileLinks.otherComputer"
-  const isWhole = path.length > 1 && !path.startsWith("//") && !/%(?![\da-f]{2})/i.test(path)
+  const isWhole = !path.startsWith("//") && !/%(?![\da-f]{2})/i.test(path)
   return isWhole && !unusable.test(decodePath(path)) ? null : "fileLinks.badAddress"
 }
 

@@ -1,5 +1,4 @@
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
-import { isInside } from "#shared/lib/overlays.ts"
 
 /** The two halves of the window; commands act on the one that the user works in. */
 export type Side = "main" | "panel"
@@ -10,7 +9,8 @@ let lastPressed: Side = "main"
 export const sideOfElement = (element: EventTarget | null | undefined): Side | null => {
   if (!(element instanceof Element)) return null
   if (element === document.body || element === document.documentElement) return null
-  if (isInside(element, ["dialog", "alertdialog"])) return null
+  // One that is fading away too.
+  if (element.closest('[role="dialog"], [role="alertdialog"]')) return null
   return isInRightPanel(element) ? "panel" : "main"
 }
 

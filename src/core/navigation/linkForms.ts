@@ -36,9 +36,9 @@ export interface InternalLink {
   readonly zoom?: boolean
 }
 
-const uuid = "[\\da-f]{8}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{12}"
-const uuidPattern = new RegExp(`^${uuid}$`, "i")
-const objectPathPattern = new RegExp(`^/o/(${uuid})(?:/([bz])/(${uuid}))?/?$`, "i")
+const uuid = "[\\da-fA-F]{8}(?:-[\\da-fA-F]{4}){3}-[\\da-fA-F]{12}"
+const uuidPattern = new RegExp(`^${uuid}$`)
+const objectPathPattern = new RegExp(`^/o/(${uuid})(?:/([bz])/(${uuid}))?/?$`)
 
 const parseObjectPath = (path: string): InternalLink | null => {
   const [, objectId, step, blockId] = objectPathPattern.exec(path) ?? []

@@ -5,11 +5,13 @@ import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { currentObjectId } from "./currentObjectId.ts"
 import { navigateToHref } from "./router.ts"
-import { isRestorableRoute, type RouteDescriptor, routeKey } from "./routes.ts"
+import { isRestorableRoute, mapObjectPath, type RouteDescriptor, routeKey } from "./routes.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
+  mapTabs,
   mergeSameTabs,
   openInTabs,
   type TabListState,
@@ -70,17 +72,28 @@ export const togglePinMainTab = (tabId: string): void =>
  * is lost, not even the one whose missing note sent the user elsewhere.
  */
 export const followRoute = (href: string): void => {
-  const { saveState, objects } = outlineStore.getState()
+  const outline = outlineStore.getState()
+  const { saveState, objects } = outline
   if (saveState === "loading") return
+  const currentHref = (old: string) => mapObjectPath(old, id => currentObjectId(outline, id))
+  setState(state =>
+    mapTabs(state, tab => {
+      const moved = currentHref(tab.href)
+      return moved === tab.href ? tab : { ...tab, ...routeKey(moved) }
+    }),
+  )
   const isThere = ({ objectId }: RouteDescriptor) => !objectId || objects.has(objectId)
   const inMemory = saveState === "memory"
-  const route = routeKey(href)
+  const route = routeKey(currentHref(href))
   if (isThere(route)) {
     const current = findTab(getState().active)
     openMainTab(route, inMemory && current && !isThere(current) ? "new" : "current")
   }
   if (inMemory) return
-  for (const tab of getState().tabs) if (!isThere(tab)) removeMainTab(tab.id, true)
+  for (const tab of getState().tabs) {
+    // A missing note in view sends the user to another place, which then takes over its tab.
+    if (!isThere(tab) && tab.key !== route.key) removeMainTab(tab.id, true)
+  }
 }
 
 /** Answers whether the tab was closed. */

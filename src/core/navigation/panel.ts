@@ -7,6 +7,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPhoneShell, isPhoneWeb } from "#shared/lib/platform.ts"
+import { currentObjectId } from "./currentObjectId.ts"
 import {
   defaultSplitTotal,
   evenOrDefaultRatio,
@@ -18,6 +19,8 @@ import { navigateToObject } from "./router.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
+  mapTabs,
+  mergeSameTabs,
   openInTabs,
   type TabListState,
   type TabMode,
@@ -70,19 +73,23 @@ const parsePanelTab = (stored: unknown): PanelTabRecord | null => {
 /** The width is the one to reckon with for widths that earlier versions stored in pixels. */
 export const parsePanelState = (stored: unknown, totalWidth: number): PanelState => {
   const state = isRecord(stored) ? stored : {}
-  const tabs: PanelTabRecord[] = []
+  const found = new Map<string, PanelTabRecord>()
   for (const entry of Array.isArray(state.tabs) ? state.tabs : []) {
     const tab = parsePanelTab(entry)
-    if (tab && !tabs.some(({ id, key }) => id === tab.id || key === tab.key)) tabs.push(tab)
+    if (tab && !found.has(tab.id)) found.set(tab.id, tab)
   }
+  const { tabs, active } = mergeSameTabs({
+    tabs: [...found.values()],
+    active: String(state.active),
+  })
   const isTab = (id: unknown): id is string => tabs.some(tab => tab.id === id)
-  const { active, lastNote } = state
+  const { lastNote } = state
   const keepsActive =
     isTab(active) || isPanelTool(active) || (active === "notes" && tabs.length > 0)
   return {
     open: state.open === true,
     tabs,
-    active: keepsActive ? (active as string) : "tree",
+    active: keepsActive ? active : "tree",
     ...(isTab(lastNote) && { lastNote }),
     ratio: storedPanelRatio(state, totalWidth),
   }
@@ -205,6 +212,19 @@ export const updatePanelTab = (tabId: string, change: Partial<PanelTabRecord>): 
     tabs: tabs.map(tab => (tab.id === tabId ? { ...tab, ...change } : tab)),
   }))
 
+/** The block that the tab is to show lies in another note, which may have a tab already. */
+export const movePanelTab = (tabId: string, objectId: string): void =>
+  setState(state => {
+    const moved = state.tabs.find(({ id }) => id === tabId)
+    if (!moved) return state
+    const { blockId, scope, part } = moved
+    return mapTabs(state, tab =>
+      tab.id === tabId || tab.key === objectId
+        ? { ...tab, objectId, key: objectId, blockId, scope, part }
+        : tab,
+    )
+  })
+
 export const togglePinPanelTab = (tabId: string): void =>
   setState(state => togglePinInList(state, tabId))
 
@@ -230,8 +250,15 @@ export const closeOtherPanelTabs = async (): Promise<void> => {
  * or could not be, says nothing about which notes there are.
  */
 export const closeMissingPanelTabs = (): void => {
-  const { saveState, objects } = outlineStore.getState()
+  const outline = outlineStore.getState()
+  const { saveState, objects } = outline
   if (saveState === "loading" || saveState === "memory" || objects.size === 0) return
+  setState(state =>
+    mapTabs(state, tab => {
+      const objectId = currentObjectId(outline, tab.objectId)
+      return objectId === tab.objectId ? tab : { ...tab, objectId, key: objectId }
+    }),
+  )
   for (const { id, objectId } of getState().tabs) {
     if (!objects.has(objectId)) void closePanelTab(id, true)
   }

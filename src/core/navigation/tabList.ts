@@ -58,6 +58,16 @@ export const mergeSameTabs = <Tab extends TabRecord>({
   return { tabs: [...byKey.values()], active: stillActive }
 }
 
+/** For changes after which several tabs may show the same. */
+export const mapTabs = <Tab extends TabRecord>(
+  state: TabListState<Tab>,
+  change: (tab: Tab) => Tab,
+): TabListState<Tab> => {
+  const tabs = state.tabs.map(change)
+  if (tabs.every((tab, index) => tab === state.tabs[index])) return state
+  return mergeSameTabs({ tabs, active: state.active })
+}
+
 /** After the active tab its right-hand neighbour is active, after the last one the new last. */
 export const closeTabInList = <Tab extends TabRecord>(
   state: TabListState<Tab>,

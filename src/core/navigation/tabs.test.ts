@@ -5,6 +5,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { initialOutlineState, type SaveState } from "#model/store/outlineState.ts"
 import { outlineStore, setObjects, setPane } from "#model/store/outlineStore.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import {
   closeMainTab,
   followRoute,
@@ -92,6 +93,30 @@ test("tabs of notes that are gone are swept, but never for a database that was n
   closeMissingPanelTabs()
   expect([mainHrefs(), panelNotes()]).toEqual([["/o/b", "/journal"], ["b"]])
 })
+
+test.for([
+  ["merged", { a: "d" }, "/o/d", ["[/o/d]", "/o/b", "/o/c"], ["d", "b"]],
+  ["merged into one that has a tab", { a: "c" }, "/o/c", ["[/o/c]", "/o/b"], ["c", "b"]],
+  ["merged while another was in view", { b: "d" }, "/o/a", ["[/o/a]", "/o/d", "/o/c"], ["a", "d"]],
+  ["deleted", {}, "/journal", ["[/journal]", "/o/b", "/o/c"], ["b"]],
+] as const)(
+  "a tab goes on when elsewhere its note was %s",
+  ([, redirects, next, main, inPanel]) => {
+    openAll("/o/a", "/o/b", "/o/c")
+    followRoute("/o/a")
+    openInPanel("a")
+    openInPanel("b")
+    const gone = Object.keys(redirects)[0] ?? "a"
+    load("saved", ...["a", "b", "c", "d"].filter(id => id !== gone))
+    outlineStore.setState({ redirects: PersistentMap.from(Object.entries(redirects)) })
+    // The address changes only after the notes.
+    followRoute("/o/a")
+    followRoute(next)
+    closeMissingPanelTabs()
+    expect(mainHrefs().map(href => (href === activeHref() ? `[${href}]` : href))).toEqual(main)
+    expect(panelNotes()).toEqual(inPanel)
+  },
+)
 
 test("the list follows the user, and storage the list", () => {
   followRoute("/journal")

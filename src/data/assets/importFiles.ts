@@ -118,7 +118,10 @@ export const fileAssetProps = async (file: File) => {
   return { assetId, name: file.name, mime, bytes: file.size }
 }
 
-/** Files that other parts of the application turn into blocks of their own, by their names. */
+/**
+ * Files that other parts of the application turn into blocks of their own, by their names. Until they
+ * do, these are files like any other.
+ */
 const importerNames = { excalidraw: /\.excalidraw(?:\.md)?$/i }
 
 export type FileImporters = Readonly<
@@ -134,9 +137,7 @@ export const registerFileImporters = (next: FileImporters): void => {
 const importerOf = (file: File) => {
   const names = Object.keys(importerNames) as (keyof typeof importerNames)[]
   const name = names.find(each => importerNames[each].test(file.name))
-  if (!name) return null
-  if (!importers) throw new Error("registerFileImporters has not been called")
-  return importers[name]
+  return name ? importers?.[name] : undefined
 }
 
 const blockOf = async (file: File, isImage: boolean): Promise<BlockSpec> => {

@@ -315,15 +315,16 @@ const recordBodyChurn = (event: Parameters<typeof churnGuard>[1]): void => {
 /** Follows exactly the bodies of these templates for a year, as far as the churn allows it. */
 export const holdTemplateBodies = (objectIds: readonly string[]): void => {
   const now = Date.now()
-  if (isFrozen(churn, now)) return
   for (const id of objectIds) {
     if (templates.has(id)) continue
+    if (isFrozen(churn, now)) return
     carried.delete(id)
     const handle = followBody(id, { ttl: templateLifetime })
     templates.set(id, handle)
     forgetWhenFailed(templates, id, handle)
     recordBodyChurn({ at: now, extra: false, again: false })
   }
+  if (isFrozen(churn, now)) return
   const unwanted = [...templates].filter(([id]) => !objectIds.includes(id))
   for (const [id] of unwanted) templates.delete(id)
   void letGo(

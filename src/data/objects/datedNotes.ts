@@ -45,7 +45,8 @@ export const findOrCreateDated = (
 
 const findDated = (classId: string, key: "date" | "period", value: string): string | undefined => {
   const { redirects } = outlineStore.getState()
-  const dated = liveObjects().find(
+  // Should there be two, the journal shows the last one as well.
+  const dated = liveObjects().findLast(
     ({ id, objectClassId, properties }) =>
       objectClassId === classId && properties[key] === value && !redirects.has(id),
   )
@@ -103,7 +104,10 @@ export const ensureTodayOnceCaughtUp = (
   date: string = todayString(),
 ): Promise<string | undefined> => {
   const loaded = findDailyNote(date)
-  if (loaded !== undefined) return Promise.resolve(loaded)
+  if (loaded !== undefined) {
+    answeredIds.set(date, loaded)
+    return Promise.resolve(loaded)
+  }
   const running = attempts.get(date)
   if (running) return running
   const attempt = async () => {

@@ -8,6 +8,7 @@ import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { renamedDescendants } from "#model/titles/titleTree.ts"
+import { parseDatabaseDefinition } from "#model/views/databaseDefinition.ts"
 import { liveObjects } from "./findObjects.ts"
 import { type RecordChange, saveInChunks, saveTogether, showSaveFailure } from "./recordChanges.ts"
 import { createParentTags, tagPath } from "./tags.ts"
@@ -40,6 +41,17 @@ export const updateObjectFields = async (
     : await saveWithoutConflicts([{ before, after }], onConflicts)
   if (written && isRenamed && isTag(after)) createParentTags(after.title).catch(showSaveFailure)
   return written
+}
+
+/** True when it was written: to a live database, and only a definition that holds. */
+export const setDatabaseDefinition = async (
+  objectId: string,
+  definition: unknown,
+): Promise<boolean> => {
+  const object = outlineStore.getState().objects.get(objectId)
+  const database = parseDatabaseDefinition(definition)
+  if (!database || object?.objectClassId !== classIds.database || !isLive(object)) return false
+  return updateObjectFields(objectId, { properties: { database } })
 }
 
 const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord => {

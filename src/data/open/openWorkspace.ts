@@ -192,7 +192,7 @@ export const loadOfficialTemplates = async (): Promise<void> => {
   for (const { id, kind, name, scopes: scopeText, blocks: blockText } of rows) {
     const scopes = parseJsonText(scopeText)
     const blocks = parseJsonText(blockText) as BlockSpec[]
-    if (!Array.isArray(blocks)) continue
+    if (!Array.isArray(blocks) || (scopes === null && (scopeText ?? "null") !== "null")) continue
     const part = kind === "part_skeleton" ? skeletonParts.get(id) : undefined
     if (part) skeletons.set(part, blocks)
     if (kind === "template" && Array.isArray(scopes)) {

@@ -18,6 +18,7 @@ import {
   keepEqualBlocks,
   mergeRemoteRows,
   protectLocal,
+  sameRows,
 } from "./mergeRemoteRows.ts"
 import { isShown } from "./refreshObjects.ts"
 import {
@@ -25,7 +26,7 @@ import {
   loadedParts,
   readStamps,
   rememberBody,
-  unansweredBlocks,
+  unansweredRows,
 } from "./seenBodies.ts"
 
 const { getState } = outlineStore
@@ -35,7 +36,7 @@ const { getState } = outlineStore
  * object counts as well: another tab may have written.
  */
 const signatureQuery = `WITH unanswered AS (
-    SELECT object_id, count(*) AS n FROM blocks WHERE id IN (${unansweredBlocks}) GROUP BY object_id
+    SELECT object_id, count(*) AS n FROM blocks WHERE id IN (${unansweredRows("blocks")}) GROUP BY object_id
   )
   SELECT ids.value AS id,
     (SELECT count(*) || ':' || ifnull(max(version), '') || ':' || ifnull(max(updated_at), '') || ':'
@@ -145,7 +146,7 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
   const merged = mergeRemoteRows(local, remote, protectedIds, follow)
   const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, caret)
 
-  if (merged) {
+  if (merged && !sameRows(local, next)) {
     const found = treesFromRows(next)
     replaceTreesQuietly(
       new Map(

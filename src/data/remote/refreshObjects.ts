@@ -7,13 +7,32 @@ import { pendingCreations } from "../saving/creations.ts"
 import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
+import { unansweredRows } from "./seenBodies.ts"
 
 /** What the store last agreed with the database on, by object id. */
 const seen = new Map<string, { readonly stamp: string; readonly record: ObjectRecord }>()
 
-/** It tells a row from its next version. */
-const stampQuery = `SELECT id, ifnull(version, '') || ' ' || ifnull(updated_at, '') AS stamp
+/**
+ * It tells a row from its next version. What another tab wrote has the same version until the server
+ * answers, and need not have a new time.
+ */
+const stampQuery = `SELECT id, ifnull(version, '') || ' ' || ifnull(updated_at, '')
+    || iif(id IN (${unansweredRows("objects")}), ifnull(deleted_at, '') || ifnull(properties, ''), '') AS stamp
   FROM objects`
+
+/**
+ * When an object goes, its page and its tabs ask at once whether it was merged into another. None is
+ * taken out here: where the empty second note of a day leads, only this page knows.
+ */
+const addRedirects = async (): Promise<void> => {
+  const before = outlineStore.getState().redirects
+  const { redirects: stored } = await dataStore.objectRedirects()
+  // What a merge of this page changes meanwhile is newer.
+  if (outlineStore.getState().redirects !== before) return
+  const redirects = before.edit()
+  for (const [id, target] of stored) redirects.set(id, target)
+  outlineStore.setState({ redirects: redirects.finish() })
+}
 
 /** Brings the store's records up to date. What this page changes meanwhile is newer and stays. */
 export const refreshObjects = async (): Promise<void> => {
@@ -27,6 +46,7 @@ export const refreshObjects = async (): Promise<void> => {
     seen.get(id)?.stamp === stamp && seen.get(id)?.record === before.get(id)
   const changed = [...stampOf].flatMap(([id, stamp]) => (isSeen(id, stamp) ? [] : [id]))
   const rows = changed.length ? await readObjectRows(`WHERE id ${inIds}`, [idList(changed)]) : []
+  if ([...before.keys()].some(id => !stampOf.has(id))) await addRedirects()
 
   const { objects } = outlineStore.getState()
   const isNewerHere = (id: string) => pendingCreations.has(id) || objects.get(id) !== before.get(id)

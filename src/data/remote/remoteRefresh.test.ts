@@ -200,6 +200,27 @@ test("a note whose rows have left the device stays whole, and what was deleted s
   await shows(a, note, "changed by B", "three")
 })
 
+test("a note that was merged elsewhere never goes without a word of where it went", async () => {
+  const [a, b] = await openDevices()
+  const [source, target] = [await createNote(a, "X"), await createNote(a, "Y")]
+  await openOn([a, b], source)
+  await settle(a)
+  const seen: (string | undefined)[] = []
+  b.data.outlineStore.subscribe(({ objects, redirects }) => {
+    if (!objects.has(source)) seen.push(redirects.get(source))
+  })
+  await a.data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute("DELETE FROM objects WHERE id = ?", [source])
+    await tx.execute("INSERT INTO object_redirects (id, space_id, target_id) VALUES (?, ?, ?)", [
+      source,
+      a.data.currentSpaceId(),
+      target,
+    ])
+  })
+  await waitUntil(() => !stateOf(b).objects.has(source), "the merge")
+  expect(new Set(seen)).toEqual(new Set([target]))
+})
+
 test("records that this page changes while others are read stay as they are", async () => {
   const [a, b] = await openDevices()
   const [x, y] = [await createNote(a, "X"), await createNote(a, "Y")]

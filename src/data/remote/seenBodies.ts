@@ -16,7 +16,8 @@ import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
  * The sync client lists here what was written on this device until the server's answer is stored. A
  * block that the server refuses gets its old row back, and nothing else tells of that.
  */
-export const unansweredBlocks = "SELECT row_id FROM ps_updated_rows WHERE row_type = 'blocks'"
+export const unansweredRows = (table: "blocks" | "objects"): string =>
+  `SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}'`
 
 /** The outlines of an object that are loaded; a part that has no rows yet is not `stored`. */
 export const loadedParts = (objectId: string) => {
@@ -35,7 +36,7 @@ export const loadedParts = (objectId: string) => {
 type RowStamps = Readonly<Record<string, string>>
 
 const stampQuery = `SELECT json_group_object(
-    id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredBlocks}))
+    id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredRows("blocks")}))
   ) AS stamps FROM blocks WHERE object_id = ? AND ifnull(part, 'notes') ${inIds}`
 
 interface SeenBody {

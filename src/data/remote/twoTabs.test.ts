@@ -42,12 +42,15 @@ test("two tabs follow each other, offline too, and keep what both write", async 
   const { left, right } = await openTabs("Ada")
   const tabs = [left, right]
   const note = await createNote(left, "Plan", line("one"), line("two"))
+  const old = await createNote(left, "Old", line("one"))
   await openOn(tabs, note)
   const [one, two] = topBlocks(left, note) as [string, string]
 
   for (const tab of tabs) tab.goOffline()
   write(left, note, one, "offline")
   await shows(right, note, "offline", "two")
+  await left.data.trashObject(old)
+  await waitUntil(() => stateOf(right).objects.get(old)?.deletedAt, "the note in the trash")
 
   // In the same moment, so that neither has seen the other's.
   write(left, note, two, "from the left")

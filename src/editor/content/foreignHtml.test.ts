@@ -111,7 +111,9 @@ test("every blank of a note's own text arrives", () => {
     read("<p data-pm-slice='1 1 []'>a  b </p>"),
     read("<meta charset=utf-8><span style='white-space: break-spaces;'> a  b</span>"),
     read("<p>\n  a\n  b </p>"),
-  ]).toEqual(["a  b ", " a  b", "a b"])
+    // So browsers copy a blank beside other markup.
+    read("<p>a<span>&nbsp;</span><b>b</b></p>"),
+  ]).toEqual(["a  b ", " a  b", "a b", "a **b**"])
 })
 
 test("the flavour that says most is read", () => {

@@ -27,6 +27,8 @@ const noteText = "[data-pm-slice], [style*='break-spaces']"
 export const htmlFragmentToContent = (element: Element, schema: Schema): InlineContent => {
   const nodes: InlineNode[] = []
   const preserveWhitespace = Boolean(element.closest(noteText) ?? element.querySelector(noteText))
+  // Browsers copy the blanks beside bold text, links and code as blanks that don't break the line.
+  const textOf = (text: string) => (preserveWhitespace ? text : text.replaceAll("\u00a0", " "))
   const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
   slice.content.descendants(node => {
     if (node.isTextblock) {
@@ -36,7 +38,7 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
     }
     const stored = editorNodeToContent(node.toJSON())
     if (stored.type !== "text") nodes.push(stored)
-    else for (const part of textLines(stored.text, stored.marks ?? [])) nodes.push(part)
+    else for (const part of textLines(textOf(stored.text), stored.marks ?? [])) nodes.push(part)
     return false
   })
   return withoutCountlessRuns(joinContent(nodes))

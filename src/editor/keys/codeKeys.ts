@@ -24,7 +24,9 @@ const codeOf = ({ state }: KeyPress): { text: string; from: number; to: number }
   to: state.selection.to - 1,
 })
 
-const lineStart = (text: string, offset: number): number => text.lastIndexOf("\n", offset - 1) + 1
+const lineStart = (text: string, offset: number): number =>
+  // A search from before the text would look at its first character.
+  offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1
 
 const endsWithBlankLine = (press: KeyPress): boolean => /\n[ \t]*$/.test(codeOf(press).text)
 

@@ -98,6 +98,7 @@ test.each<Case>([
   ["···|", "Enter", "code: |"],
   ["```a`b|", "Enter", "```a`b\n|"],
   ["···然后呢|", "Enter", "···然后呢\n|"],
+  ["···and then he left|", "Enter", "···and then he left\n|"],
 ])("Markdown changes the block: %j, %j", expectCase)
 
 test("a fence names the language", () => {

@@ -12,7 +12,7 @@ import { tagFinder } from "#data/objects/tags.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { parseClipboardHtml } from "../content/htmlReader.ts"
-import { htmlFragmentToContent } from "../content/htmlTables.ts"
+import { htmlCellToContent } from "../content/htmlTables.ts"
 import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
@@ -57,7 +57,7 @@ const fileLinkText = (state: EditorState, href: string): Transaction => {
 
 const htmlToInline = (html: string, text: string, { schema }: EditorState): InlineContent => {
   const element = parseClipboardHtml(html, text)
-  return element ? htmlFragmentToContent(element, schema) : []
+  return element ? htmlCellToContent(element, schema) : []
 }
 
 const markdownLines = (text: string): InlineContent => {

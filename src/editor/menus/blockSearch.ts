@@ -3,6 +3,7 @@ import { createDebouncedSearch } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
 import { reportSearchError } from "#data/api/searchErrors.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
@@ -29,13 +30,17 @@ const blocksOfNote = ({ tree, objectId }: ResolvedPane, query: string): BlockIte
     .map(({ item }) => item)
 }
 
-const blockOfHit = ({ id, object_id, content, title }: ServerHit): BlockItem => ({
-  kind: "block",
-  blockId: id,
-  objectId: object_id,
-  text: contentSearchText(JSON.parse(content)),
-  objectTitle: title ?? "",
-})
+const blockOfHit = ({ id, object_id, content: json, title }: ServerHit): BlockItem => {
+  const content: InlineContent = JSON.parse(json)
+  return {
+    kind: "block",
+    blockId: id,
+    objectId: object_id,
+    text: contentSearchText(content),
+    content,
+    objectTitle: title ?? "",
+  }
+}
 
 const showFound = (hits: readonly ServerHit[], query: string): void => {
   const { open, kind, query: typed } = suggestMenuState.getState()

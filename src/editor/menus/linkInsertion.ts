@@ -3,8 +3,8 @@ import type { Node } from "prosemirror-model"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { currentPane, resolvePane } from "#model/store/outlineState.ts"
-import { breakHistoryGroup, outlineStore } from "#model/store/outlineStore.ts"
+import { currentPane, findBlock, resolvePane } from "#model/store/outlineState.ts"
+import { breakHistoryGroup, outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { contentSchema } from "../content/schema.ts"
 import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
 
@@ -53,6 +53,16 @@ export const insertObjectLink = (
   view.focus()
 }
 
+/**
+ * The device learns where a block lies from the references to it, and there may be none yet. It would
+ * take the block for a deleted one.
+ */
+const showFoundBlock = ({ blockId, objectId, content }: SuggestItemOf<"block">): void => {
+  const { trees, refBlocks } = outlineStore.getState()
+  if (!content || findBlock(trees, blockId) || refBlocks.get(blockId)) return
+  setRefBlocks(new Map([[blockId, { objectId, content }]]))
+}
+
 /** May throw an `AppError` when the title is a name of several objects; the text then stays. */
 export const insertSuggestion = (
   view: EditorView,
@@ -62,6 +72,7 @@ export const insertSuggestion = (
 ): void => {
   if (item.kind === "block") {
     closeSuggestions()
+    showFoundBlock(item)
     const reference = contentSchema.nodes.blockRef.create({ id: item.blockId })
     replaceText(view, from, view.state.selection.from, reference)
     view.focus()

@@ -1,3 +1,4 @@
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import type { SlashItem } from "./slashItems.ts"
 
@@ -25,6 +26,8 @@ export type SuggestItem =
       readonly blockId: string
       readonly objectId: string
       readonly text: string
+      /** Of a block that may not be on this device. */
+      readonly content?: InlineContent
       readonly objectTitle: string
     }
   | {

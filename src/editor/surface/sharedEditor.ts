@@ -174,7 +174,9 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
   } finally {
     isWriting = false
   }
-  shown = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
+  // Of all else that may have changed while an input method was composing, nothing is shown yet.
+  const { content: written } = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
+  shown = { ...shown, content: written }
 }
 
 /** A typed link whose name belongs to several objects fails; it stays as the text that it is. */
@@ -212,6 +214,10 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
  */
 export const followStore = (state: OutlineState, previous: OutlineState): void => {
   if (isWriting || state.trees === previous.trees || state.editing !== previous.editing) return
+  showNews(state)
+}
+
+const showNews = (state: OutlineState): void => {
   const active = activeEditor
   if (!active || state.editing?.id !== active.id || active.view.composing) return
   const block = findBlock(state.trees, active.id)?.block
@@ -239,6 +245,7 @@ const cancelRecheck = (): void => clearTimeout(recheckTimer)
 const recheckTriggers = (view: EditorView): void => {
   cancelRecheck()
   recheckTimer = setTimeout(() => {
+    showNews(outlineStore.getState())
     if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
   }, 0)
 }
@@ -308,6 +315,8 @@ const createView = (): EditorView =>
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
     handleKeyDown: (view, event) =>
       activeEditor !== null && editorHooks.keyDown(activeEditor.id, view, event),
+    // Of a clipboard without text the framework would make one itself, for which it takes the focus.
+    handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
       compositionstart: () => {
         closeMenus()
@@ -317,10 +326,12 @@ const createView = (): EditorView =>
         recheckTriggers(view)
         return false
       },
-      // With a modifier the click opens the link elsewhere, so the selection stays.
+      // The click opens the link elsewhere, so the selection stays. On Linux the middle button would
+      // paste as well.
       mousedown: (_view, event) => {
         const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
-        return taken(event, event.button === 0 && hasModifier && chipAt(event) !== null)
+        const opensElsewhere = event.button === 1 || (event.button === 0 && hasModifier)
+        return taken(event, opensElsewhere && chipAt(event) !== null)
       },
       click: (_view, event) => event.button === 0 && openClickedLink(event),
       auxclick: (_view, event) => event.button === 1 && openClickedLink(event),

@@ -1,7 +1,6 @@
 import { type PointerEvent, type ReactNode, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
-import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -93,7 +92,7 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
   }
   const savePlace = async () => {
     setSaving(true)
-    const isSaved = await updateObjectFields(object.id, { properties: { cover: { ...cover, y } } })
+    const isSaved = await writeWhileLive(object.id, { cover: { ...cover, y } })
     if (isSaved) setDraftY(null)
     setSaving(false)
   }

@@ -53,7 +53,7 @@ export const usePaneFocusTracking = (
     }
     const comeBack = () => {
       check()
-      if (isShown() && recentVisitsStore.getState().last === objectId) recordVisit(objectId)
+      if (isShown() && recentVisitsStore.getState().last === objectId) recordVisit(objectId, true)
     }
     check()
     window.addEventListener("resize", check)

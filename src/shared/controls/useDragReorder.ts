@@ -92,6 +92,13 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
       show(null)
       suppressedUntil.current = performance.now() + suppressionTime
     }
+    /** The button is still down, and its click comes only when it is let go. */
+    const suppressUntilRelease = () => {
+      const release = () => {
+        if (!drag.current) suppressedUntil.current = performance.now() + suppressionTime
+      }
+      window.addEventListener("pointerup", release, { capture: true, once: true })
+    }
     const current: Drag = { id, stop }
     drag.current = current
 
@@ -125,6 +132,7 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
         if (key.key !== "Escape" || isComposingKey(key)) return
         key.preventDefault()
         key.stopImmediatePropagation()
+        if (dragging) suppressUntilRelease()
         stop()
       },
       { capture: true, signal: listening.signal },

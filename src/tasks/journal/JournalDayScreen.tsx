@@ -3,6 +3,7 @@ import { dayOfNote, journalNotes, useToday } from "#core/navigation/currentNote.
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -29,9 +30,11 @@ const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineS
  */
 const useNoteOfDay = (date: string): string | null => {
   const [kept, keep] = useState<string | null>(null)
-  const noteId = useOutlineStore(state =>
-    kept && isNoteOf(date, kept, state) ? kept : (journalNotes(state).get(date) ?? null),
-  )
+  const noteId = useOutlineStore(state => {
+    // Nothing is kept, so there is only the note that says so.
+    if (state.saveState === "memory") return homeObjectId()
+    return kept && isNoteOf(date, kept, state) ? kept : (journalNotes(state).get(date) ?? null)
+  })
   useEffect(() => keep(noteId), [noteId])
   return noteId
 }

@@ -59,10 +59,12 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
   const today = useToday()
   const nav = useFocusTakeover(date)
   const isMonthMode = useStateStore(livePref(monthModePref), ({ value }) => value)
-  const [shown, setShown] = useState({ date, month: monthOf(date) })
-  // Another day brings its own month.
-  const month = shown.date === date ? shown.month : monthOf(date)
-  const showMonth = (next: string) => setShown({ date, month: next })
+  const viewed = { date, isMonthMode, month: monthOf(date) }
+  const [shown, setShown] = useState(viewed)
+  // Another day brings its own month, and so does the change of mode, here or in another calendar.
+  if (shown.date !== date || shown.isMonthMode !== isMonthMode) setShown(viewed)
+  const { month } = shown
+  const showMonth = (next: string) => setShown({ ...viewed, month: next })
 
   const weeks = isMonthMode ? monthWeeks(month) : [weekDays(date)]
   const notes = useOutlineStore(journalNotes)
@@ -102,10 +104,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
             type="button"
             aria-expanded={isMonthMode}
             className="calendar-month"
-            onClick={() => {
-              setPref(monthModePref, !isMonthMode)
-              showMonth(monthOf(date))
-            }}
+            onClick={() => setPref(monthModePref, !isMonthMode)}
           >
             {monthLabel(month, language)}
             <ChevronDown aria-hidden />

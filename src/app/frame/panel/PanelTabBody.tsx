@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from "react"
 import {
+  movePanelTab,
   type PanelTabRecord,
   panelPaneKey,
   panelTabPositionKey,
@@ -57,7 +58,7 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
       const owner = await blockOwner(objectId, blockId ?? scope)
       if (!isWanted) return
       if (owner !== objectId) {
-        updatePanelTab(tabId, { objectId: owner, key: owner })
+        movePanelTab(tabId, owner)
         return
       }
       await loadBody(objectId)

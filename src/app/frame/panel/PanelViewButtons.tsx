@@ -39,7 +39,7 @@ export const PanelViewButtons = ({
           >
             <Icon aria-hidden />
             {withLabels && isCurrent && <span className="font-medium">{name}</span>}
-            {view === "notes" && noteCount > 0 && !withLabels && (
+            {view === "notes" && noteCount > 0 && (
               <span
                 data-count={formatNumber(noteCount)}
                 className="absolute -end-0.5 -top-0.5 min-w-3.5 rounded-full bg-muted px-0.5 text-[10px] leading-3.5 font-medium text-muted-foreground tabular-nums inset-ring inset-ring-border before:content-[attr(data-count)]"

@@ -1,3 +1,4 @@
+import { type MouseEvent, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
 import { type AccountRecord, accountStore } from "#data/account/account.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -37,6 +38,12 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   const me = useStateStore(accountStore, state => state.me)
   const isPhone = useIsPhoneWidth()
   const name = accountName(me)
+  const isChosen = useRef(false)
+  const choose = ({ target }: MouseEvent) => {
+    if (!(target instanceof Element) || !target.closest('[role^="menuitem"]')) return
+    isChosen.current = true
+    closeSidebarSheet()
+  }
   const trigger = (
     <MenuTrigger
       aria-label={translate("sidebarUser.menuFor", { name })}
@@ -59,8 +66,12 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
         side={isPhone ? "top" : "right"}
         align={isPhone ? "start" : "end"}
         className="w-64"
-        onClick={closeSidebarSheet}
-        onCloseAutoFocus={event => event.preventDefault()}
+        onClick={choose}
+        onCloseAutoFocus={event => {
+          // What was chosen may have taken the focus.
+          if (isChosen.current) event.preventDefault()
+          isChosen.current = false
+        }}
       >
         <MenuLabel className="truncate">{name}</MenuLabel>
         <MenuSeparator />

@@ -11,6 +11,8 @@ import { navigateToHref } from "#core/navigation/router.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
@@ -62,6 +64,10 @@ const MainTab = ({ item, active }: { readonly item: MainTabItem; readonly active
   )
 }
 
+/** A note whose text is still to come is too short to be scrolled. */
+const isWhole = ({ objects, trees }: OutlineState, objectId: string): boolean =>
+  trees.has(objectId) || !hasNotes(objects.get(objectId)?.objectClassId ?? "")
+
 /** The tab of the address has its own scroll position, once what it shows is there. */
 const useScrollPosition = (href: string): void => {
   const key = useStateStore(mainTabsStore, ({ tabs, active }) => {
@@ -73,7 +79,9 @@ const useScrollPosition = (href: string): void => {
     ({ tabs, active }) => tabs.find(({ id }) => id === active)?.objectId,
   )
   const isShown = useOutlineStore(
-    state => state.saveState !== "loading" && (!objectId || state.objectId === objectId),
+    state =>
+      state.saveState !== "loading" &&
+      (!objectId || (state.objectId === objectId && isWhole(state, objectId))),
   )
   useLayoutEffect(() => {
     const container = document.querySelector(attributeSelector("scroll"))

@@ -40,7 +40,7 @@ export const SyncStatusButton = () => {
       )}
     >
       <SyncStatusIcon icon={view.icon} />
-      {hasLabel && <span className="max-md:sr-only">{text}</span>}
+      {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
       {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
       {sync.rejected > 0 && (
         <span className="absolute end-1 top-1 size-1.5 rounded-full bg-danger" />

@@ -6,38 +6,35 @@ import {
   setPref,
   textCodec,
 } from "#data/prefs/preference.ts"
-import { mediaQuery } from "#shared/lib/platform.ts"
+import { showTheme, systemContrast, systemDark } from "#shared/lib/theme/showTheme.ts"
 import {
-  appearanceFor,
   builtInThemes,
   type ColorMode,
   type ContrastChoice,
-  highContrastApplies,
-  isDarkFor,
   isUserThemeId,
   normalizeColorMode,
   normalizeContrast,
   type ThemeDef,
   themeById,
+  themeKeys,
   type UserThemeDef,
   validBuiltInThemeId,
 } from "#shared/lib/theme/themes.ts"
 
-/** The Android shell reads this key too, as plain text. */
 const colorModePref = devicePref<ColorMode>(
-  "plenk-os:theme",
+  themeKeys.mode,
   textCodec({ parse: normalizeColorMode, serialize: mode => mode }),
 )
 
 export const contrastPref = accountPref<ContrastChoice>(
-  "plenk-os:contrast",
+  themeKeys.contrast,
   { item: "contrast", followRemote: true },
   textCodec({ parse: normalizeContrast, serialize: contrast => contrast }),
 )
 
 /** Keeps the id of a user theme that is not here yet; until it comes the default theme shows. */
 export const colorThemePref = accountPref<string>(
-  "plenk-os:color-theme",
+  themeKeys.theme,
   { item: "colorTheme", followRemote: true },
   textCodec({
     parse: id => (id !== null && isUserThemeId(id) ? id : validBuiltInThemeId(id)),
@@ -65,9 +62,6 @@ export const themeStore = prefDerivedStore(storedState, {
   },
 })
 
-const systemDark = mediaQuery("(prefers-color-scheme: dark)")
-const systemContrast = mediaQuery("(prefers-contrast: more)")
-
 let userThemeDefs: readonly UserThemeDef[] = []
 
 export const allThemes = (): readonly ThemeDef[] => [...builtInThemes, ...userThemeDefs]
@@ -77,22 +71,9 @@ export const setUserThemeDefs = (defs: readonly UserThemeDef[]): void => {
   applyTheme()
 }
 
-const setAttribute = (root: Element, name: string, value: string | null) =>
-  value === null ? root.removeAttribute(name) : root.setAttribute(name, value)
-
-/** The style sheet draws by what is written here on the page's root element. */
 export const applyTheme = (): void => {
-  const { mode, contrast, theme: id } = themeStore.getState()
-  const theme = themeById(id, allThemes())
-  const dark = isDarkFor(theme, mode, systemDark?.matches ?? false)
-  const highContrast = highContrastApplies(contrast, systemContrast?.matches ?? false)
-  const root = document.documentElement
-  setAttribute(root, "data-theme", theme.id)
-  setAttribute(root, "data-theme-fonts", theme.fonts ? "" : null)
-  root.classList.toggle("dark", dark)
-  root.style.colorScheme = dark ? "dark" : "light"
-  setAttribute(root, "data-appearance", appearanceFor(theme, mode))
-  setAttribute(root, "data-contrast", highContrast ? "high" : null)
+  const { mode, contrast, theme } = themeStore.getState()
+  showTheme(themeById(theme, allThemes()), mode, contrast)
 }
 
 // Setters

@@ -1,5 +1,5 @@
 const emoji = "'Noto Color Emoji'"
-const chineseSans = "'PingFang SC', 'Hiragino Sans GB', 'Microsoft YaHei'"
+const chineseSans = "'PingFang SC', 'Hiragino Sans GB', 'Microsoft YaHei', 'Noto Sans CJK SC'"
 const monoSystem = "ui-monospace, SFMono-Regular, Menlo"
 const serif = `Georgia, 'Songti SC', 'STSong', ${emoji}, serif`
 

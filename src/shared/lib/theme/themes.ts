@@ -2,6 +2,13 @@ export type ColorScheme = "light" | "dark"
 export type ColorMode = ColorScheme | "system"
 export type ContrastChoice = "default" | "high" | "system"
 
+/** Where the user's choices lie in local storage, as plain text. The Android shell reads the mode. */
+export const themeKeys = {
+  mode: "plenk-os:theme",
+  contrast: "plenk-os:contrast",
+  theme: "plenk-os:color-theme",
+} as const
+
 interface ThemeBase {
   readonly id: string
   /** One or both; a theme with one scheme shows it whatever the user's colour mode is. */

@@ -1,0 +1,147 @@
+/** How a collection of objects is shown: layout, filters, order, grouping and columns. */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+
+export const dateFields = [
+  "updated",
+  "created",
+  "iterated",
+  "journal",
+  "taskDate",
+  "taskDeadline",
+] as const
+export type DateField = (typeof dateFields)[number]
+
+/** A property is named by `p:` and its id. */
+export type ValueField = "class" | "tag" | "title" | "links" | `p:${string}`
+
+const daysOfView = ["today", "yesterday", "this"] as const
+const valueOps = ["is", "not", "contains", "empty", "notEmpty"] as const
+const layouts = ["table", "list", "board", "gallery"] as const
+
+export type DateFilter =
+  | { readonly field: DateField; readonly op: "within" | "next"; readonly days: number }
+  | {
+      readonly field: DateField
+      readonly op: "on"
+      /** `this` is the day of the daily note that holds the view. */
+      readonly day: (typeof daysOfView)[number]
+    }
+  | { readonly field: DateField; readonly op: "upTo" | "week" }
+
+export interface ValueFilter {
+  readonly field: ValueField
+  readonly op: (typeof valueOps)[number]
+  /** `@this` stands for the object that holds the view. */
+  readonly values: readonly string[]
+}
+
+export type ViewFilter = DateFilter | ValueFilter
+
+export interface ViewSort {
+  readonly field: "updated" | "created" | "title" | "iterated" | `p:${string}`
+  readonly desc: boolean
+}
+
+export interface DatabaseView {
+  readonly id: string
+  readonly name?: string
+  readonly layout: (typeof layouts)[number]
+  /** An object is shown when all of them hold. */
+  readonly filters: readonly ViewFilter[]
+  readonly sorts: readonly ViewSort[]
+  /** A label property without `p:`, or one of `none`, `class`, `tag` and `day`; null: as usual. */
+  readonly group: string | null
+  readonly columns?: readonly string[]
+  /** Pixels by column. */
+  readonly widths?: Readonly<Record<string, number>>
+  readonly collapsed?: readonly string[]
+}
+
+const columnWidths = { min: 40, max: 1200 }
+
+const oneOf = <Value extends string>(values: readonly Value[], value: unknown): value is Value =>
+  values.some(known => known === value)
+
+const isProperty = (field: unknown): field is `p:${string}` =>
+  typeof field === "string" && field.startsWith("p:")
+
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter(entry => typeof entry === "string") : []
+
+// Whatever isn't valid is left out, so that one bad entry doesn't cost the others
+
+export const parseFilter = (raw: unknown): ViewFilter | null => {
+  if (!isRecord(raw)) return null
+  const { field, op, days, day, values } = raw
+  if (oneOf(valueOps, op)) {
+    const isKnown = oneOf(["class", "tag", "title", "links"] as const, field) || isProperty(field)
+    return isKnown ? { field, op, values: texts(values) } : null
+  }
+  if (!oneOf(dateFields, field)) return null
+  if (op === "within" || op === "next") {
+    return typeof days === "number" && days >= 0 ? { field, op, days } : null
+  }
+  if (op === "on") return oneOf(daysOfView, day) ? { field, op, day } : null
+  return op === "upTo" || op === "week" ? { field, op } : null
+}
+
+export const parseFilters = (raw: unknown): ViewFilter[] =>
+  Array.isArray(raw) ? raw.flatMap(entry => parseFilter(entry) ?? []) : []
+
+export const parseSort = (raw: unknown): ViewSort | null => {
+  if (!isRecord(raw)) return null
+  const { field, desc } = raw
+  const isKnown =
+    oneOf(["updated", "created", "title", "iterated"] as const, field) || isProperty(field)
+  return isKnown ? { field, desc: desc === true } : null
+}
+
+const parseWidths = (raw: unknown): Record<string, number> | undefined => {
+  if (!isRecord(raw)) return undefined
+  const { min, max } = columnWidths
+  const kept = Object.entries(raw).flatMap(([column, width]) =>
+    typeof width === "number" && width >= min && width <= max ? [[column, Math.round(width)]] : [],
+  )
+  return kept.length ? Object.fromEntries(kept) : undefined
+}
+
+export const parseView = (raw: unknown): DatabaseView | null => {
+  if (!isRecord(raw) || typeof raw.id !== "string" || !raw.id) return null
+  const name = typeof raw.name === "string" ? raw.name.trim() : ""
+  const widths = parseWidths(raw.widths)
+  return {
+    id: raw.id,
+    ...(name && { name }),
+    layout: oneOf(layouts, raw.layout) ? raw.layout : "table",
+    filters: parseFilters(raw.filters),
+    sorts: Array.isArray(raw.sorts) ? raw.sorts.flatMap(entry => parseSort(entry) ?? []) : [],
+    group: typeof raw.group === "string" && raw.group ? raw.group : null,
+    // An empty list is a choice too: no columns beside the title.
+    ...(Array.isArray(raw.columns) && { columns: texts(raw.columns) }),
+    ...(widths && { widths }),
+    ...(Array.isArray(raw.collapsed) &&
+      raw.collapsed.length > 0 && { collapsed: texts(raw.collapsed) }),
+  }
+}
+
+export const parseViews = (raw: readonly unknown[]): DatabaseView[] => {
+  const views = new Map<string, DatabaseView>()
+  for (const entry of raw) {
+    const view = parseView(entry)
+    if (view && !views.has(view.id)) views.set(view.id, view)
+  }
+  return [...views.values()]
+}
+
+/** The views that are kept for each place, by its key. */
+export const parseStoredViews = (text: string | null): Map<string, readonly DatabaseView[]> => {
+  const raw = parseJsonText(text)
+  const stored = new Map<string, readonly DatabaseView[]>()
+  if (!isRecord(raw)) return stored
+  for (const [key, value] of Object.entries(raw)) {
+    const views = Array.isArray(value) ? parseViews(value) : []
+    if (views.length) stored.set(key, views)
+  }
+  return stored
+}
