@@ -113,7 +113,7 @@ describe("before the notes open", () => {
     await page.keyboard.press("Escape")
     expect(await dialog.isVisible()).toBe(true)
     expect(await accessProblems(page)).toEqual([])
-    expect(await page.locator("#root").innerHTML()).toBe("")
+    expect(await page.locator("#root [data-slot]").count()).toBe(0)
     answer = () => null
     await page.getByRole("button", { name: "Save and reload" }).click()
     await waitUntilSaved(page)

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
-import { openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { compose, press, typeRandomly } from "./fastHand.ts"
 import { OutlineModel } from "./outlineModel.ts"
 import { openWithNotes } from "./seedNotes.ts"
@@ -62,6 +62,22 @@ test("what is typed at full speed into a note is what the server has at the end"
   await Promise.all(clicked)
   await waitUntilSaved(page)
   await expect.poll(() => storedLines(ids.Note!), { timeout: 20_000 }).toEqual(model.draw())
+})
+
+test("one goes on writing behind a pasted table", async () => {
+  const { device, ids } = await openWithNotes(app, "Cleo", [{ title: "Note", lines: ["one"] }])
+  const page = await openPage(device, `/o/${ids.Note}`)
+  await writeLine(page, "two")
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData("text/plain", "a\tb\nc\td")
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  })
+  // "d" would delete a selected table.
+  await page.keyboard.type("done")
+  await waitUntilSaved(page)
+  await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
 })
 
 test("a day's note has every key since the click that began it", async () => {

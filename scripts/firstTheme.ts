@@ -7,7 +7,7 @@ const entry = fileURLToPath(new URL("../src/app/startup/firstTheme.ts", import.m
 /** Everything else runs only after the first paint, so this one script is written into the page. */
 export const firstTheme = (): Plugin => ({
   name: "first-theme",
-  transformIndexHtml: async () => {
+  transformIndexHtml: async html => {
     const { outputFiles } = await build({
       entryPoints: [entry],
       bundle: true,
@@ -16,6 +16,8 @@ export const firstTheme = (): Plugin => ({
       target: "es2022",
       write: false,
     })
-    return [{ tag: "script", children: outputFiles[0]!.text.trim(), injectTo: "head-prepend" }]
+    // The browser looks for the charset at the very beginning.
+    const script = `<script>${outputFiles[0]!.text.trim()}</script>`
+    return html.replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${script}`)
   },
 })

@@ -144,7 +144,7 @@ export const ShortcutsPage = () => {
       {groupShortcuts(found, all).map(group => (
         <Group key={group.name} {...group} system={system} />
       ))}
-      <section className="mt-10 grid gap-1.5 rounded-xl bg-meta px-4.5 py-3.5">
+      <section className="mt-10 grid gap-1.5 rounded-xl bg-meta px-4.5 py-3.5 shadow-selected">
         <h2 className="font-medium">{translate("shortcutsPage.typingTriggersAndMouseActions")}</h2>
         {[
           translate("shortcutsPage.typeToLinkAnObjectToReference"),

@@ -1,5 +1,5 @@
 /** Which outline a key means while none has the focus. */
-import { setFocusedSide, sideOfElement } from "#core/navigation/focusSide.ts"
+import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   attributeSelector,
@@ -13,15 +13,24 @@ let lastPressed = "main"
 const paneAround = (element: Element | null): string | null =>
   readAttribute(element?.closest(attributeSelector("pane")), "pane")
 
+const firstInPanel = (): string | null =>
+  readAttribute(
+    document.querySelector(`${attributeSelector("rightPanel")} ${attributeSelector("outline")}`),
+    "pane",
+  )
+
 export const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)
   const side = sideOfElement(element)
   if (side) setFocusedSide(side)
-  const firstInPanel = isInRightPanel(element)
-    ? document.querySelector(`${attributeSelector("rightPanel")} ${attributeSelector("outline")}`)
-    : null
-  lastPressed = paneAround(element) ?? readAttribute(firstInPanel, "pane") ?? "main"
+  lastPressed = paneAround(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
+}
+
+/** An outline that has gone leaves its keys to the one that took its place. */
+const pressedPane = (): string => {
+  if (outlineStore.getState().panes.has(lastPressed)) return lastPressed
+  return (focusedSide(null) === "panel" && firstInPanel()) || "main"
 }
 
 export const paneOfKey = (target: EventTarget | null): string =>
-  paneAround(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? lastPressed
+  paneAround(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? pressedPane()

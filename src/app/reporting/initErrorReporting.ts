@@ -2,6 +2,7 @@
 import * as service from "@sentry/browser"
 import type { Router } from "#core/navigation/createRouter.ts"
 import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
 import type { Reporter } from "#shared/lib/reporter.ts"
 import {
   browserAttributes,
@@ -11,6 +12,7 @@ import {
   isNetworkNoise,
   reportEnvironment,
   reportTags,
+  withoutLabels,
   withoutQuery,
 } from "./logRules.ts"
 import { markLargeOutlines } from "./markLargeOutlines.ts"
@@ -19,12 +21,47 @@ type Client = Parameters<typeof service.startBrowserTracingNavigationSpan>[0]
 type SpanAttributes = NonNullable<Parameters<typeof service.startInactiveSpan>[0]["attributes"]>
 
 const cleanBreadcrumb = (crumb: service.Breadcrumb): service.Breadcrumb => {
-  const { message, data } = crumb
+  const { message, data, category } = crumb
+  const text = message && (category?.startsWith("ui.") ? withoutLabels(message) : message)
   return {
     ...crumb,
-    ...(message && { message: cutText(message, 1000) }),
+    ...(text && { message: cutText(text, 1000) }),
     ...(typeof data?.url === "string" && { data: { ...data, url: withoutQuery(data.url) } }),
   }
+}
+
+/** Text is masked anyway; these hold the same words once more. */
+const attributesWithText = [
+  "title",
+  "placeholder",
+  "aria-label",
+  "data-text",
+  "data-path-page",
+  domAttributes.wikiLabel,
+  "data-missing-object",
+  "data-ref-source",
+]
+
+// The place within the application stands behind the "#" of an address, and its query with it.
+
+/** Only a replay has addresses of its own. */
+const cleanAddresses = (event: service.Event): service.Event => {
+  const { urls } = event as { readonly urls?: readonly string[] }
+  return urls ? ({ ...event, urls: urls.map(withoutQuery) } as service.Event) : event
+}
+
+const cleanRecordingEvent = (event: service.ReplayFrameEvent): service.ReplayFrameEvent => {
+  if (event.data.tag !== "performanceSpan") return event
+  const { payload } = event.data
+  const { previous } = (payload.data ?? {}) as { previous?: unknown }
+  const cleaned = {
+    ...payload,
+    description: withoutQuery(payload.description),
+    ...(typeof previous === "string" && {
+      data: { ...payload.data, previous: withoutQuery(previous) },
+    }),
+  }
+  return { ...event, data: { ...event.data, payload: cleaned } } as service.ReplayFrameEvent
 }
 
 const createLogCleaner = (): ((log: service.Log) => service.Log | null) => {
@@ -75,6 +112,8 @@ export const initErrorReporting = (router: Router): Reporter => {
       service.browserTracingIntegration({ instrumentNavigation: false }),
       service.replayIntegration({
         maskAllText: true,
+        maskAttributes: attributesWithText,
+        beforeAddRecordingEvent: cleanRecordingEvent,
         blockAllMedia: true,
         block: ["canvas"],
         mutationBreadcrumbLimit: 750,
@@ -94,6 +133,7 @@ export const initErrorReporting = (router: Router): Reporter => {
     beforeBreadcrumb: cleanBreadcrumb,
     beforeSendLog: createLogCleaner(),
   })
+  client?.addEventProcessor(cleanAddresses)
   if (client) followRoutes(client, router)
 
   return {

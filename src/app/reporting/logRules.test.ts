@@ -1,10 +1,18 @@
 import { expect, test } from "vitest"
-import { browserAttributes, cleanAttributes, createLogFilter, isNetworkNoise } from "./logRules.ts"
+import {
+  browserAttributes,
+  cleanAttributes,
+  createLogFilter,
+  isNetworkNoise,
+  withoutLabels,
+} from "./logRules.ts"
 
 test("what somebody searched for stays on the device", () => {
   expect(
     cleanAttributes({ "http.url": "/api/read/search?q=secret", "route.path": "/notes?q=x", n: 1 }),
   ).toEqual({ "http.url": "/api/read/search", "route.path": "/notes", n: 1 })
+  const clicked = 'div.tab > button[aria-label="Close My "own" note"][title="Close"][role="tab"]'
+  expect(withoutLabels(clicked)).toBe('div.tab > button[role="tab"]')
 })
 
 test("the sync client's lines pass once in five minutes", () => {

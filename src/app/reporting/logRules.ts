@@ -5,6 +5,10 @@ import { clientKind } from "#shared/lib/platform.ts"
 
 export const withoutQuery = (url: string): string => url.split("?", 1)[0]!
 
+/** The client describes a clicked element by its labels, and those of ours hold titles of notes. */
+export const withoutLabels = (description: string): string =>
+  description.replace(/\[(?:aria-label|title|alt)=".*?"\]/gs, "")
+
 export const cutText = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text
 

@@ -21,6 +21,7 @@ import {
   activePanelTab,
   closeMissingPanelTabs,
   closePanelTab,
+  movePanelTab,
   openInPanel,
   panelStore,
   panelView,
@@ -117,6 +118,14 @@ test.for([
     expect(panelNotes()).toEqual(inPanel)
   },
 )
+
+test("a panel tab whose block lies in another note joins the tab of that note", () => {
+  openInPanel("b")
+  openInPanel("a", "x")
+  movePanelTab(panelTab("a").id, "b")
+  const { tabs, active } = panelStore.getState()
+  expect(tabs).toMatchObject([{ id: active, objectId: "b", blockId: "x" }])
+})
 
 test("the list follows the user, and storage the list", () => {
   followRoute("/journal")

@@ -80,7 +80,7 @@ test("a body that isn't here yet shows an empty line, and then itself", async ()
   await waitUntil(() => !data.rereadMarks.getState().ids.has(note), "the mark to go")
 })
 
-test("what was written in place of a missing body stays beside it", async () => {
+test("what was written in place of a missing body stays, behind it", async () => {
   const { a, b, note } = await openPair()
   b.goOffline()
   await b.data.openNote(note)
@@ -92,7 +92,7 @@ test("what was written in place of a missing body stays beside it", async () => 
   expect((await b.data.dataStore.readBlocks({ objectId: note })).rows).toHaveLength(2)
   await b.goOnline()
   await waitUntil(() => linesOf(b, note).length === 4, "all lines")
-  expect(linesOf(b, note).sort()).toEqual(["", "one", "two", "typed"])
+  expect(linesOf(b, note)).toEqual(["one", "two", "", "typed"])
   await openOn([a], note)
   await shows(a, note, ...linesOf(b, note))
 })

@@ -59,7 +59,15 @@ const readRows = async (objectId: string): Promise<readonly BlockRow[]> =>
 
 // Notes
 
-const placeholderBody = (): BlockTree => treeFromSpecs(blankSpecs, Date.now())
+/** Behind any line that a note has. */
+const lastKey = "f000000"
+
+/** Lines that are written before those of the note are here follow them later. */
+const placeholderBody = (): BlockTree => {
+  const tree = treeFromSpecs(blankSpecs, Date.now())
+  const [block] = tree.blocks.values()
+  return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: lastKey }) }
+}
 
 export const loadBody = async (objectId: string): Promise<void> => {
   await pendingCreations.get(objectId)?.catch(() => {})

@@ -10,6 +10,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { showSaveFailure } from "./recordChanges.ts"
 import { updateObjectsBatch } from "./updateObject.ts"
 
 export type NoteLayout = "outline" | "document"
@@ -94,8 +95,16 @@ export const loadNoteLayoutDefaults = async (): Promise<void> => {
 }
 
 export const saveNoteLayoutDefaults = async (defaults: NoteLayoutDefaults): Promise<void> => {
+  const before = noteLayoutDefaultsStore.getState().defaults
   noteLayoutDefaultsStore.setState({ defaults })
-  await dataStore.setSetting({ ...setting, value: JSON.stringify(defaults) })
+  try {
+    await dataStore.setSetting({ ...setting, value: JSON.stringify(defaults) })
+  } catch (error) {
+    if (noteLayoutDefaultsStore.getState().defaults === defaults) {
+      noteLayoutDefaultsStore.setState({ defaults: before })
+    }
+    showSaveFailure(error)
+  }
 }
 
 export const withSystemLayout = (

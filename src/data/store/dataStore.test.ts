@@ -119,6 +119,19 @@ test("creating an object that exists leaves it and its blocks alone", async () =
   expect(await queued()).toEqual([])
 })
 
+test("objects of one moment are written together, but for those that can't be", async () => {
+  const create = (ids: readonly string[], fields: Partial<ObjectRow> = {}) =>
+    Promise.allSettled(ids.map(id => store.createObject({ object: objectRow(id, fields) })))
+  const count = "SELECT count(*) AS ops, count(DISTINCT tx_id) AS uploads FROM ps_crud"
+  const [first, , again] = await create(["p", "q", "p"])
+  expect([first, again]).toMatchObject([{ value: {} }, { value: { existed: true } }])
+  expect((await store.queryRows({ sql: count })).rows).toEqual([{ ops: 2, uploads: 1 }])
+
+  const [bad, good] = await Promise.all([create(["r"], { created_at: Number.NaN }), create(["s"])])
+  expect([bad, good]).toMatchObject([[{ status: "rejected" }], [{ status: "fulfilled" }]])
+  expect([await readObject("r"), await readObject("s")]).toMatchObject([undefined, { id: "s" }])
+})
+
 test("a first body is written once, and not as an edit of the user", async () => {
   const seed = { objectId: "o", blocks: [blockRow("c")] }
   expect(await store.seedBody(seed)).toEqual({ written: false })

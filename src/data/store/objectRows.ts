@@ -13,6 +13,7 @@ import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
 import { tellEditBases } from "./editBases.ts"
+import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
 import { keepUnseenValues, uploadForGone } from "./unseenValues.ts"
 
@@ -64,21 +65,66 @@ export const insertObjects = async (tx: LockContext, rows: readonly ObjectRow[])
   )
 }
 
-/** Leaves everything as it is when the object exists. */
-export const createObject = ({
-  object,
-  blocks = [],
-}: {
-  object: ObjectRow
-  blocks?: readonly BlockRow[]
-}): Promise<{ existed?: true }> =>
+interface NewObject {
+  readonly object: ObjectRow
+  readonly blocks?: readonly BlockRow[]
+}
+
+interface AskedCreation extends NewObject {
+  readonly resolve: (answer: { existed?: true }) => void
+  readonly reject: (error: unknown) => void
+}
+
+/** Answers those that weren't there. */
+const insertNewObjects = (creations: readonly NewObject[]): Promise<ReadonlySet<NewObject>> =>
   syncDatabase.writeTransaction(async tx => {
-    if (await tx.getOptional("SELECT 1 FROM objects WHERE id = ?", [object.id])) {
-      return { existed: true }
+    const stored = await tx.getAll<{ id: string }>(`SELECT id FROM objects WHERE id ${inIds}`, [
+      idList(creations.map(({ object }) => object.id)),
+    ])
+    const known = new Set(stored.map(({ id }) => id))
+    const added = creations.filter(({ object: { id } }) => !known.has(id) && known.add(id))
+    const blocks = added.flatMap(creation => creation.blocks ?? [])
+    if (added.length) {
+      await insertObjects(
+        tx,
+        added.map(({ object }) => object),
+      )
     }
-    await insertObjects(tx, [object])
-    await insertBlocks(tx, blocks)
-    return {}
+    if (blocks.length) await insertBlocks(tx, blocks)
+    return new Set(added)
+  })
+
+const writeCreations = async (creations: readonly AskedCreation[]): Promise<void> => {
+  try {
+    const added = await insertNewObjects(creations)
+    for (const creation of creations) creation.resolve(added.has(creation) ? {} : { existed: true })
+  } catch (error) {
+    // One that can't be written doesn't take the others along.
+    if (creations.length > 1) for (const creation of creations) await writeCreations([creation])
+    else creations[0]?.reject(error)
+  }
+}
+
+/** What is created in the same moment, as by a paste full of links. */
+let createdTogether: AskedCreation[] | null = null
+
+/**
+ * Leaves everything as it is when the object exists. Opening and closing a transaction takes the device
+ * many times as long as writing an object, so the objects of one moment share one.
+ */
+export const createObject = (creation: NewObject): Promise<{ existed?: true }> =>
+  new Promise((resolve, reject) => {
+    const asked = { ...creation, resolve, reject }
+    if (createdTogether) {
+      createdTogether.push(asked)
+      return
+    }
+    const creations = [asked]
+    createdTogether = creations
+    queueMicrotask(() => {
+      createdTogether = null
+    })
+    void takeTurn(() => writeCreations(creations))
   })
 
 type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {

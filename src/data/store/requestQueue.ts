@@ -21,10 +21,11 @@ export const queueBypassOperations: ReadonlySet<string> = new Set([
 ])
 
 /**
- * These wait for note bodies between two reads, for up to half a minute, and take a turn only for
- * what they do in the database. What the user types in the meantime is saved.
+ * These take their turns themselves. Most wait for note bodies between two reads, for up to half a
+ * minute: what the user types in the meantime is saved. New objects share one turn.
  */
 const operationsInSteps: ReadonlySet<string> = new Set([
+  "createObject",
   "loadBlocks",
   "getBlocks",
   "backlinks",

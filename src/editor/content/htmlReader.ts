@@ -5,7 +5,7 @@ import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
 import {
   htmlFragmentToContent,
   htmlTableToCells,
@@ -14,6 +14,7 @@ import {
   tableRows,
 } from "./htmlTables.ts"
 import { normalizeLineEnds } from "./pastedTables.ts"
+import { objectTitleOrMissing } from "./referenceText.ts"
 
 const isBlank = (node: Node): boolean => !node.textContent?.trim()
 
@@ -25,7 +26,11 @@ const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[
 export const htmlMatchesText = (element: Element, text: string): boolean => {
   const wanted = foreignCharacters(text)
   if (!wanted.size) return true
-  const present = foreignCharacters(element.textContent ?? "")
+  // The plain text names the objects that its links lead to, also where they are called otherwise.
+  const titles = [...element.querySelectorAll(attributeSelector("wikiLink"))].map(link =>
+    objectTitleOrMissing(link.getAttribute(domAttributes.wikiLink)!),
+  )
+  const present = foreignCharacters([element.textContent, ...titles].join(""))
   const found = [...wanted].filter(character => present.has(character))
   return found.length >= wanted.size * 0.8
 }

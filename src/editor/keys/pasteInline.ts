@@ -1,5 +1,5 @@
 /** Pastes that stay within the text of one block or table cell. */
-import type { EditorState, Transaction } from "prosemirror-state"
+import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import {
   isFileLink,
@@ -39,14 +39,18 @@ const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null
   return link?.start === 0 && link.end === text.length ? link.href : null
 }
 
-/** Links the selected text; null when there is none, since other nodes lead elsewhere already. */
+/**
+ * Links the selected text and puts the caret behind it. Null when there is none, since other nodes
+ * lead elsewhere already.
+ */
 const linkSelection = ({ doc, schema, selection, tr }: EditorState, href: string) => {
   const { from, to } = selection
   const link = schema.marks.link!.create({ href })
   doc.nodesBetween(from, to, (node, at) => {
     if (node.isText) tr.addMark(Math.max(at, from), Math.min(at + node.nodeSize, to), link)
   })
-  return tr.docChanged ? tr.removeStoredMark(link.type) : null
+  if (!tr.docChanged) return null
+  return tr.setSelection(TextSelection.create(tr.doc, to)).removeStoredMark(link.type)
 }
 
 const fileLinkText = (state: EditorState, href: string): Transaction => {

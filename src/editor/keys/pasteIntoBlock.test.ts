@@ -25,10 +25,10 @@ type Case = readonly [what: string, before: string, text: string, after: string,
 
 const cases: readonly Case[] = [
   ["text replaces the selection", "say «world» now", "hello", "say hello| now"],
-  ["an address links the selection", "«a»", "https://e.com\n", "«[a](https://e.com)»"],
-  ["so does a bare one", "«a»", "e.com", "«[a](http://e.com)»"],
+  ["an address links the selection", "«a»", "https://e.com\n", "[a](https://e.com)|"],
+  ["so does a bare one", "«a»", "e.com", "[a](http://e.com)|"],
   ["an address in a text doesn't", "«a»", "at https://e.com", "at [https://e.com](https://e.com)|"],
-  ["links to notes stay", "«a[[x]]»", "https://e.com", "«[a](https://e.com)[[x]]»"],
+  ["links to notes stay", "«a[[x]]»", "https://e.com", "[a](https://e.com)[[x]]|"],
   ["scripts are text", "«a»", "javascript:alert(1)", "javascript:alert(1)|"],
   ["paths link to files", "|", "C:\\a b.txt", "[C:\\a b.txt](file:///C:/a%20b.txt)|"],
   ["a quote takes in lines", "quote: a|d", "b\n\n- c", "quote: ab⏎c|d"],
@@ -44,12 +44,35 @@ const cases: readonly Case[] = [
     "a[[foo]]|",
     '<a href="#/x" data-wiki-link="foo">Foo</a>',
   ],
+  [
+    "text of an editor is no Markdown",
+    "«a»",
+    "2024. b\n# c #d\n2*3*4 [[计划|e]]",
+    "2024. b⏎# c #d⏎2*3*4 [[plan]]|",
+    '<p data-pm-slice="1 1 []">2024. b<br># c #d<br>2*3*4 <span data-wiki-link="plan" data-wiki-label="e">e</span></p>',
+  ],
+  [
+    "but its paragraphs are blocks",
+    "|",
+    "a\n\n- b",
+    "a\nb|",
+    '<p data-pm-slice="1 1 []">a</p><ul><li><p>b</p></li></ul>',
+  ],
+  [
+    "a number is no tag",
+    "|",
+    "see #1",
+    "[see](https://e.com) #1|",
+    '<a href="https://e.com">see</a> #1',
+  ],
+  ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]
 
 test.for(cases)("%s", ([, before, text, after, html]) => {
   const editor = new FakeEditor(before)
   upsertObject({ ...newObjectRecord("Foo", classIds.concept), id: "foo" })
+  upsertObject({ ...newObjectRecord("计划", classIds.concept), id: "plan" })
   expect(paste(editor, text, html)).toBe(after)
   expect(outlineStore.getState().undoStack).toHaveLength(1)
   undo()

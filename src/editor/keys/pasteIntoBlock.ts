@@ -25,6 +25,7 @@ import {
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
+import { parseClipboardHtml } from "../content/htmlReader.ts"
 import { contentSchema } from "../content/schema.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { isInCode } from "../surface/markCommands.ts"
@@ -50,6 +51,17 @@ const pasteImage = (id: string, src: string): void =>
     dispatch({ type: "imageFromLink", id, src })
     setSelection({ anchor: id, head: id })
   })
+
+/**
+ * Text copied in this editor, or within a paragraph of one like it. Its HTML says all; its plain text
+ * would be read as Markdown.
+ */
+const isEditedText = (clipboard: DataTransfer): boolean => {
+  const html = clipboard.getData("text/html")
+  if (!html.includes("data-pm-slice")) return false
+  const [only, ...others] = parseClipboardHtml(html, plainTextOf(clipboard))?.children ?? []
+  return !others.length && only !== undefined && only.matches("p[data-pm-slice]")
+}
 
 /** The blocks on the clipboard, from the flavour that says the most. */
 const readSpecs = (
@@ -77,7 +89,7 @@ const areLines = (specs: readonly BlockSpec[]): boolean =>
   )
 
 const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockSpec[]): void => {
-  const content = resolvePastedLinks(specs).flatMap(
+  const content = specs.flatMap(
     (spec, index): InlineContent =>
       index ? [{ type: "hardBreak" }, ...spec.content] : spec.content,
   )
@@ -87,7 +99,7 @@ const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockS
 /** These stand as blocks of their own. In code, markup is no markup. */
 const blockKinds: readonly Block["kind"][] = ["image", "embed", "table", "code"]
 
-/** Whether the text goes into the block as it is written. Links must be resolved, as blocks are. */
+/** Whether the text goes into the block as it is written. Links to objects come only as blocks. */
 const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
   spec !== undefined &&
   !others.length &&
@@ -133,16 +145,18 @@ export const pasteIntoBlock = (
     return true
   }
 
+  if (isEditedText(clipboard)) return pasteInline(view, state, clipboard)
   const read = readSpecs(clipboard)
-  if (read && joiningKinds.includes(block?.kind) && read.specs.length > 1 && areLines(read.specs)) {
-    pasteLines(view, state, read.specs)
+  if (!read) return pasteInline(view, state, clipboard)
+  const blocks = resolvePastedLinks(read.specs)
+  if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {
+    pasteLines(view, state, blocks)
     return true
   }
-  if (!read || (!read.native && isOneLine(read.specs))) return pasteInline(view, state, clipboard)
+  if (!read.native && isOneLine(blocks)) return pasteInline(view, state, clipboard)
   const { from, to } = state.selection
   const before = contentBetween(state, 1, from)
   const after = contentBetween(state, to, textEnd(state.doc))
-  const blocks = resolvePastedLinks(read.specs)
   flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
   return true
 }

@@ -1,5 +1,5 @@
-import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
+import type { Block, BlockSpec, CaretFocus } from "../blocks/block.ts"
+import { hasCaption, isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
 import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -8,6 +8,7 @@ import {
   insertSpecs,
   type Spot,
   spotAfter,
+  spotBelow,
   spotFollowing,
 } from "../blocks/treeEditing.ts"
 import {
@@ -95,6 +96,21 @@ const startsApart = (
   )
 }
 
+/** The others are selected as a whole, and then letters are commands. */
+const holdsCaret = (block: Block): boolean =>
+  block.kind !== "divider" &&
+  !isTaskLinkBlock(block) &&
+  (!isMediaKind(block.kind) || hasCaption(block.kind))
+
+/** Where to go on writing behind a block: at its end, or in the line below it. */
+const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): CaretFocus => {
+  const block = tree.blocks.get(id)!
+  if (holdsCaret(block)) return { id, at: contentLength(block.content) }
+  const spot = spotBelow(tree, id, scope)
+  const next = tree.blocks.get(childrenOf(tree, spot.parentId)[spot.index] ?? "")
+  return next && holdsCaret(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
+}
+
 const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): CaretFocus | null => {
   const { id, before, after } = op
   const { now, scope, titleOf } = context
@@ -129,7 +145,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
   const lastInserted = following.at(-1) ?? (staysClosed ? undefined : children.at(-1))
   const lastId = lastInserted ? lastVisibleDescendant(tree, lastInserted) : id
   const last = tree.blocks.get(lastId)!
-  if (isContentEmpty(after)) return { id: lastId, at: contentLength(last.content) }
+  if (isContentEmpty(after)) return caretBehind(tree, lastId, context)
   if (lastId !== id && (pastesApart(last.kind) || isTaskLinkBlock(last))) {
     return { ...addBlock(tree, now, spotAfter(tree, lastId), after), at: 0 }
   }
@@ -167,7 +183,8 @@ export const insertBlockOps: OpHandlers<
     return inserted.length ? rangeOf(inserted) : null
   },
 
-  insertTemplate: (tree, { id, blocks }, { now, scope }) => {
+  insertTemplate: (tree, { id, blocks }, context) => {
+    const { now, scope } = context
     const inserted = insertSpecsAt(tree, now, id, blocks, "replaceEmpty", scope)
     if (!inserted.length) return null
     // The caret goes to the first line to fill in, else to the end.
@@ -178,7 +195,7 @@ export const insertBlockOps: OpHandlers<
       if (focus.at === "start") return "end"
       return block.collapsed ? "past" : "into"
     })
-    return focus
+    return focus.at === "start" ? focus : caretBehind(tree, focus.id, context)
   },
 
   applyTemplate: (tree, { blocks }, { now }) => {

@@ -97,7 +97,7 @@ const LinkedCover = ({ onSelect }: CoverPickerProps) => {
       <TextField
         type="url"
         label={translate("iconCover.imageUrl")}
-        placeholder="https://"
+        placeholder={translate("iconCover.imageUrl")}
         value={src}
         onChange={({ target }) => setSrc(target.value)}
       />

@@ -61,6 +61,12 @@ interface Drag {
 export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
   /** Where the picture stands while it is being moved. */
   const [draftY, setDraftY] = useState<number | null>(null)
+  const [storedY, setStoredY] = useState(cover.y)
+  // Moved elsewhere meanwhile, or saved here.
+  if (storedY !== cover.y) {
+    setStoredY(cover.y)
+    setDraftY(null)
+  }
   const [isSaving, setSaving] = useState(false)
   const [failed, setFailed] = useState(false)
   const image = useRef<HTMLImageElement>(null)

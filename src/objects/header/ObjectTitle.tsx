@@ -15,6 +15,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
@@ -111,6 +112,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     return (
       <h1
         aria-label={title}
+        lang={textLanguageHint(title)}
         className="page-title text-wrap"
         {...(parent ? { "data-path-title": "" } : { "data-note-title": "", "data-day-title": "" })}
       >
@@ -132,7 +134,12 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   return (
     <div className="flex gap-2.5">
       {leading}
-      <h1 aria-label={title} data-note-title="" className="page-title min-w-0 flex-1 text-wrap">
+      <h1
+        aria-label={title}
+        data-note-title=""
+        lang={textLanguageHint(title)}
+        className="page-title min-w-0 flex-1 text-wrap"
+      >
         <InlineTextField
           wrap
           keepRejectedDraft

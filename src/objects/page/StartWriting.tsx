@@ -20,7 +20,7 @@ export const StartWriting = ({ state, failure, unasked = false, start }: StartWr
       type="button"
       data-start-writing=""
       data-unasked={unasked ? "" : undefined}
-      className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
+      className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
       disabled={state === "creating"}
       onClick={event => start(event.currentTarget)}
     >

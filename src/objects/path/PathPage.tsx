@@ -13,6 +13,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { StartWriting, type StartWritingState } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
@@ -79,7 +80,7 @@ export const PathPage = () => {
 
   return (
     <div data-path-page={title}>
-      <h1 className="page-title mb-1.5">
+      <h1 lang={textLanguageHint(title)} className="page-title mb-1.5">
         <TitlePathLinks title={title} />
         {steps.at(-1)?.label}
       </h1>

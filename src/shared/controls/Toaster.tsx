@@ -4,7 +4,6 @@ import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { inAnyShell } from "#shared/lib/platform.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
 
 /** Dismissals that the application asked for; the user had no part in them. */
@@ -70,8 +69,8 @@ export const Toaster = () => {
       theme={dark ? "dark" : "light"}
       position="bottom-center"
       style={{ fontFamily: "inherit" }}
-      // The shells draw a bar of their own there.
-      {...(inAnyShell() && { mobileOffset: { bottom: 96 } })}
+      // Above the tools of the note, or the bar that a native shell draws there.
+      mobileOffset={{ bottom: 96 }}
       icons={icons}
       containerAriaLabel={translate("common.notifications")}
       toastOptions={{

@@ -25,4 +25,8 @@ export const showTheme = (theme: ThemeDef, mode: ColorMode, contrast: ContrastCh
   root.style.colorScheme = dark ? "dark" : "light"
   setAttribute(root, "data-appearance", appearanceFor(theme, mode))
   setAttribute(root, "data-contrast", highContrast ? "high" : null)
+  // The bar of the browser or of the window takes the colour of the page around the notes.
+  const bars = document.querySelectorAll('meta[name="theme-color"]')
+  const color = bars.length ? getComputedStyle(root).getPropertyValue("--sidebar") : ""
+  if (color) for (const bar of bars) bar.setAttribute("content", color)
 }
