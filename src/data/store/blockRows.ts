@@ -67,26 +67,39 @@ export const keepBody = async ({ objectId }: ObjectArgs) => {
   return {}
 }
 
-/** The blocks that there are. For others the bodies are fetched in which they must lie. */
+interface PlacedBlock {
+  readonly id: string
+  readonly objectId: string
+}
+
+/**
+ * The blocks that there are. For others the bodies are fetched in which they must lie; `pending` are
+ * those whose body could not be had.
+ */
 export const getBlocks = async ({
   ids,
 }: {
   ids: readonly string[]
-}): Promise<{ rows: BlockRow[] }> => {
+}): Promise<{ rows: BlockRow[]; pending?: PlacedBlock[] }> => {
   if (ids.length === 0) return { rows: [] }
   const read = () => takeTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
   const rows = await read()
   const found = new Set(rows.map(({ id }) => id))
   const missing = ids.filter(id => !found.has(id))
   if (missing.length === 0) return { rows }
-  const holders = await syncDatabase.getAll<{ id: string }>(
-    `SELECT DISTINCT target_object_id AS id FROM refs
+  const places = await syncDatabase.getAll<PlacedBlock>(
+    `SELECT DISTINCT target_id AS id, target_object_id AS objectId FROM refs
     WHERE target_type = 'block' AND target_id ${inIds} AND target_object_id IS NOT NULL`,
     [idList(missing)],
   )
-  if (holders.length === 0) return { rows }
-  await waitForBodies(holders.map(({ id }) => id))
-  return { rows: await read() }
+  if (places.length === 0) return { rows }
+  await waitForBodies(places.map(({ objectId }) => objectId))
+  const later = await read()
+  const here = new Set(later.map(({ id }) => id))
+  const pending = places.filter(
+    ({ id, objectId }) => !here.has(id) && !bodyStreamHasSynced(objectId),
+  )
+  return { rows: later, ...(pending.length && { pending }) }
 }
 
 // Writing

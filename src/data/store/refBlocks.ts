@@ -1,24 +1,69 @@
+/** Blocks that are shown by reference, in notes that need not be loaded. */
 import type { ReferencedBlock } from "#model/store/outlineState.ts"
-import { setRefBlocks } from "#model/store/outlineStore.ts"
-import { blockFromRow } from "../rows/rowMappers.ts"
+import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
+import { type BlockRow, blockFromRow } from "../rows/rowMappers.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
 import { dataStore } from "./dataStore.ts"
+import { takeTurn } from "./requestQueue.ts"
+import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
 const loading = new Set<string>()
 
-/** Puts blocks that are shown by reference into the outline store; null stands for one that is gone. */
+/** Blocks whose notes could not be had when they were asked for, with the ids of these notes. */
+const awaited = new Map<string, string>()
+
+const referencedBlock = (row: BlockRow): ReferencedBlock => {
+  const { content, kind, props } = blockFromRow(row)
+  return { objectId: row.object_id, content, kind, props }
+}
+
+/** Puts them into the outline store; null stands for one that is gone. */
 export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> => {
   const ids = [...new Set(blockIds)].filter(id => !loading.has(id))
   if (ids.length === 0) return
   for (const id of ids) loading.add(id)
   try {
-    const { rows } = await dataStore.getBlocks({ ids })
+    const { rows, pending = [] } = await dataStore.getBlocks({ ids })
     const found = new Map<string, ReferencedBlock | null>(ids.map(id => [id, null]))
-    for (const row of rows) {
-      const { content, kind, props } = blockFromRow(row)
-      found.set(row.id, { objectId: row.object_id, content, kind, props })
+    for (const { id, objectId } of pending) {
+      awaited.set(id, objectId)
+      found.delete(id)
     }
+    for (const row of rows) found.set(row.id, referencedBlock(row))
     setRefBlocks(found)
   } finally {
     for (const id of ids) loading.delete(id)
   }
+}
+
+/** Those notes whose blocks are on this device. For others a missing block says nothing. */
+const notesHere = async (objectIds: readonly string[]): Promise<ReadonlySet<string>> => {
+  const rows = await syncDatabase.getAll<{ id: string }>(
+    `SELECT DISTINCT object_id AS id FROM blocks WHERE object_id ${inIds}`,
+    [idList(objectIds)],
+  )
+  return new Set([...rows.map(({ id }) => id), ...objectIds.filter(bodyStreamHasSynced)])
+}
+
+/** To be called when blocks have changed: nothing else follows those of notes that aren't loaded. */
+export const refreshRefBlocks = async (): Promise<void> => {
+  const { refBlocks } = outlineStore.getState()
+  const ids = [...new Set([...refBlocks.keys(), ...awaited.keys()])]
+  if (!ids.length) return
+  const rows = await takeTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
+  const found = new Map<string, ReferencedBlock | null>(
+    rows.map(row => [row.id, referencedBlock(row)]),
+  )
+  const noteOf = (id: string) => refBlocks.get(id)?.objectId ?? awaited.get(id)
+  const missing = ids.filter(id => !found.has(id) && noteOf(id))
+  const here = missing.length ? await notesHere(missing.map(id => noteOf(id)!)) : new Set<string>()
+  for (const id of missing) if (here.has(noteOf(id)!)) found.set(id, null)
+
+  for (const [id, block] of found) {
+    awaited.delete(id)
+    if (sameValue(block, refBlocks.get(id))) found.delete(id)
+  }
+  if (found.size) setRefBlocks(found)
 }
