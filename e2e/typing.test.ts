@@ -63,6 +63,22 @@ test("an input method writes into any text, and rules wait until it is done", as
   expect(second!.content).toEqual([...text("前"), link, ...text("后")])
 })
 
+test("one undo takes back a word that was chosen slowly", async () => {
+  const { page, devtools, show, read } = playground
+  await show([{ id: "a", content: text("今天") }], "a", 2)
+  await devtools.send("Input.imeSetComposition", {
+    text: "ni",
+    selectionStart: 2,
+    selectionEnd: 2,
+  })
+  await page.waitForTimeout(1100)
+  await devtools.send("Input.insertText", { text: "你" })
+  expect((await read())[0]!.content).toEqual(text("今天你"))
+  await page.waitForTimeout(50)
+  await page.keyboard.press("Control+z")
+  expect((await read())[0]!.content).toEqual(text("今天"))
+})
+
 test("the next key finds what a menu or another device did to the block", async () => {
   const { page, show, read, dispatch } = playground
   await show([{ id: "a", content: text("one") }], "a")

@@ -8,6 +8,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { currentObjectId } from "./currentObjectId.ts"
 import { navigateToHref } from "./router.ts"
 import { isRestorableRoute, mapObjectPath, type RouteDescriptor, routeKey } from "./routes.ts"
+import { storeTabs } from "./storedTabs.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
@@ -45,7 +46,7 @@ export const mainTabsStore = createStateStore(mainTabsPref.read())
 
 const { getState, setState } = mainTabsStore
 
-mainTabsStore.subscribe(state => mainTabsPref.write(state))
+storeTabs<MainTabRecord, MainTabsState>(mainTabsStore, mainTabsPref)
 
 const findTab = (tabId: string): MainTabRecord | undefined =>
   getState().tabs.find(({ id }) => id === tabId)

@@ -16,6 +16,7 @@ import {
 } from "./panelWidth.ts"
 import { requestPanelVisit } from "./recentVisits.ts"
 import { navigateToObject } from "./router.ts"
+import { storeTabs } from "./storedTabs.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
@@ -110,7 +111,7 @@ export const panelStore = createStateStore<PanelState>(restoredPanel())
 
 const { getState, setState, subscribe } = panelStore
 
-subscribe(state => panelPref.write(state))
+storeTabs<PanelTabRecord, PanelState>(panelStore, panelPref)
 
 // What is showing
 

@@ -1,5 +1,7 @@
 /** Tabs that go from one side of the window to the other, and what keys do to the active tab. */
 import { translate } from "#model/i18n/translate.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { focusedSide, type Side } from "./focusSide.ts"
 import { objectPath } from "./linkForms.ts"
@@ -39,12 +41,18 @@ const isOf = (objectId: string) => (tab: { readonly objectId?: string }) =>
 export const moveMainTabToPanel = async (tabId: string, index?: number): Promise<void> => {
   const objectId = mainTabsStore.getState().tabs.find(({ id }) => id === tabId)?.objectId
   if (!objectId || !panelAllowed()) return
+  // On a phone the panel closes when the address changes, and with this tab it does.
+  const closesFirst = isPhoneWeb()
+  if (closesFirst) {
+    await closeMainTab(tabId)
+    await pause(0)
+  }
   openInPanel(objectId)
   const moved = panelStore.getState().tabs.find(isOf(objectId))
   if (moved && index !== undefined) {
     panelStore.setState(state => moveTabInList(state, moved.id, index))
   }
-  await closeMainTab(tabId)
+  if (!closesFirst) await closeMainTab(tabId)
 }
 
 export const movePanelTabToMain = async (tabId: string, index?: number): Promise<void> => {

@@ -127,6 +127,24 @@ test("a panel tab whose block lies in another note joins the tab of that note", 
   expect(tabs).toMatchObject([{ id: active, objectId: "b", blockId: "x" }])
 })
 
+test("what another window pins is pinned here, and its other tabs stay there", () => {
+  openAll("/o/a", "/o/b")
+  togglePinMainTab(mainTab("/o/a").id)
+  const pinned = (id: string) => ({ id, href: `/o/${id}`, pinned: id !== "x" })
+  const elsewhere = JSON.stringify({ tabs: ["x", "b", "c"].map(pinned), active: "x" })
+  localStorage.setItem("plenk-os:main-tabs", elsewhere)
+  dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
+  const { tabs } = mainTabsStore.getState()
+  expect(tabs.map(tab => [tab.href, tab.pinned])).toEqual([
+    ["/o/c", true],
+    ["/o/a", false],
+    ["/o/b", true],
+  ])
+  expect(activeHref()).toBe("/o/b")
+  // An answer would be answered, and so on.
+  expect(localStorage.getItem("plenk-os:main-tabs")).toBe(elsewhere)
+})
+
 test("the list follows the user, and storage the list", () => {
   followRoute("/journal")
   followRoute("/o/a")

@@ -132,7 +132,8 @@ export const trashObjects = async (ids: Iterable<string>): Promise<TrashedObject
   const written = await saveInChunks(changes)
   if (hadFavorites) {
     const unwritten = [...trashedIds].slice(written.length)
-    const { favorites: current } = outlineStore.getState()
+    // They may have been read again in between, with all that were there before.
+    const current = outlineStore.getState().favorites.filter(id => !trashedIds.has(id))
     await setFavoritesList(reinsertFavorites(current, favoritesBefore, unwritten))
   }
   return written.length ? { ids: written, favoritesBefore } : null

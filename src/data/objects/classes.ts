@@ -21,8 +21,11 @@ import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
+/** What this page changes meanwhile is newer and stays. */
 export const loadClasses = async (): Promise<void> => {
+  const before = storedClassesStore.getState().stored
   const { rows } = await dataStore.listClasses()
+  if (storedClassesStore.getState().stored !== before) return
   setStoredClasses(
     new Map(
       rows.flatMap(({ id, definition }) => {

@@ -20,6 +20,14 @@ export const safeSessionStorage = (): Storage | null => {
   }
 }
 
+/** Runs when another tab or window of this browser has changed the value. */
+export const onStoredElsewhere = (key: string, run: () => void): void => {
+  if (typeof addEventListener !== "function") return
+  addEventListener("storage", event => {
+    if ((event as StorageEvent).key === key) run()
+  })
+}
+
 const attempt = (work: (storage: Storage) => void): boolean => {
   const storage = safeLocalStorage()
   if (!storage) return false

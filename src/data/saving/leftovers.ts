@@ -56,6 +56,7 @@ export const createLeftovers = <T>(name: string): Leftovers<T> => {
 
 export interface WriteJournal<Change>
   extends Pick<Leftovers<readonly Change[]>, "isLeftKey" | "left"> {
+  underWay(): readonly Change[]
   /** The changes are noted down until the write has ended, well or not. */
   keepUntilWritten<Result>(
     changes: readonly Change[],
@@ -73,6 +74,7 @@ export const createWriteJournal = <Change>(name: string): WriteJournal<Change> =
   return {
     isLeftKey,
     left,
+    underWay: () => [...underWay],
     keepUntilWritten: async (changes, write) => {
       const added = changes.filter(change => !underWay.has(change))
       // Whoever writes many in several steps has noted them all down.

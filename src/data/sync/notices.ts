@@ -3,7 +3,7 @@ import { type MessageParams, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { storedJson } from "../prefs/localValues.ts"
+import { onStoredElsewhere, storedJson } from "../prefs/localValues.ts"
 
 /** Something that the user should know about a change, kept until it has aged. */
 export interface Notice {
@@ -74,11 +74,7 @@ export const noticesStore = createStateStore<{ readonly items: readonly Notice[]
 })
 
 // Each tab uploads at times; without this the next write would drop the notices of the others.
-if (typeof addEventListener === "function") {
-  addEventListener("storage", event => {
-    if ((event as StorageEvent).key === storageKey) noticesStore.setState({ items: stored.read() })
-  })
-}
+onStoredElsewhere(storageKey, () => noticesStore.setState({ items: stored.read() }))
 
 const setNotices = (items: readonly Notice[]) => {
   noticesStore.setState({ items })

@@ -14,7 +14,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { textEnd } from "../keys/editorText.ts"
-import { activeEditor } from "../surface/sharedEditor.ts"
+import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
 import {
   caretAnchorAt,
@@ -44,8 +44,8 @@ export const closeNewPagePick = (view: EditorView): void => {
 
 export const insertNewPageLink = (view: EditorView, page: LinkedObject): void => {
   const pick = takePick()
-  if (!pick) return
-  // The text may have been changed on another device meanwhile.
+  // The text may have been changed on another device meanwhile, or be gone.
+  if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return
   const at = Math.min(pick.from, textEnd(view.state.doc))
   insertObjectLink(view, at, page, { to: at })
 }

@@ -19,7 +19,13 @@ import {
   findBlock,
   type OutlineState,
 } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import {
+  dispatch,
+  holdHistoryGroup,
+  outlineStore,
+  setEditing,
+  setSelection,
+} from "#model/store/outlineStore.ts"
 import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
@@ -162,7 +168,15 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
 /** The store's own changes are told apart from those that it makes for us. */
 let isWriting = false
 
+/**
+ * What an input method writes while one chooses among its candidates is undone in one step, however
+ * long that takes.
+ */
+let composition: "none" | "begun" | "written" = "none"
+
 const writeToStore = ({ id, view }: ActiveEditor): void => {
+  if (composition === "written") holdHistoryGroup()
+  else if (composition === "begun") composition = "written"
   const content = editorDocToContent(view.state.doc.toJSON())
   const { pane, cell } = mount
   isWriting = true
@@ -245,12 +259,14 @@ const cancelRecheck = (): void => clearTimeout(recheckTimer)
 const recheckTriggers = (view: EditorView): void => {
   cancelRecheck()
   recheckTimer = setTimeout(() => {
+    composition = "none"
     showNews(outlineStore.getState())
     if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
   }, 0)
 }
 
 const closeMenus = (): void => {
+  composition = "none"
   cancelRecheck()
   editorHooks.closeMenus()
 }
@@ -320,6 +336,7 @@ const createView = (): EditorView =>
     handleDOMEvents: {
       compositionstart: () => {
         closeMenus()
+        composition = "begun"
         return false
       },
       compositionend: view => {

@@ -362,6 +362,14 @@ export const breakHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, mergeKey: null }] }
   })
 
+/** Lets the next edit of the same text join the newest step, however long the pause was. */
+export const holdHistoryGroup = (): void =>
+  setState(({ undoStack }) => {
+    const newest = undoStack.at(-1)
+    if (!newest?.mergeKey) return {}
+    return { undoStack: [...undoStack.slice(0, -1), { ...newest, time: Date.now() }] }
+  })
+
 /** For outlines that were replaced from outside: their steps no longer fit. */
 export const dropHistory = (objectIds: Iterable<string>): void => {
   const ids = new Set(objectIds)

@@ -130,11 +130,16 @@ const SidebarSheet = lazyWhenOpened(
   () => useStateStore(sidebarSheetStore, ({ open }) => open),
 )
 
-const PhoneSidebar = () => (
-  <SidebarSheet>
-    <Content iconOnly={false} onPhone />
-  </SidebarSheet>
-)
+const PhoneSidebar = () => {
+  const href = useLocationHref()
+  // Whatever leads to another place, the browser's way back too.
+  useEffect(closeSidebarSheet, [href])
+  return (
+    <SidebarSheet>
+      <Content iconOnly={false} onPhone />
+    </SidebarSheet>
+  )
+}
 
 const WideSidebar = () => {
   const iconOnly = useIconMode()

@@ -59,7 +59,7 @@ const landingPlace = ({ tab, slots }: Drag, point: Point): TabDragState["into"] 
   if (isOverGap(point)) return undefined
   const via = isOverStrip(side, point) ? "strip" : "zone"
   const index =
-    via === "strip" ? insertedIndex(slots[side], inStrip(side, point.x)) : slots[side].length
+    via === "strip" ? insertedIndex(slots[side], inStrip(side, point.x)) : tabsOfSide(side).length
   return { side, index, via }
 }
 

@@ -1,0 +1,37 @@
+import { onStoredElsewhere } from "#data/prefs/localValues.ts"
+import type { PrefDefinition } from "#data/prefs/preference.ts"
+import type { StateStore } from "#model/store/stateStore.ts"
+import type { TabListState, TabRecord } from "./tabList.ts"
+
+/** Pinned tabs are those of all windows; the others each window has to itself. */
+export const withPinsOf = <Tab extends TabRecord, State extends TabListState<Tab>>(
+  state: State & TabListState<Tab>,
+  elsewhere: readonly Tab[],
+): State => {
+  const pins = new Map(elsewhere.filter(({ pinned }) => pinned).map(tab => [tab.key, tab]))
+  const tabs = state.tabs.map(tab => {
+    const pinned = pins.delete(tab.key)
+    return tab.pinned === pinned ? tab : { ...tab, pinned }
+  })
+  return { ...state, tabs: [...pins.values(), ...tabs] }
+}
+
+/** Each window stores its whole list, so without this the last one would unpin what others pinned. */
+export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
+  store: StateStore<State & TabListState<Tab>>,
+  pref: PrefDefinition<State & TabListState<Tab>>,
+): void => {
+  let isFollowing = false
+  store.subscribe(state => {
+    // Two windows that answer each other would never end.
+    if (!isFollowing) pref.write(state)
+  })
+  onStoredElsewhere(pref.key, () => {
+    isFollowing = true
+    try {
+      store.setState(state => withPinsOf<Tab, State & TabListState<Tab>>(state, pref.read().tabs))
+    } finally {
+      isFollowing = false
+    }
+  })
+}
