@@ -158,6 +158,15 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   expect(await notesOf(page, "2026-02-02")).toMatchObject([{ text: "typed at once" }])
   expect(await notesOf(page, "2026-02-01")).toEqual([])
 
+  // Before the caret stands.
+  await page.goto(page.url().replace(/#.*/, "#/journal/2026-02-03"))
+  await waitForDay(page, "2026-02-03")
+  await page.locator("[data-start-writing]").click()
+  await page.keyboard.type("typed and left")
+  await page.getByRole("button", { name: "Previous day" }).click()
+  await waitForDay(page, "2026-02-02")
+  await expect.poll(() => notesOf(page, "2026-02-03")).toMatchObject([{ text: "typed and left" }])
+
   await page.reload()
   await page.getByText("typed at once").waitFor()
   await device.close()

@@ -216,7 +216,10 @@ test("the key of the main part leaves the zoom and writes in the first line", as
   await showNote("Zoomed")
   await row("y").locator("[data-block-text]").click()
   await page.keyboard.press("Control+Alt+.")
-  await expectLines("y")
+  // Whoever was writing goes on.
+  await page.keyboard.type("!")
+  await expectLines("y!")
+  await page.keyboard.press("Backspace")
   await page.keyboard.press("Escape")
   await page.keyboard.press("Escape")
   await page.keyboard.press("1")

@@ -11,6 +11,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
 import { blockOwner } from "./blockOwner.ts"
 
 interface ObjectRouteParams {
@@ -88,7 +89,8 @@ export const ObjectScreen = () => {
   // would be saved for the wrong part of it.
   useLayoutEffect(() => {
     if (!isReady) return
-    setPane("main", {
+    const show = zoomId && !zoomPart ? showAroundCaret : setPane
+    show("main", {
       objectId,
       scope: zoomPart && zoomId ? zoomId : null,
       ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),

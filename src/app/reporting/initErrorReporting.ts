@@ -50,16 +50,21 @@ const cleanAddresses = (event: service.Event): service.Event => {
   return urls ? ({ ...event, urls: urls.map(withoutQuery) } as service.Event) : event
 }
 
+const cleanPlaces = (data: Readonly<Record<string, unknown>>) =>
+  Object.fromEntries(
+    ["url", "previous"].flatMap(key => {
+      const place = data[key]
+      return typeof place === "string" ? [[key, withoutQuery(place)]] : []
+    }),
+  )
+
 const cleanRecordingEvent = (event: service.ReplayFrameEvent): service.ReplayFrameEvent => {
-  if (event.data.tag !== "performanceSpan") return event
-  const { payload } = event.data
-  const { previous } = (payload.data ?? {}) as { previous?: unknown }
+  const payload = event.data.payload as { description?: unknown; data?: Record<string, unknown> }
+  const { description, data } = payload
   const cleaned = {
     ...payload,
-    description: withoutQuery(payload.description),
-    ...(typeof previous === "string" && {
-      data: { ...payload.data, previous: withoutQuery(previous) },
-    }),
+    ...(typeof description === "string" && { description: withoutQuery(description) }),
+    ...(data && { data: { ...data, ...cleanPlaces(data) } }),
   }
   return { ...event, data: { ...event.data, payload: cleaned } } as service.ReplayFrameEvent
 }

@@ -12,14 +12,19 @@ export const withoutLabels = (description: string): string =>
 export const cutText = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text
 
-/** Addresses may hold what somebody searched for. */
+const cleanText = (key: string, value: string): string => {
+  const text = withoutLabels(value)
+  return /url|path|target/.test(key) ? withoutQuery(text) : text
+}
+
+/** Addresses may hold what somebody searched for, and elements are described by their labels. */
 export const cleanAttributes = <Attributes extends Readonly<Record<string, unknown>>>(
   attributes: Attributes,
 ): Attributes =>
   Object.fromEntries(
     Object.entries(attributes).map(([key, value]) => [
       key,
-      /url|path|target/.test(key) && typeof value === "string" ? withoutQuery(value) : value,
+      typeof value === "string" ? cleanText(key, value) : value,
     ]),
   ) as Attributes
 

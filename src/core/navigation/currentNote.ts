@@ -8,6 +8,7 @@ import {
   userTimeZone,
 } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { chooseDatedNote } from "#model/objects/datedNoteChoice.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -40,7 +41,8 @@ export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, O
   const notes = new Map<string, ObjectRecord>()
   for (const object of objects) {
     const day = isLive(object) && dayOfNote(object)
-    if (day) notes.set(day, object)
+    const other = day && notes.get(day)
+    if (day) notes.set(day, other ? chooseDatedNote(other, object) : object)
   }
   return notes
 }

@@ -46,7 +46,11 @@ export const mainTabsStore = createStateStore(mainTabsPref.read())
 
 const { getState, setState } = mainTabsStore
 
-storeTabs<MainTabRecord, MainTabsState>(mainTabsStore, mainTabsPref)
+storeTabs<MainTabRecord, MainTabsState>(
+  mainTabsStore,
+  mainTabsPref,
+  ({ objectId }) => !objectId || outlineStore.getState().objects.has(objectId),
+)
 
 const findTab = (tabId: string): MainTabRecord | undefined =>
   getState().tabs.find(({ id }) => id === tabId)

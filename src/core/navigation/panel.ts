@@ -111,7 +111,9 @@ export const panelStore = createStateStore<PanelState>(restoredPanel())
 
 const { getState, setState, subscribe } = panelStore
 
-storeTabs<PanelTabRecord, PanelState>(panelStore, panelPref)
+storeTabs<PanelTabRecord, PanelState>(panelStore, panelPref, ({ objectId }) =>
+  outlineStore.getState().objects.has(objectId),
+)
 
 // What is showing
 

@@ -13,13 +13,20 @@ export const withPinsOf = <Tab extends TabRecord, State extends TabListState<Tab
     const pinned = pins.delete(tab.key)
     return tab.pinned === pinned ? tab : { ...tab, pinned }
   })
-  return { ...state, tabs: [...pins.values(), ...tabs] }
+  // Windows that began with the same list may use an id for different places by now.
+  const ids = new Set(tabs.map(({ id }) => id))
+  const added = Array.from(pins.values(), tab =>
+    ids.has(tab.id) ? { ...tab, id: crypto.randomUUID() } : tab,
+  )
+  return { ...state, tabs: [...added, ...tabs] }
 }
 
 /** Each window stores its whole list, so without this the last one would unpin what others pinned. */
 export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
   store: StateStore<State & TabListState<Tab>>,
   pref: PrefDefinition<State & TabListState<Tab>>,
+  /** A note that was just made elsewhere may still be on its way; its tab would be swept here. */
+  isKnown: (tab: Tab) => boolean,
 ): void => {
   let isFollowing = false
   store.subscribe(state => {
@@ -29,7 +36,9 @@ export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>
   onStoredElsewhere(pref.key, () => {
     isFollowing = true
     try {
-      store.setState(state => withPinsOf<Tab, State & TabListState<Tab>>(state, pref.read().tabs))
+      store.setState(state =>
+        withPinsOf<Tab, State & TabListState<Tab>>(state, pref.read().tabs.filter(isKnown)),
+      )
     } finally {
       isFollowing = false
     }

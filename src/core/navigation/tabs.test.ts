@@ -130,7 +130,12 @@ test("a panel tab whose block lies in another note joins the tab of that note", 
 test("what another window pins is pinned here, and its other tabs stay there", () => {
   openAll("/o/a", "/o/b")
   togglePinMainTab(mainTab("/o/a").id)
-  const pinned = (id: string) => ({ id, href: `/o/${id}`, pinned: id !== "x" })
+  const usedHere = mainTab("/o/a").id
+  const pinned = (id: string) => ({
+    id: id === "c" ? usedHere : id,
+    href: `/o/${id}`,
+    pinned: id !== "x",
+  })
   const elsewhere = JSON.stringify({ tabs: ["x", "b", "c"].map(pinned), active: "x" })
   localStorage.setItem("plenk-os:main-tabs", elsewhere)
   dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
@@ -141,6 +146,7 @@ test("what another window pins is pinned here, and its other tabs stay there", (
     ["/o/b", true],
   ])
   expect(activeHref()).toBe("/o/b")
+  expect(new Set(tabs.map(({ id }) => id)).size).toBe(3)
   // An answer would be answered, and so on.
   expect(localStorage.getItem("plenk-os:main-tabs")).toBe(elsewhere)
 })

@@ -80,6 +80,20 @@ test("an empty second note of a day leads to the first, a written one stays", as
   expect((await data.dataStore.readBlocks({ objectId: empty.id })).rows).toEqual([])
 })
 
+test("of two notes of a day the written one counts", async () => {
+  const { data } = await openDevice()
+  for (let round = 0; round < 8; round++) {
+    const note = (createdAt: number, lastUpdated: number) => ({
+      ...data.newObjectRecord(yesterday, classIds.dailyNote, { date: yesterday }),
+      createdAt,
+      lastUpdated,
+    })
+    const [written, empty] = [note(2, 3), note(1, 1)]
+    data.setObjects([empty, written])
+    expect(data.findDailyNote(yesterday)).toBe(written.id)
+  }
+})
+
 test("a note that another device removed is not made again", async () => {
   const { data } = await openDevice()
   const id = await data.ensureTodayOnceCaughtUp()

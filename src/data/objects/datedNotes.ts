@@ -3,6 +3,7 @@ import { todayString } from "#model/dates/timeZone.ts"
 import type { PeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { periodGranularityProperty } from "#model/objects/builtinProperties.ts"
+import { chooseDatedNote } from "#model/objects/datedNoteChoice.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
@@ -45,12 +46,11 @@ export const findOrCreateDated = (
 
 const findDated = (classId: string, key: "date" | "period", value: string): string | undefined => {
   const { redirects } = outlineStore.getState()
-  // Should there be two, the journal shows the last one as well.
-  const dated = liveObjects().findLast(
+  const dated = liveObjects().filter(
     ({ id, objectClassId, properties }) =>
       objectClassId === classId && properties[key] === value && !redirects.has(id),
   )
-  if (dated) return dated.id
+  if (dated.length) return dated.reduce(chooseDatedNote).id
   // Any note with the day as its title counts as that day's note.
   const titled = findNoteTitled(value)
   return titled && resolveRedirect(titled.id, redirects)

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, linesOf, stateOf, topBlocks, write } from "../../../harness/openNotes.ts"
 import {
@@ -96,7 +97,13 @@ test("when the data can't be read there is one note, of which nothing is written
   write(client, objectId!, topBlocks(client, objectId!)[0]!, "only here")
   await pause(700)
   expect(linesOf(client, objectId!)[0]).toBe("only here")
-  expect(await storedBlocks()).toEqual(before)
+  const storedTitles = async () =>
+    (await data.dataStore.queryRows({ sql: "SELECT id, title FROM objects ORDER BY id" })).rows
+  const titles = await storedTitles()
+  await data.updateObjectFields(objectId!, { title: "only here" })
+  await data.persistNewObject(data.newObjectRecord("Only here too", classIds.concept))
+  expect(stateOf(client).saveState).toBe("memory")
+  expect([await storedBlocks(), await storedTitles()]).toEqual([before, titles])
 })
 
 test("what the failing database no longer took waits for the next page", async () => {

@@ -22,7 +22,7 @@ import { objectFromRow } from "../rows/rowMappers.ts"
 import { watchLeftWork } from "../saving/leftWork.ts"
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
-import { dataStore } from "../store/dataStore.ts"
+import { dataStore, stopWriting } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/currentSpace.ts"
 import { openStagesDone, startOpenStages } from "../sync/openStages.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
@@ -141,6 +141,7 @@ const showFirstNote = async (
 
 /** One note to write in, of which nothing is written to the database. */
 const goOnInMemory = (error: unknown): void => {
+  stopWriting()
   const id = homeObjectId()
   const now = Date.now()
   setObjects([

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { textToContent } from "#model/content/contentText.ts"
 import {
   createNote,
   line,
@@ -219,6 +220,31 @@ test("a note that was merged elsewhere never goes without a word of where it wen
   })
   await waitUntil(() => !stateOf(b).objects.has(source), "the merge")
   expect(new Set(seen)).toEqual(new Set([target]))
+})
+
+test("a block that goes to another note and back is never lost on the way", async () => {
+  const [a, b] = await openDevices()
+  const one = await createNote(a, "One", line("first"), line("moved"))
+  const two = await createNote(a, "Two", line("last"))
+  for (const note of [one, two]) await openOn([a, b], note)
+  const [, moved] = topBlocks(a, one) as [string, string]
+  const content = textToContent("moved")
+  a.data.dispatch({ type: "delete", ids: [moved] }, undefined, { objectId: one })
+  a.data.dispatch(
+    { type: "insertAfter", afterId: topBlocks(a, two)[0]!, blocks: [{ id: moved, content }] },
+    undefined,
+    { objectId: two },
+  )
+  for (const device of [a, b]) {
+    await shows(device, two, "last", "moved")
+    await shows(device, one, "first")
+  }
+  await settle(a)
+  await shows(a, two, "last", "moved")
+  expect([a.data.undo(), a.data.undo()]).toEqual([true, true])
+  for (const device of [a, b]) await shows(device, one, "first", "moved")
+  await settle(a)
+  for (const device of [a, b]) await shows(device, one, "first", "moved")
 })
 
 test("records that this page changes while others are read stay as they are", async () => {

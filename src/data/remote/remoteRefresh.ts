@@ -5,7 +5,7 @@
 import { bumpDataVersion, outlineStore } from "#model/store/outlineStore.ts"
 import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
-import { refreshRefBlocks } from "../store/refBlocks.ts"
+import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { onCaretFree } from "./busyCaret.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
@@ -55,7 +55,11 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
   if (tables.has("objects")) await refreshObjects()
   if (tables.has("blocks") && !(await refreshBlocks())) pendingTables.add("blocks")
   if (tables.has("blocks")) await refreshRefBlocks()
-  if (tables.has("refs")) bumpDataVersion()
+  if (tables.has("refs")) {
+    // The notes may be long in coming.
+    findMissingRefBlocks().catch(() => {})
+    bumpDataVersion()
+  }
   if (settingTables.some(table => tables.has(table))) await refreshSettings()
 }
 

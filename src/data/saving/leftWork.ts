@@ -31,6 +31,7 @@ export const watchLeftWork = async (): Promise<void> => {
 
 /** What is new comes before what was changed in it in the same moment. */
 const takeUpLeftWork = async (): Promise<void> => {
+  if (outlineStore.getState().saveState === "memory") return
   await saveLeftClasses()
   await showRestoredEdits()
   await saveLeftRecords()
@@ -56,6 +57,7 @@ let hasFailed = false
 
 /** They may belong to outlines that are loaded already. */
 const showRestoredEdits = async (): Promise<void> => {
+  if (outlineStore.getState().saveState === "memory") return
   try {
     for (const objectId of await restoreUnsavedEdits(resumeCreation)) {
       const { rows } = await dataStore.readBlocks({ objectId })

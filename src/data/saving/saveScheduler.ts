@@ -198,15 +198,26 @@ interface ObjectWrite {
   readonly seen: BlockRow[]
 }
 
+/** Blocks by id, as they were where they were edited or taken away. */
+const rowsBeforeEdits = (): ReadonlyMap<string, BlockRow> => {
+  const rows = new Map<string, BlockRow>()
+  for (const [key, marks] of dirtyBlocks) {
+    const { objectId, part } = parseTreeKey(key)
+    for (const [id, stored] of marks) if (stored) rows.set(id, blockToRow(stored, objectId, part))
+  }
+  return rows
+}
+
 /** Empties the marks into one write for each object, as its outlines are now. */
 const takeWrites = (): ObjectWrite[] => {
   const { trees } = outlineStore.getState()
+  const before = rowsBeforeEdits()
   const writes = new Map<string, ObjectWrite & { readonly ids: Set<string> }>()
   for (const [key, marks] of dirtyBlocks) {
     // The object is gone, and its rows with it.
     if (!trees.has(key)) continue
     inWriting.set(key, marks)
-    const { objectId, part } = parseTreeKey(key)
+    const { objectId } = parseTreeKey(key)
     const write = writes.get(objectId) ?? {
       objectId,
       keys: [],
@@ -219,17 +230,23 @@ const takeWrites = (): ObjectWrite[] => {
     write.keys.push(key)
     for (const [id, stored] of marks) {
       write.ids.add(id)
-      if (stored) write.seen.push(blockToRow(stored, objectId, part))
+      // One that is new here may have come from another object.
+      const row = before.get(id)
+      if (row && (stored || row.object_id !== objectId)) write.seen.push(row)
     }
   }
   dirtyBlocks.clear()
-  for (const { objectId, ids, upserts, deletes } of writes.values()) {
+  for (const { objectId, ids, upserts } of writes.values()) {
     const rowOf = currentRows(objectId, trees)
     for (const id of ids) {
       const row = rowOf(id)
       if (row) upserts.push(row)
-      else deletes.push(id)
     }
+  }
+  // What went to another object is only moved there.
+  const kept = new Set([...writes.values()].flatMap(({ upserts }) => upserts.map(({ id }) => id)))
+  for (const { ids, deletes } of writes.values()) {
+    for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }
   // What went from one object to another is written there before it is deleted here.
   const deletesLast = (write: ObjectWrite) => Number(write.deletes.length > 0)

@@ -72,6 +72,14 @@ interface PlacedBlock {
   readonly objectId: string
 }
 
+/** Where blocks lie that are shown by reference, as far as the references have arrived. */
+export const placesOfBlocks = (ids: readonly string[]): Promise<PlacedBlock[]> =>
+  syncDatabase.getAll<PlacedBlock>(
+    `SELECT DISTINCT target_id AS id, target_object_id AS objectId FROM refs
+    WHERE target_type = 'block' AND target_id ${inIds} AND target_object_id IS NOT NULL`,
+    [idList(ids)],
+  )
+
 /**
  * The blocks that there are. For others the bodies are fetched in which they must lie; `pending` are
  * those whose body could not be had.
@@ -87,11 +95,7 @@ export const getBlocks = async ({
   const found = new Set(rows.map(({ id }) => id))
   const missing = ids.filter(id => !found.has(id))
   if (missing.length === 0) return { rows }
-  const places = await syncDatabase.getAll<PlacedBlock>(
-    `SELECT DISTINCT target_id AS id, target_object_id AS objectId FROM refs
-    WHERE target_type = 'block' AND target_id ${inIds} AND target_object_id IS NOT NULL`,
-    [idList(missing)],
-  )
+  const places = await placesOfBlocks(missing)
   if (places.length === 0) return { rows }
   await waitForBodies(places.map(({ objectId }) => objectId))
   const later = await read()

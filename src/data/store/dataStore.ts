@@ -162,6 +162,26 @@ export const dataStore = Object.fromEntries(
   ]),
 ) as typeof operations
 
+const nothing = async () => ({})
+
+/** For a page that may keep nothing: from now on it is answered as if its changes were written. */
+export const stopWriting = (): void => {
+  const answers = {
+    createObject: nothing,
+    updateObject: nothing,
+    updateObjects: nothing,
+    deleteObjectForever: nothing,
+    deleteObjectsForever: nothing,
+    seedBody: async () => ({ written: false }),
+    uploadOvertaken: nothing,
+    saveClass: async () => ({ objects: [] }),
+    deleteClass: async () => ({ templates: [] }),
+    setSetting: nothing,
+    executeSql: nothing,
+  } satisfies Partial<Record<keyof typeof operations, () => Promise<object>>>
+  Object.assign(dataStore, answers)
+}
+
 /** Plain statements in the order of all other operations. */
 export const queuedSql = {
   rows: async <Row>(sql: string, params?: Statement["params"]): Promise<Row[]> =>

@@ -43,3 +43,16 @@ test("a block shown by reference follows its note, which need not be open", asyn
   a.data.dispatch({ type: "delete", ids: [one] }, undefined, { objectId: source })
   await waitUntil(() => shown() === null, "the deletion")
 })
+
+test("a block is found once a reference says in which note it lies", async () => {
+  const [a, b] = await openDevices()
+  for (const { data } of [a, b]) data.startRemoteRefresh()
+  const source = await createNote(a, "Source", line("one"))
+  await openOn([a], source)
+  const [one] = topBlocks(a, source) as [string]
+  await settle(a)
+  await b.data.loadRefBlocks([one])
+  expect(stateOf(b).refBlocks.get(one)).toBeNull()
+  await createNote(a, "Reader", { content: [{ type: "blockRef", attrs: { id: one } }] })
+  await waitUntil(() => stateOf(b).refBlocks.get(one)?.content, "the text of the block")
+})

@@ -4,7 +4,8 @@ import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
 import { type BlockRow, blockFromRow } from "../rows/rowMappers.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
+import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
+import { placesOfBlocks } from "./blockRows.ts"
 import { dataStore } from "./dataStore.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
@@ -38,14 +39,9 @@ export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> =
   }
 }
 
-/** Those notes whose blocks are on this device. For others a missing block says nothing. */
-const notesHere = async (objectIds: readonly string[]): Promise<ReadonlySet<string>> => {
-  const rows = await syncDatabase.getAll<{ id: string }>(
-    `SELECT DISTINCT object_id AS id FROM blocks WHERE object_id ${inIds}`,
-    [idList(objectIds)],
-  )
-  return new Set([...rows.map(({ id }) => id), ...objectIds.filter(bodyStreamHasSynced)])
-}
+/** For other notes a missing block says nothing. */
+const isNoteHere = async (objectId: string): Promise<boolean> =>
+  bodyStreamHasSynced(objectId) || createdHereNotUploaded(objectId)
 
 /** To be called when blocks have changed: nothing else follows those of notes that aren't loaded. */
 export const refreshRefBlocks = async (): Promise<void> => {
@@ -57,13 +53,25 @@ export const refreshRefBlocks = async (): Promise<void> => {
     rows.map(row => [row.id, referencedBlock(row)]),
   )
   const noteOf = (id: string) => refBlocks.get(id)?.objectId ?? awaited.get(id)
-  const missing = ids.filter(id => !found.has(id) && noteOf(id))
-  const here = missing.length ? await notesHere(missing.map(id => noteOf(id)!)) : new Set<string>()
-  for (const id of missing) if (here.has(noteOf(id)!)) found.set(id, null)
+  for (const id of ids) {
+    const objectId = noteOf(id)
+    if (!found.has(id) && objectId && (await isNoteHere(objectId))) found.set(id, null)
+  }
 
   for (const [id, block] of found) {
     awaited.delete(id)
     if (sameValue(block, refBlocks.get(id))) found.delete(id)
   }
   if (found.size) setRefBlocks(found)
+}
+
+/** To be called when references have changed: only they tell in which note a new device finds a block. */
+export const findMissingRefBlocks = async (): Promise<void> => {
+  const { refBlocks } = outlineStore.getState()
+  const missing = [...refBlocks].flatMap(([id, block]) => (block ? [] : [id]))
+  if (!missing.length) return
+  const places = await placesOfBlocks(missing)
+  await loadRefBlocks(
+    places.flatMap(({ id, objectId }) => (bodyStreamHasSynced(objectId) ? [] : [id])),
+  )
 }

@@ -44,7 +44,8 @@ export const findUnseenChanges = async (
   return new Map(
     seen.flatMap(row => {
       const stored = storedById.get(row.id)
-      if (!stored && !known.has(row.id)) return []
+      // One that comes from another object is only moved.
+      if (!known.has(row.id) && stored?.object_id !== row.object_id) return []
       return sameBlockRow(stored, row) ? [] : [[row.id, { seen: row, stored }] as const]
     }),
   )

@@ -89,11 +89,8 @@ export const markdownPrefixKind = (text: string): string | null =>
 const prefixKind = ({ state }: KeyPress): string | null => markdownPrefixKind(textBefore(state))
 
 /** The name behind a code fence, which may be empty; null for sentences, as "···and then". */
-const fencedLanguage = ({ state }: KeyPress): string | null => {
-  const name = /^(?:```|···)\s*([^`\P{ASCII}]*)$/u.exec(textBefore(state))?.[1]
-  if (name === undefined) return null
-  return /\S\s+\S/.test(name) && resolveCodeLanguage(name) === "text" ? null : name
-}
+const fencedLanguage = ({ state }: KeyPress): string | null =>
+  /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))?.[1] ?? null
 
 // Other blocks
 

@@ -46,10 +46,12 @@ const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null
 const linkSelection = ({ doc, schema, selection, tr }: EditorState, href: string) => {
   const { from, to } = selection
   const link = schema.marks.link!.create({ href })
+  let hasText = false
   doc.nodesBetween(from, to, (node, at) => {
+    hasText ||= node.isText
     if (node.isText) tr.addMark(Math.max(at, from), Math.min(at + node.nodeSize, to), link)
   })
-  if (!tr.docChanged) return null
+  if (!hasText) return null
   return tr.setSelection(TextSelection.create(tr.doc, to)).removeStoredMark(link.type)
 }
 

@@ -59,8 +59,12 @@ const pasteImage = (id: string, src: string): void =>
 const isEditedText = (clipboard: DataTransfer): boolean => {
   const html = clipboard.getData("text/html")
   if (!html.includes("data-pm-slice")) return false
-  const [only, ...others] = parseClipboardHtml(html, plainTextOf(clipboard))?.children ?? []
-  return !others.length && only !== undefined && only.matches("p[data-pm-slice]")
+  const text = plainTextOf(clipboard)
+  const [only, ...others] = parseClipboardHtml(html, text)?.children ?? []
+  if (others.length || !only) return false
+  // Another editor's text may name notes; in ours they would be links.
+  const namesNotes = /\[\[.+\]\]/.test(text) && !html.includes(domAttributes.wikiLink)
+  return only.matches("pre[data-pm-slice]") || (only.matches("p[data-pm-slice]") && !namesNotes)
 }
 
 /** The blocks on the clipboard, from the flavour that says the most. */

@@ -2,6 +2,7 @@
 import type { Node } from "prosemirror-model"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { dataStore } from "#data/store/dataStore.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentPane, findBlock, resolvePane } from "#model/store/outlineState.ts"
 import { breakHistoryGroup, outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
@@ -61,6 +62,8 @@ const showFoundBlock = ({ blockId, objectId, content }: SuggestItemOf<"block">):
   const { trees, refBlocks } = outlineStore.getState()
   if (!content || findBlock(trees, blockId) || refBlocks.get(blockId)) return
   setRefBlocks(new Map([[blockId, { objectId, content }]]))
+  // From now on the device learns of its changes.
+  dataStore.keepBody({ objectId }).catch(() => {})
 }
 
 /** May throw an `AppError` when the title is a name of several objects; the text then stays. */

@@ -14,8 +14,16 @@ const drop = (): void => {
   dropped?.remove()
 }
 
-/** To be called in the event itself. Answers how to give up, for when no caret will come. */
-export const expectCaret = (beside: Element): (() => void) => {
+let leave: (() => void) | null = null
+
+/**
+ * To be called in the event itself. Answers how to leave, for when no caret will come. What was typed
+ * by then, or when the user goes elsewhere, is for `keepText`.
+ */
+export const expectCaret = (
+  beside: Element,
+  keepText: (text: string) => Promise<void>,
+): (() => void) => {
   drop()
   const { left, top } = beside.getBoundingClientRect()
   const made = document.createElement("textarea")
@@ -34,12 +42,22 @@ export const expectCaret = (beside: Element): (() => void) => {
   made.addEventListener("compositionend", () => {
     isComposing = false
   })
-  made.addEventListener("blur", () => field === made && drop())
+  const leaveMade = () => {
+    if (field !== made) return
+    drop()
+    if (made.value) keepText(made.value).catch(error => console.error(error))
+  }
+  leave = leaveMade
+  // Whoever comes back to the window goes on in it.
+  made.addEventListener("blur", () => document.hasFocus() && leaveMade())
   document.body.append(made)
   field = made
   made.focus({ preventScroll: true })
-  return () => field === made && drop()
+  return leaveMade
 }
+
+/** For a page that is left: the keys of the next one are its own. */
+export const leaveExpectedCaret = (): void => leave?.()
 
 const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
 

@@ -102,13 +102,13 @@ const holdsCaret = (block: Block): boolean =>
   !isTaskLinkBlock(block) &&
   (!isMediaKind(block.kind) || hasCaption(block.kind))
 
-/** Where to go on writing behind a block: at its end, or in the line below it. */
+/** Where to go on writing behind a block: at its end, or in an empty line below it. */
 const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): CaretFocus => {
   const block = tree.blocks.get(id)!
   if (holdsCaret(block)) return { id, at: contentLength(block.content) }
   const spot = spotBelow(tree, id, scope)
   const next = tree.blocks.get(childrenOf(tree, spot.parentId)[spot.index] ?? "")
-  return next && holdsCaret(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
+  return next && isPlainEmpty(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
 }
 
 const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): CaretFocus | null => {

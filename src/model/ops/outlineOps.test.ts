@@ -132,10 +132,15 @@ const cases: [string, string, Action, string, string?][] = [
   ["no text is pasted into a divider", "he|llo", paste("a divider:_1"), "hea divider:_ |llo"],
   ["no text is pasted into a task", "he|llo", paste("a task:@t"), "hea task:@t |llo"],
   ["a pasted task keeps its link", "|hello", paste("task:@t"), "_ task:@t |hello"],
-  ["behind a pasted table the next line goes on", "a| b", paste("x table:t"), "ax table:t |b"],
+  [
+    "behind a pasted table an empty line comes before the next one",
+    "a| b",
+    paste("x table:t"),
+    "ax table:t | b",
+  ],
   ["or a new one", "a(b|) c", paste("embed:t"), "a(b embed:t |) c"],
   ["also in front of a divider", "| divider:_1", paste("table:t"), "table:t | divider:_"],
-  ["and in the zoomed line", "a |(c) d", paste("table:t"), "a table:t(|c) d", "_"],
+  ["and in the zoomed line", "a |(c) d", paste("table:t"), "a table:t(| c) d", "_"],
   ["pasting goes before open children", "a|(x)", paste("b c(y) d"), "ab(c(y) d| x)"],
 
   ["to-dos are ticked together", "todo:a b", on("toggleTodo", "a b"), "todo:a todo:b"],

@@ -195,10 +195,11 @@ export const setRefCounts = (objectId: string, counts: ReadonlyMap<string, numbe
     return { refCounts: refCounts.finish() }
   })
 
+/** A page that goes on in memory does so to its end. */
 export const setSaveState = (
   saveState: SaveState,
   saveError: OutlineState["saveError"] = null,
-): void => setState({ saveState, saveError })
+): void => setState(state => (state.saveState === "memory" ? {} : { saveState, saveError }))
 
 // Edits. All of them refuse without a word while a merge swaps data.
 

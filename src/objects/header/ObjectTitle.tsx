@@ -3,6 +3,7 @@ import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { writeTypedText } from "#editor/surface/typedText.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -25,7 +26,9 @@ import { TitleWeekday } from "./TitleWeekday.tsx"
 /** Why a title was not taken, when no other object has it. */
 const refusalReason = (): string => {
   const { mergeBusy, saveError } = outlineStore.getState()
-  return mergeBusy ? translate("merge.busy") : issueText(saveError)
+  return mergeBusy
+    ? translate("merge.busy")
+    : issueText(saveError) || translate("errors.emptyTitle")
 }
 
 /** Null in a note without lines, and undefined until the note's text is there. */
@@ -41,7 +44,7 @@ const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): voi
   const first = firstLineOf(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
-  const giveUpCaret = expectCaret(title)
+  const giveUpCaret = expectCaret(title, text => writeTypedText(objectId, text))
   const expecting = document.activeElement
   const stop = outlineStore.subscribe(() => {
     const line = firstLineOf(pane, objectId)
@@ -89,7 +92,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     const [first] = found
     if (isThere.current) {
       setRefusal(first ? <NameConflicts conflicts={found} /> : refusalReason())
-    } else {
+    } else if (outlineStore.getState().objects.has(object.id)) {
       // Whoever has left the page still learns that the note kept its old title.
       showErrorToast(
         first ? translate(`nameConflicts.${first.kind}`, { ...first }) : refusalReason(),

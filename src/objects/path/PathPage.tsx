@@ -6,6 +6,7 @@ import { useRouteSearch } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { writeTypedText } from "#editor/surface/typedText.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -19,18 +20,24 @@ import { StartWriting, type StartWritingState } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
-const beginWriting = async (objectId: string): Promise<void> => {
-  await openNote(objectId)
+const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
+  const isWanted = () => getRouter().state.location.pathname === objectPath(objectId)
+  await openNote(objectId, isWanted)
+  if (!isWanted()) {
+    leaveCaret()
+    return
+  }
   const tree = outlineStore.getState().trees.get(objectId)
   const [first] = tree ? childrenOf(tree, null) : []
   if (first === undefined) return
   flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
 }
 
-const replaceByNote = async (objectId: string, isNew: boolean): Promise<void> => {
+/** `leaveCaret` is there when the note was begun here. */
+const replaceByNote = async (objectId: string, leaveCaret: (() => void) | null): Promise<void> => {
   try {
     await getRouter().navigate({ href: objectPath(objectId), replace: true })
-    if (isNew) await beginWriting(objectId)
+    if (leaveCaret) await beginWriting(objectId, leaveCaret)
   } catch (error) {
     console.error(error)
   }
@@ -43,14 +50,15 @@ export const PathPage = () => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
   const [state, setState] = useState<StartWritingState>("idle")
-  const isCreatedHere = useRef(false)
+  /** How to leave the caret that is expected in the note being made here. */
+  const begun = useRef<(() => void) | null>(null)
   const objectId = isLoading ? undefined : node?.objectId
 
   useEffect(() => {
     if (!objectId) return
-    const isNew = isCreatedHere.current
-    isCreatedHere.current = false
-    void replaceByNote(objectId, isNew)
+    const leaveCaret = begun.current
+    begun.current = null
+    void replaceByNote(objectId, leaveCaret)
   }, [objectId])
 
   if (isLoading || objectId) return null
@@ -59,21 +67,23 @@ export const PathPage = () => {
 
   const start = async (button: Element) => {
     setState("creating")
-    const giveUpCaret = expectCaret(button)
-    isCreatedHere.current = true
+    const creation = findOrCreateTitled(title, classIds.page)
+    const leaveCaret = expectCaret(button, async text => writeTypedText((await creation).id, text))
+    begun.current = leaveCaret
+    const isOpen = () => begun.current === leaveCaret
     try {
-      const object = await findOrCreateTitled(title, classIds.page)
+      const object = await creation
       const isTitled = titlePathKey(object.title) === titlePathKey(title)
       // Titles without a parent and without children are in no tree that would lead there.
-      if (isTitled && isCreatedHere.current) void replaceByNote(object.id, true)
+      if (isOpen() && isTitled && button.isConnected) void replaceByNote(object.id, leaveCaret)
       // A note that has the path as an alias stays where it is, and so does this page.
-      else if (isCreatedHere.current) giveUpCaret()
-      isCreatedHere.current = false
+      else if (isOpen()) leaveCaret()
+      begun.current = null
       setState("idle")
     } catch (error) {
       console.error(error)
-      giveUpCaret()
-      isCreatedHere.current = false
+      leaveCaret()
+      begun.current = null
       setState("failed")
     }
   }

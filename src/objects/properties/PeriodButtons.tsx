@@ -46,7 +46,9 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
   const period = parsePeriodKey(name, { year: true })
   if (!period) return
   try {
-    openObjectFrom(element, await ensurePeriodNote(period))
+    const noteId = await ensurePeriodNote(period)
+    // The user may have gone elsewhere meanwhile.
+    if (element?.isConnected !== false) openObjectFrom(element, noteId)
   } catch (error) {
     showSaveFailure(error)
   }

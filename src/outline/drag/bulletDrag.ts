@@ -4,6 +4,7 @@ import { zoomPane } from "#core/navigation/router.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { createEdgeScroller, edgeScrollStep, scrollParentOf } from "../selection/edgeScroll.ts"
+import { leaveField } from "../selection/rowElements.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
 import { moveDragGhost } from "./dragGhost.ts"
 
@@ -52,6 +53,7 @@ export const startBulletDrag = (press: BulletPress, id: string): void => {
   const begin = () => {
     isDragging = true
     const ids = idsDraggedWith(pane, id)
+    leaveField()
     setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
     beginBlockDrag(bullet, pane, ids)
   }

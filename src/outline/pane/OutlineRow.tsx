@@ -7,6 +7,7 @@ import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
 import { handledKinds } from "../drag/handledKinds.ts"
+import { leaveField } from "../selection/rowElements.ts"
 import { openBlockMenu } from "../state/blockMenuAnchor.ts"
 import { kindWidgetFor, ownerOf } from "../state/blockRegistries.ts"
 import { nestedBodies } from "../state/nestedBodies.ts"
@@ -153,6 +154,7 @@ interface DividerProps {
 const Divider = ({ id, pane, openMenu }: DividerProps) => {
   const select = (event: MouseEvent) => {
     event.preventDefault()
+    leaveField()
     const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
     if (!isExtended) setSelection({ anchor: id, head: id }, pane)
   }

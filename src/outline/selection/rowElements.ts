@@ -19,6 +19,12 @@ export const rowElement = (pane: string, id: string): Element | null => {
   return [...rows].find(isInPane) ?? null
 }
 
+/** A press whose default is prevented leaves the focus in a title, where keys would still go. */
+export const leaveField = (): void => {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement) activeElement.blur()
+}
+
 /** Scrolls no farther than needed. */
 export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })

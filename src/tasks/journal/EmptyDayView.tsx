@@ -3,6 +3,7 @@ import { dayOfNote, useToday } from "#core/navigation/currentNote.ts"
 import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { writeTypedText } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -22,9 +23,10 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
 
   const start = async (button: HTMLElement) => {
     setState("creating")
-    const giveUpCaret = expectCaret(button)
+    const creation = ensureDailyNote(date)
+    const giveUpCaret = expectCaret(button, async text => writeTypedText(await creation, text))
     try {
-      const noteId = await ensureDailyNote(date)
+      const noteId = await creation
       onCreated(noteId)
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dayOfNote(outlineStore.getState().objects.get(noteId)) !== date

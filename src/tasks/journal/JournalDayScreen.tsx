@@ -4,8 +4,10 @@ import { openNote } from "#data/notes/bodyLoading.ts"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { isTouched } from "#model/objects/datedNoteChoice.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
@@ -25,15 +27,17 @@ const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineS
 }
 
 /**
- * The day's note. Should a second one arrive from another device, the first stays on the screen:
- * somebody may be writing in it.
+ * The day's note. Should a second one arrive from another device, the first stays on the screen when
+ * somebody has written in it, or may be about to.
  */
 const useNoteOfDay = (date: string): string | null => {
   const [kept, keep] = useState<string | null>(null)
   const noteId = useOutlineStore(state => {
     // Nothing is kept, so there is only the note that says so.
     if (state.saveState === "memory") return homeObjectId()
-    return kept && isNoteOf(date, kept, state) ? kept : (journalNotes(state).get(date) ?? null)
+    const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
+    if (shown && (state.editing || isTouched(shown))) return shown.id
+    return journalNotes(state).get(date) ?? null
   })
   useEffect(() => keep(noteId), [noteId])
   return noteId
@@ -80,6 +84,8 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
       isWanted = false
     }
   }, [isLoading, noteId])
+
+  useEffect(() => leaveExpectedCaret, [date])
 
   // A block of the same note may have been zoomed into before.
   useLayoutEffect(() => {

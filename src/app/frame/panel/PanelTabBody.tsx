@@ -13,6 +13,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
 import { blockOwner } from "../blockOwner.ts"
 import { keepScrollPosition } from "../scrollPosition.ts"
 
@@ -28,7 +29,7 @@ const settleZoom = (tab: PanelTabRecord): void => {
   const tree = trees.get(treeKey(tab.objectId, part))
   if (!tree) setPane(pane, { objectId: tab.objectId, scope: null })
   else if (shown.scope && !tree.blocks.has(shown.scope)) {
-    setPane(pane, { ...shown, scope: null })
+    showAroundCaret(pane, { ...shown, scope: null })
   } else if (shown.scope !== tab.scope || part !== normalizePart(tab.part)) {
     updatePanelTab(tab.id, { scope: shown.scope, part: part === "notes" ? undefined : part })
   }

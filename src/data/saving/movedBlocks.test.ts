@@ -1,0 +1,58 @@
+import { expect, test } from "vitest"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { createNote, line, openOn, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
+import { createRandom } from "../../../harness/random.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevices, reopen } = testDevices()
+
+test.for([15, 17, 21])(
+  "whatever goes from note to note is never lost, seed %i",
+  { timeout: 60_000 },
+  async seed => {
+    const { next: random, pick } = createRandom(seed)
+    const [a, b] = await openDevices()
+    const notes: string[] = []
+    for (const title of ["A", "B", "C"]) {
+      notes.push(await createNote(a, title, line("one"), line("two", line("below")), line("three")))
+    }
+    for (const note of notes) await openOn([a, b], note)
+    await settle(a)
+
+    const move = (from: string, to: string) => {
+      const ids = topBlocks(a, from)
+      if (from === to || ids.length < 2) return
+      const id = pick(ids)
+      const blocks = specsFromTree(stateOf(a).trees.get(from)!, [id], true)
+      const afterId = pick(topBlocks(a, to))
+      a.data.dispatch({ type: "delete", ids: [id] }, undefined, { objectId: from })
+      a.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: to })
+    }
+    const steps = [
+      () => move(pick(notes), pick(notes)),
+      () => a.data.undo() && a.data.undo(),
+      () => a.data.redo() && a.data.redo(),
+      () => a.data.flushSaves(),
+    ]
+    const { apply } = a.data.dataStore
+    a.data.dataStore.apply = args =>
+      random() < 0.3 ? Promise.reject(new Error("disk I/O error")) : apply(args)
+    // Moves are as frequent as all else.
+    for (let count = 0; count < 40; count++) await (random() < 0.5 ? steps[0]! : pick(steps))()
+    a.data.dataStore.apply = apply
+
+    const blocksOf = (client: TestClient) =>
+      notes.flatMap(note => [...(stateOf(client).trees.get(note)?.blocks.keys() ?? [])]).sort()
+    const wanted = String(blocksOf(a))
+    a.closeTab()
+    const next = await reopen(a)
+    for (const note of notes) await openOn([next], note)
+    for (const client of [next, b]) {
+      await waitUntil(() => String(blocksOf(client)) === wanted, "every block, and none twice")
+    }
+    await settle(next)
+    expect(String(blocksOf(next))).toBe(wanted)
+  },
+)
