@@ -5,6 +5,7 @@ import { navigateToHref } from "#core/navigation/router.ts"
 import { useRoute, useRouteParams } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -84,6 +85,8 @@ export const ObjectScreen = () => {
   }, [isLoading, target, isThere, objectId, blockId, zoomId, key])
 
   const isReady = current === objectId && paneObject === objectId && prepared === key
+
+  useEffect(() => leaveExpectedCaret, [objectId])
 
   // Before the browser paints: later the note would show whole for a moment, and scroll positions
   // would be saved for the wrong part of it.

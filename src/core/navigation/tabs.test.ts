@@ -149,6 +149,20 @@ test("what another window pins is pinned here, and its other tabs stay there", (
   expect(new Set(tabs.map(({ id }) => id)).size).toBe(3)
   // An answer would be answered, and so on.
   expect(localStorage.getItem("plenk-os:main-tabs")).toBe(elsewhere)
+
+  // While the notes are being read none is known, and a new one is known later.
+  load("loading")
+  dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
+  expect(mainTab("/o/b").pinned).toBe(true)
+  load("saved", "a", "b")
+  const withNew = JSON.stringify({ tabs: ["b", "c", "new"].map(pinned), active: "b" })
+  localStorage.setItem("plenk-os:main-tabs", withNew)
+  dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
+  expect(mainHrefs()).not.toContain("/o/new")
+  openMainTab(routeKey("/journal"), "new")
+  expect(localStorage.getItem("plenk-os:main-tabs")).toContain("/o/new")
+  localStorage.removeItem("plenk-os:main-tabs")
+  dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
 })
 
 test("the list follows the user, and storage the list", () => {

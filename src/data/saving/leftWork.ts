@@ -31,11 +31,11 @@ export const watchLeftWork = async (): Promise<void> => {
 
 /** What is new comes before what was changed in it in the same moment. */
 const takeUpLeftWork = async (): Promise<void> => {
-  if (outlineStore.getState().saveState === "memory") return
-  await saveLeftClasses()
-  await showRestoredEdits()
-  await saveLeftRecords()
-  await saveLeftFavorites()
+  for (const takeUp of [saveLeftClasses, showRestoredEdits, saveLeftRecords, saveLeftFavorites]) {
+    // Nothing would be written, and the next page has to find it.
+    if (outlineStore.getState().saveState === "memory") return
+    await takeUp()
+  }
 }
 
 const journals = [leftEdits, recordJournal, classJournal, favoritesJournal]

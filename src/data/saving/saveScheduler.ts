@@ -248,9 +248,20 @@ const takeWrites = (): ObjectWrite[] => {
   for (const { ids, deletes } of writes.values()) {
     for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }
-  // What went from one object to another is written there before it is deleted here.
-  const deletesLast = (write: ObjectWrite) => Number(write.deletes.length > 0)
-  return [...writes.values()].sort((a, b) => deletesLast(a) - deletesLast(b))
+  // What went from one object to another is written there before it is forgotten here.
+  const losesBlocks = ({
+    ids,
+    upserts,
+  }: {
+    ids: ReadonlySet<string>
+    upserts: readonly BlockRow[]
+  }) => Number(ids.size > upserts.length)
+  return [...writes.values()]
+    .sort((a, b) => losesBlocks(a) - losesBlocks(b))
+    .map(write => {
+      const written = new Set([...write.deletes, ...write.upserts.map(({ id }) => id)])
+      return { ...write, seen: write.seen.filter(({ id }) => written.has(id)) }
+    })
 }
 
 /** The row of a block in whichever part it is now; null when it is in none. */

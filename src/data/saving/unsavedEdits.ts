@@ -83,6 +83,8 @@ export const restoreUnsavedEdits = async (
     for (const object of objects) {
       if (await restoreObject(object)) changed.push(object.objectId)
     }
+    // The page has come to the end of writing meanwhile.
+    if (outlineStore.getState().saveState === "memory") return changed
     await rememberRestored(id)
     remove()
   }

@@ -47,7 +47,10 @@ export const followLinkTarget = async (
   }
   const found = holderOf(id)
   if (found) openObject(found, id)
-  else showToast(translate("refs.referencedBlockDeleted"))
+  // Otherwise its note is still on the way.
+  else if (outlineStore.getState().refBlocks.get(id) === null) {
+    showToast(translate("refs.referencedBlockDeleted"))
+  }
 }
 
 export const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {

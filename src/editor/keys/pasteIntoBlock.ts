@@ -63,7 +63,10 @@ const isEditedText = (clipboard: DataTransfer): boolean => {
   const [only, ...others] = parseClipboardHtml(html, text)?.children ?? []
   if (others.length || !only) return false
   // Another editor's text may name notes; in ours they would be links.
-  const namesNotes = /\[\[.+\]\]/.test(text) && !html.includes(domAttributes.wikiLink)
+  const prose = only.cloneNode(true) as Element
+  for (const code of prose.querySelectorAll("code")) code.remove()
+  const isOurs = html.includes(domAttributes.wikiLink)
+  const namesNotes = !isOurs && /\[\[.+\]\]/.test(prose.textContent ?? "")
   return only.matches("pre[data-pm-slice]") || (only.matches("p[data-pm-slice]") && !namesNotes)
 }
 

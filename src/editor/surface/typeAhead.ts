@@ -24,7 +24,7 @@ export const expectCaret = (
   beside: Element,
   keepText: (text: string) => Promise<void>,
 ): (() => void) => {
-  drop()
+  leave?.()
   const { left, top } = beside.getBoundingClientRect()
   const made = document.createElement("textarea")
   made.ariaLabel = beside.textContent

@@ -29,7 +29,7 @@ const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<v
   }
   const tree = outlineStore.getState().trees.get(objectId)
   const [first] = tree ? childrenOf(tree, null) : []
-  if (first === undefined) return
+  if (first === undefined) return leaveCaret()
   flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
 }
 
@@ -40,6 +40,7 @@ const replaceByNote = async (objectId: string, leaveCaret: (() => void) | null):
     if (leaveCaret) await beginWriting(objectId, leaveCaret)
   } catch (error) {
     console.error(error)
+    leaveCaret?.()
   }
 }
 
