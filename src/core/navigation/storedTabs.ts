@@ -1,5 +1,6 @@
 import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import type { PrefDefinition } from "#data/prefs/preference.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import type { StateStore } from "#model/store/stateStore.ts"
 import type { TabListState, TabRecord } from "./tabList.ts"
 
@@ -16,19 +17,18 @@ const withFreshIds = <Tab extends TabRecord>(
 const withPins = <Tab extends TabRecord>(
   tabs: readonly Tab[],
   pins: readonly Tab[],
-  isKnown: (tab: Tab) => boolean,
 ): readonly Tab[] => {
   const left = new Map(pins.map(tab => [tab.key, tab]))
   const own = tabs.map(tab => {
     const pinned = left.delete(tab.key)
     return tab.pinned === pinned ? tab : { ...tab, pinned }
   })
-  return [...withFreshIds([...left.values()].filter(isKnown), own), ...own]
+  return [...withFreshIds([...left.values()], own), ...own]
 }
 
 /**
  * Each window stores its whole list, so without this the last one would unpin what others pinned. A
- * note that was just made elsewhere may still be on its way here: its pin is only passed on.
+ * note that was just made elsewhere may still be on its way here: until then its pin is passed on.
  */
 export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
   store: StateStore<State & TabListState<Tab>>,
@@ -44,12 +44,23 @@ export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>
   })
   onStoredElsewhere(pref.key, () => {
     const pins = pref.read().tabs.filter(({ pinned }) => pinned)
-    awaited = pins.filter(tab => !isKnown(tab))
+    const listed = new Set(store.getState().tabs.map(({ key }) => key))
+    awaited = pins.filter(tab => !listed.has(tab.key) && !isKnown(tab))
     isFollowing = true
     try {
-      store.setState(state => ({ ...state, tabs: withPins(state.tabs, pins, isKnown) }))
+      const shown = pins.filter(tab => !awaited.includes(tab))
+      store.setState(state => ({ ...state, tabs: withPins(state.tabs, shown) }))
     } finally {
       isFollowing = false
     }
+  })
+  outlineStore.subscribe(({ objects }, previous) => {
+    if (objects === previous.objects || !awaited.some(isKnown)) return
+    const arrived = awaited.filter(isKnown)
+    awaited = awaited.filter(tab => !arrived.includes(tab))
+    store.setState(state => {
+      const pins = state.tabs.filter(({ pinned }) => pinned)
+      return { ...state, tabs: withPins(state.tabs, [...pins, ...arrived]) }
+    })
   })
 }

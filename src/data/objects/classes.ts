@@ -57,7 +57,7 @@ interface ClassChange {
 export const classJournal = createWriteJournal<ClassChange>("unwritten-classes")
 
 /** For the open sequence, once the classes are loaded. */
-export const saveLeftClasses = (): Promise<void> =>
+export const saveLeftClasses = (): Promise<boolean> =>
   saveLeftValues(
     classJournal,
     ({ after }) => storedClassesStore.getState().stored.get(after.id),

@@ -26,33 +26,35 @@ interface FavoritesChange {
 export const favoritesJournal = createWriteJournal<FavoritesChange>("unwritten-favorites")
 
 /** For the open sequence, once the favourites are loaded. */
-export const saveLeftFavorites = (): Promise<void> =>
+export const saveLeftFavorites = (): Promise<boolean> =>
   saveLeftValues(
     favoritesJournal,
     () => outlineStore.getState().favorites,
     ({ after }) => setFavoritesList(after),
   )
 
-/** Shows the list and writes it; one that could not be written is taken back. */
-export const setFavoritesList = async (ids: readonly string[]): Promise<void> => {
+/** Shows the list and writes it. False when it could not be written and was taken back. */
+export const setFavoritesList = async (ids: readonly string[]): Promise<boolean> => {
   const before = outlineStore.getState().favorites
   setFavorites(ids)
   try {
     await favoritesJournal.keepUntilWritten([{ before, after: ids }], () =>
       dataStore.setSetting({ ...setting, value: JSON.stringify(ids) }),
     )
+    return true
   } catch (error) {
     if (outlineStore.getState().favorites === ids) setFavorites(before)
     showSaveFailure(error)
     // Others may have changed them since.
     await loadFavorites().catch(() => {})
+    return false
   }
 }
 
 export const reorderFavorites = setFavoritesList
 
 /** A new favourite comes first. */
-export const toggleFavoriteObject = (objectId: string): Promise<void> => {
+export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
   const { favorites } = outlineStore.getState()
   const others = favorites.filter(id => id !== objectId)
   return setFavoritesList(others.length < favorites.length ? others : [objectId, ...favorites])

@@ -6,7 +6,7 @@ import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
-import { recordJournal, takeUnwrittenRecords } from "../saving/unwrittenRecords.ts"
+import { readUnwrittenRecords, recordJournal } from "../saving/unwrittenRecords.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 
@@ -81,11 +81,13 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
   }
 }
 
-/** For the open sequence, once the objects are loaded. */
-export const saveLeftRecords = async (): Promise<void> => {
-  const { changes, overtaken } = takeUnwrittenRecords()
-  if (changes.length) await saveTogether(changes)
+/** For the open sequence, once the objects are loaded. False when something is yet to be written. */
+export const saveLeftRecords = async (): Promise<boolean> => {
+  const { changes, overtaken, remove } = readUnwrittenRecords()
+  if (changes.length && !(await saveTogether(changes))) return false
   for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
+  remove()
+  return true
 }
 
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */

@@ -22,20 +22,52 @@ const takeUpLimitMs = 500
  */
 export const watchLeftWork = async (): Promise<void> => {
   globalThis.addEventListener?.("storage", takeUpOtherTab)
-  const limit = pause(takeUpLimitMs)
-  const takenUp = takeUpLeftWork().catch(error =>
-    reporter.reportError(error, { op: "takeUpLeftWork" }),
-  )
-  await Promise.race([takenUp, limit])
+  await Promise.race([takeUpLeftWork(), pause(takeUpLimitMs)])
 }
 
-/** What is new comes before what was changed in it in the same moment. */
-const takeUpLeftWork = async (): Promise<void> => {
-  for (const takeUp of [saveLeftClasses, showRestoredEdits, saveLeftRecords, saveLeftFavorites]) {
-    // Nothing would be written, and the next page has to find it.
-    if (outlineStore.getState().saveState === "memory") return
-    await takeUp()
+const isInMemory = () => outlineStore.getState().saveState === "memory"
+
+/** They may belong to outlines that are loaded already. */
+const showRestoredEdits = async (): Promise<boolean> => {
+  for (const objectId of await restoreUnsavedEdits(resumeCreation)) {
+    const { rows } = await dataStore.readBlocks({ objectId })
+    if (isInMemory()) return false
+    const { trees } = outlineStore.getState()
+    const restored = [...treesFromRows(rows)].filter(([key]) => trees.has(key))
+    if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
   }
+  return true
+}
+
+/** Each answers whether all is written. What is new comes before what was changed in it. */
+const steps = [saveLeftClasses, showRestoredEdits, saveLeftRecords, saveLeftFavorites]
+
+/** After a failure, perhaps of a full disk. */
+const retryMs = 30_000
+let hasFailed = false
+
+const takeUpAll = async (): Promise<void> => {
+  let isDone = true
+  for (const step of steps) {
+    // Nothing would be written, and the next page has to find it.
+    if (isInMemory()) return
+    try {
+      if (!(await step())) isDone = false
+    } catch (error) {
+      if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork" })
+      hasFailed = true
+      isDone = false
+    }
+  }
+  if (!isDone) setTimeout(takeUpLeftWork, retryMs)
+}
+
+let lastTakeUp = Promise.resolve()
+
+/** One after the other: what a running one shows already may not be written yet. */
+export const takeUpLeftWork = (): Promise<void> => {
+  lastTakeUp = lastTakeUp.then(takeUpAll)
+  return lastTakeUp
 }
 
 const journals = [leftEdits, recordJournal, classJournal, favoritesJournal]
@@ -49,25 +81,4 @@ const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
   setTimeout(() => {
     if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
   }, leftBehindMs)
-}
-
-/** After a failure, perhaps of a full disk. */
-const retryMs = 30_000
-let hasFailed = false
-
-/** They may belong to outlines that are loaded already. */
-const showRestoredEdits = async (): Promise<void> => {
-  if (outlineStore.getState().saveState === "memory") return
-  try {
-    for (const objectId of await restoreUnsavedEdits(resumeCreation)) {
-      const { rows } = await dataStore.readBlocks({ objectId })
-      const { trees } = outlineStore.getState()
-      const restored = [...treesFromRows(rows)].filter(([key]) => trees.has(key))
-      if (!localEditMarks(objectId).blocks.size) replaceTreesQuietly(new Map(restored))
-    }
-  } catch (error) {
-    if (!hasFailed) reporter.reportError(error, { op: "restoreUnsavedEdits" })
-    hasFailed = true
-    setTimeout(showRestoredEdits, retryMs)
-  }
 }

@@ -2,6 +2,7 @@
  * What a page has yet to write waits in local storage, where the next page finds it. Each page has a
  * key of its own, so that tabs which close together don't overwrite each other.
  */
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { safeLocalStorage, storedJson } from "../prefs/localValues.ts"
 import { currentUserId } from "../sync/currentSpace.ts"
@@ -13,7 +14,10 @@ interface Stored<T> {
 
 export interface Leftover<T> {
   readonly value: T
-  /** Once it has been taken up. */
+  /**
+   * Once all of it is written. A page that goes on in memory has written nothing, whatever it was told;
+   * and what another tab has stored since is not taken up yet.
+   */
   readonly remove: () => void
 }
 
@@ -46,9 +50,12 @@ export const createLeftovers = <T>(name: string): Leftovers<T> => {
         if (!key || !isLeftKey(key)) return []
         const stored = storedAt(key)
         const found = stored.read()
-        return found?.userId === currentUserId()
-          ? [{ value: found.value, remove: () => void stored.remove() }]
-          : []
+        if (found?.userId !== currentUserId()) return []
+        const remove = () => {
+          const isWritten = outlineStore.getState().saveState !== "memory"
+          if (isWritten && sameValue(stored.read(), found)) stored.remove()
+        }
+        return [{ value: found.value, remove }]
       })
     },
   }
@@ -91,16 +98,20 @@ export const createWriteJournal = <Change>(name: string): WriteJournal<Change> =
   }
 }
 
-/** For values that are written whole: one that has changed since is newer and stays. */
+/**
+ * For values that are written whole: one that has changed since is newer and stays. Answers whether
+ * `save` has written all.
+ */
 export const saveLeftValues = async <Change extends { readonly before: unknown }>(
   journal: WriteJournal<Change>,
   current: (change: Change) => unknown,
-  save: (change: Change) => Promise<unknown>,
-): Promise<void> => {
+  save: (change: Change) => Promise<boolean>,
+): Promise<boolean> => {
   for (const { value, remove } of journal.left()) {
     for (const change of value) {
-      if (sameValue(current(change), change.before)) await save(change)
+      if (sameValue(current(change), change.before) && !(await save(change))) return false
     }
     remove()
   }
+  return true
 }

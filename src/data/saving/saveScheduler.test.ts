@@ -130,7 +130,8 @@ test("a fold stays marked until it is written", async () => {
 })
 
 test("after a failure the rest is still to be written", async () => {
-  for (const id of ["x", "y", "z"]) write(id, `${id}1`)
+  for (const id of ["x", "y"]) write(id, `${id}1`)
+  dispatch({ type: "delete", ids: ["z1"] }, undefined, { objectId: "z" })
   beforeWrite = objectId => {
     if (objectId === "y") throw new Error("disk full")
   }
@@ -140,10 +141,10 @@ test("after a failure the rest is still to be written", async () => {
   expect([...localEditMarks("y").blocks, ...localEditMarks("z").blocks]).toEqual(["y1", "z1"])
   // An outline that can't be written doesn't keep the others from it.
   await flushSaves()
-  expect(writes).toEqual(["x: x1", "z: z1"])
+  expect(writes).toEqual(["x: x1", "z: -z1"])
   beforeWrite = () => {}
   await flushSaves()
-  expect(writes).toEqual(["x: x1", "z: z1", "y: y1"])
+  expect(writes).toEqual(["x: x1", "z: -z1", "y: y1"])
   expect(saveState()).toBe("saved")
 })
 

@@ -42,6 +42,9 @@ const dirtyBlocks: BlockMarks = new Map()
 /** Taken by the running flush, until the database has them. */
 const inWriting: BlockMarks = new Map()
 
+/** Objects whose last write failed. Others come first, so that one can't keep them all from being saved. */
+const failing = new Set<string>()
+
 /** By tree key and block id: the number of the last fold that is not yet written. */
 const foldMarks = new Map<string, Map<string, number>>()
 let foldCount = 0
@@ -174,14 +177,10 @@ const writeObject = async (write: ObjectWrite, lastFold: number): Promise<void> 
   try {
     await dataStore.apply({ objectId, upserts, deletes, seen })
   } catch (error) {
-    // Next time the others come first, so that one outline can't keep them all from being saved.
-    for (const key of keys) {
-      const marks = inWriting.get(key)!
-      inWriting.delete(key)
-      inWriting.set(key, marks)
-    }
+    failing.add(objectId)
     throw error
   }
+  failing.delete(objectId)
   endedWrites++
   for (const key of keys) {
     inWriting.delete(key)
@@ -248,16 +247,13 @@ const takeWrites = (): ObjectWrite[] => {
   for (const { ids, deletes } of writes.values()) {
     for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }
-  // What went from one object to another is written there before it is forgotten here.
-  const losesBlocks = ({
-    ids,
-    upserts,
-  }: {
-    ids: ReadonlySet<string>
-    upserts: readonly BlockRow[]
-  }) => Number(ids.size > upserts.length)
+  /** What goes from one object to another is written there before it goes here. */
+  const order = ({ objectId, ids, upserts, deletes }: ObjectWrite & { ids: Set<string> }) => {
+    const givesBlocks = ids.size > upserts.length + deletes.length
+    return Number(givesBlocks) * 4 + Number(failing.has(objectId)) * 2 + Number(deletes.length > 0)
+  }
   return [...writes.values()]
-    .sort((a, b) => losesBlocks(a) - losesBlocks(b))
+    .sort((a, b) => order(a) - order(b))
     .map(write => {
       const written = new Set([...write.deletes, ...write.upserts.map(({ id }) => id)])
       return { ...write, seen: write.seen.filter(({ id }) => written.has(id)) }

@@ -2,7 +2,8 @@ import { expect, test } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { testDevices } from "../../../harness/testDevices.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { startPage, testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, reopen } = testDevices()
@@ -32,7 +33,7 @@ test("a rename in the last moment of a page is there on the next one", async () 
     )
     return title === "Plans for spring" && icon === "🌳"
   })
-  expect(next.data.takeUnwrittenRecords()).toEqual({ changes: [], overtaken: [] })
+  await waitUntil(() => next.data.recordJournal.left().length === 0)
 })
 
 test("a note made, named and filled in the last moment of a page is there on the next one", async () => {
@@ -69,4 +70,39 @@ test("a note made, named and filled in the last moment of a page is there on the
     )
     return JSON.stringify(rows) === JSON.stringify([{ title: "Plan", text: "typed" }])
   })
+})
+
+test("what can't be written yet stays for the next page, and a page in memory leaves it alone", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  await data.persistNewObject(note)
+  void data.updateObjectFields(note.id, { title: "Plans" })
+  void data.createClass("Recipe")
+  void data.toggleFavoriteObject(note.id)
+  client.closeTab()
+
+  const left = ({ data }: TestClient) =>
+    [data.recordJournal, data.classJournal, data.favoritesJournal].map(
+      journal => journal.left().length,
+    )
+  const failing = await client.reopen()
+  const fail = () => Promise.reject(new Error("disk I/O error"))
+  Object.assign(failing.data.dataStore, { updateObject: fail, saveClass: fail, setSetting: fail })
+  await startPage(failing)
+  await failing.data.takeUpLeftWork()
+  expect(left(failing)).toEqual([1, 1, 1])
+
+  failing.data.stopWriting()
+  failing.data.setSaveState("memory")
+  const { saveLeftClasses, saveLeftRecords, saveLeftFavorites } = failing.data
+  for (const save of [saveLeftClasses, saveLeftRecords, saveLeftFavorites]) await save()
+  expect(left(failing)).toEqual([1, 1, 1])
+  failing.kill()
+
+  const next = await reopen(failing)
+  await next.data.takeUpLeftWork()
+  expect(left(next)).toEqual([0, 0, 0])
+  const titles = await next.data.syncDatabase.getAll("SELECT title FROM objects")
+  expect(titles).toContainEqual({ title: "Plans" })
 })

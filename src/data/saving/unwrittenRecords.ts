@@ -22,28 +22,31 @@ export interface LeftRecords {
   readonly changes: readonly RecordChange[]
   /** What was written here had changed again before it could be saved. */
   readonly overtaken: readonly OvertakenEdit[]
+  /** Once both are written. */
+  readonly remove: () => void
 }
 
 /** What closed pages could not write, laid over the loaded objects. */
-export const takeUnwrittenRecords = (): LeftRecords => {
+export const readUnwrittenRecords = (): LeftRecords => {
   const { objects } = outlineStore.getState()
+  const left = recordJournal.left()
   const restored = new Map<string, ObjectRecord>()
   const overtaken: OvertakenEdit[] = []
-  for (const { value, remove } of recordJournal.left()) {
-    for (const change of value) {
-      const { id } = change.after
-      const current = restored.get(id) ?? objects.get(id)
-      if (!current) continue
-      restored.set(id, withChange(current, change))
-      if (isOvertaken(current, change)) overtaken.push(overtakenEdit(change))
-    }
-    remove()
+  for (const change of left.flatMap(({ value }) => value)) {
+    const { id } = change.after
+    const current = restored.get(id) ?? objects.get(id)
+    if (!current) continue
+    restored.set(id, withChange(current, change))
+    if (isOvertaken(current, change)) overtaken.push(overtakenEdit(change))
   }
   const changes = [...restored].flatMap(([id, after]) => {
     const before = objects.get(id)!
     return sameValue(before, after) ? [] : [{ before, after }]
   })
-  return { changes, overtaken }
+  const remove = () => {
+    for (const leftover of left) leftover.remove()
+  }
+  return { changes, overtaken, remove }
 }
 
 const propertyNames = ({ before, after }: RecordChange): string[] =>

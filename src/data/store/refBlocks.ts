@@ -15,22 +15,24 @@ const loading = new Set<string>()
 /** Blocks whose notes could not be had when they were asked for, with the ids of these notes. */
 const awaited = new Map<string, string>()
 
+export const awaitedNoteOf = (blockId: string): string | undefined => awaited.get(blockId)
+
 const referencedBlock = (row: BlockRow): ReferencedBlock => {
   const { content, kind, props } = blockFromRow(row)
   return { objectId: row.object_id, content, kind, props }
 }
 
-/** Puts them into the outline store; null stands for one that is gone. */
+/** Puts them into the outline store. */
 export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> => {
   const ids = [...new Set(blockIds)].filter(id => !loading.has(id))
   if (ids.length === 0) return
   for (const id of ids) loading.add(id)
   try {
     const { rows, pending = [] } = await dataStore.getBlocks({ ids })
-    const found = new Map<string, ReferencedBlock | null>(ids.map(id => [id, null]))
+    const found = new Map<string, ReferencedBlock | null | undefined>(ids.map(id => [id, null]))
     for (const { id, objectId } of pending) {
       awaited.set(id, objectId)
-      found.delete(id)
+      found.set(id, outlineStore.getState().refBlocks.get(id) ?? undefined)
     }
     for (const row of rows) found.set(row.id, referencedBlock(row))
     setRefBlocks(found)

@@ -2,7 +2,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { openLink } from "#core/navigation/externalLinks.ts"
 import { handleObjectLinkClick } from "#core/navigation/linkClicks.tsx"
-import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -45,12 +45,10 @@ export const followLinkTarget = async (
   } catch (error) {
     return toastFailure(error)
   }
-  const found = holderOf(id)
+  // A note that is still on its way here says so itself.
+  const found = holderOf(id) ?? awaitedNoteOf(id)
   if (found) openObject(found, id)
-  // Otherwise its note is still on the way.
-  else if (outlineStore.getState().refBlocks.get(id) === null) {
-    showToast(translate("refs.referencedBlockDeleted"))
-  }
+  else showToast(translate("refs.referencedBlockDeleted"))
 }
 
 export const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {

@@ -25,7 +25,6 @@ import {
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
-import { parseClipboardHtml } from "../content/htmlReader.ts"
 import { contentSchema } from "../content/schema.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { isInCode } from "../surface/markCommands.ts"
@@ -51,24 +50,6 @@ const pasteImage = (id: string, src: string): void =>
     dispatch({ type: "imageFromLink", id, src })
     setSelection({ anchor: id, head: id })
   })
-
-/**
- * Text copied in this editor, or within a paragraph of one like it. Its HTML says all; its plain text
- * would be read as Markdown.
- */
-const isEditedText = (clipboard: DataTransfer): boolean => {
-  const html = clipboard.getData("text/html")
-  if (!html.includes("data-pm-slice")) return false
-  const text = plainTextOf(clipboard)
-  const [only, ...others] = parseClipboardHtml(html, text)?.children ?? []
-  if (others.length || !only) return false
-  // Another editor's text may name notes; in ours they would be links.
-  const prose = only.cloneNode(true) as Element
-  for (const code of prose.querySelectorAll("code")) code.remove()
-  const isOurs = html.includes(domAttributes.wikiLink)
-  const namesNotes = !isOurs && /\[\[.+\]\]/.test(prose.textContent ?? "")
-  return only.matches("pre[data-pm-slice]") || (only.matches("p[data-pm-slice]") && !namesNotes)
-}
 
 /** The blocks on the clipboard, from the flavour that says the most. */
 const readSpecs = (
@@ -152,7 +133,8 @@ export const pasteIntoBlock = (
     return true
   }
 
-  if (isEditedText(clipboard)) return pasteInline(view, state, clipboard)
+  const isCopiedText = clipboard.getData("text/html").includes(domAttributes.copiedText)
+  if (isCopiedText) return pasteInline(view, state, clipboard)
   const read = readSpecs(clipboard)
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(read.specs)

@@ -1,7 +1,9 @@
 import { deleteSelection } from "prosemirror-commands"
+import { DOMSerializer, type Fragment } from "prosemirror-model"
 import { type Command, Plugin, TextSelection } from "prosemirror-state"
 import type { NodeViewConstructor } from "prosemirror-view"
 import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { hasLongWord, longWordClass } from "../content/drawingLimits.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { contentSchema } from "../content/schema.ts"
@@ -78,6 +80,21 @@ const longWords = new Plugin({
   },
 })
 
+/** Text of this editor says all in its HTML; where it comes back, it is not to be read as Markdown. */
+class CopiedTextSerializer extends DOMSerializer {
+  override serializeFragment(
+    fragment: Fragment,
+    options?: { document?: Document },
+    target?: HTMLElement | DocumentFragment,
+  ) {
+    const copied = super.serializeFragment(fragment, options, target)
+    if (!target) copied.firstElementChild?.setAttribute(domAttributes.copiedText, "")
+    return copied
+  }
+}
+
+const { nodes, marks } = DOMSerializer.fromSchema(contentSchema)
+
 const atomView =
   (type: "wikiLink" | "blockRef"): NodeViewConstructor =>
   node =>
@@ -87,4 +104,5 @@ const atomView =
 export const editorExtensions = {
   plugins: [inputRules, editingKeys, codeColouring, plainChips, longWords],
   nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
+  clipboardSerializer: new CopiedTextSerializer(nodes, marks),
 } as const

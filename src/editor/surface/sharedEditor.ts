@@ -323,6 +323,7 @@ const createView = (): EditorView =>
       plugins: [...editorExtensions.plugins],
     }),
     nodeViews: editorExtensions.nodeViews,
+    clipboardSerializer: editorExtensions.clipboardSerializer,
     domParser: textReader,
     // A browser that translates the page would write its translation into the note.
     attributes: { class: "outline-none", translate: "no" },

@@ -1,5 +1,5 @@
 import type { Block } from "../blocks/block.ts"
-import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import { isContentEmpty, joinContent, type TitleOf, textToContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import { contentMarkupText } from "../content/linkMarkup.ts"
@@ -24,6 +24,10 @@ export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isCo
 
 /** Media, and tasks that are objects of their own: no text is joined to them or taken from them. */
 export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTaskLinkBlock(block)
+
+/** The others are selected as a whole, and then letters are commands. */
+export const holdsCaret = (block: Block): boolean =>
+  block.kind !== "divider" && (!isUnit(block) || hasCaption(block.kind))
 
 /** Text that ran into a divider would never be seen again. */
 export const pastesApart = (kind: string | undefined): boolean =>

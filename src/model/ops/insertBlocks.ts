@@ -1,5 +1,5 @@
-import type { Block, BlockSpec, CaretFocus } from "../blocks/block.ts"
-import { hasCaption, isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
+import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
+import { isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
 import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -19,7 +19,7 @@ import {
 } from "../blocks/treeReading.ts"
 import { contentLength, isContentEmpty } from "../content/contentText.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
-import { contentForKind, isPlainEmpty, isUnit, pastesApart } from "./blockContent.ts"
+import { contentForKind, holdsCaret, isPlainEmpty, isUnit, pastesApart } from "./blockContent.ts"
 import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
 
 const rangeOf = (ids: readonly string[]) => ({
@@ -95,12 +95,6 @@ const startsApart = (
     isTaskLinkBlock(first) && (!isContentEmpty(before) || (joinsAfter && !isContentEmpty(after)))
   )
 }
-
-/** The others are selected as a whole, and then letters are commands. */
-const holdsCaret = (block: Block): boolean =>
-  block.kind !== "divider" &&
-  !isTaskLinkBlock(block) &&
-  (!isMediaKind(block.kind) || hasCaption(block.kind))
 
 /** Where to go on writing behind a block: at its end, or in an empty line below it. */
 const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): CaretFocus => {

@@ -172,10 +172,16 @@ export const setFavorites = (favorites: readonly string[]): void => setState({ f
 export const bumpDataVersion = (): void =>
   setState(state => ({ dataVersion: state.dataVersion + 1 }))
 
-export const setRefBlocks = (found: ReadonlyMap<string, ReferencedBlock | null>): void =>
+/** Null stands for a block that is gone, undefined for one that has yet to come. */
+export const setRefBlocks = (
+  found: ReadonlyMap<string, ReferencedBlock | null | undefined>,
+): void =>
   setState(state => {
     const refBlocks = state.refBlocks.edit()
-    for (const [id, block] of found) refBlocks.set(id, block)
+    for (const [id, block] of found) {
+      if (block === undefined) refBlocks.delete(id)
+      else refBlocks.set(id, block)
+    }
     return { refBlocks: refBlocks.finish() }
   })
 

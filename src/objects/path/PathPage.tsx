@@ -44,9 +44,7 @@ const replaceByNote = async (objectId: string, leaveCaret: (() => void) | null):
   }
 }
 
-/** The place of a path that no note has as its title: what lies below it, and a way to write it. */
-export const PathPage = () => {
-  const { p } = useRouteSearch<{ readonly p: string }>()
+const PathPlace = ({ p }: { readonly p: string }) => {
   useLanguage()
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
@@ -111,4 +109,11 @@ export const PathPage = () => {
       )}
     </div>
   )
+}
+
+/** The place of a path that no note has as its title: what lies below it, and a way to write it. */
+export const PathPage = () => {
+  const { p } = useRouteSearch<{ readonly p: string }>()
+  // A note that is being made for one path must not open over another.
+  return <PathPlace key={p} p={p} />
 }

@@ -2,6 +2,7 @@ import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { isAncestor } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { holdsCaret } from "#model/ops/blockContent.ts"
 import { editingState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -25,7 +26,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const view = useRowView(id)
   const { pane, tree, layout: noteLayout } = useOutlineContext()
   const [hasReferences, setReferences] = useState(false)
-  const isCaretRefused = view?.isEditing && !holdsCaret(view.block)
+  const isCaretRefused = view?.isEditing && !takesCaret(view.block)
   useLayoutEffect(() => {
     if (isCaretRefused) setSelection({ anchor: id, head: id }, pane)
   }, [isCaretRefused, id, pane])
@@ -139,11 +140,11 @@ const toggleFold = (id: string, pane: string): void => {
   dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
 }
 
-/** The others are selected as a whole. A table holds the caret in one of its cells. */
-const holdsCaret = (block: Block): boolean => {
-  if (block.kind === "table") return Boolean(outlineStore.getState().editing?.cell)
-  return !["divider", "embed", "tabs"].includes(block.kind ?? "") && !ownerOf(block)
-}
+/** A table holds the caret in one of its cells. */
+const takesCaret = (block: Block): boolean =>
+  block.kind === "table"
+    ? Boolean(outlineStore.getState().editing?.cell)
+    : holdsCaret(block) && !ownerOf(block)
 
 interface DividerProps {
   readonly id: string

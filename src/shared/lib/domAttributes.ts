@@ -16,6 +16,8 @@ export const domAttributes = {
   wikiLabel: "data-wiki-label",
   blockRef: "data-block-ref",
   externalLink: "data-external-link",
+  /** On the clipboard: text that was copied within one block of this editor. */
+  copiedText: "data-copied-text",
   rightPanel: "data-right-panel",
   /** The scroll container of the main area. */
   scroll: "data-scroll",
