@@ -282,6 +282,18 @@ describe("keys", () => {
     expect(errors).toEqual([])
   })
 
+  test("are text again after a switch of the top bar was pressed", async () => {
+    const { page } = await openNotes("switches")
+    const line = mainColumn(page).locator("[data-block-text]").first()
+    await line.click()
+    await page.keyboard.press("End")
+    for (const name of ["Full width", "Open the right panel", "Close the right panel"]) {
+      await page.getByRole("button", { name }).first().click()
+      await page.keyboard.type("s")
+    }
+    expect(await line.innerText()).toMatch(/sss$/)
+  })
+
   test("belong to the browser where nothing of ours takes them", async () => {
     const { page } = await openNotes("browser")
     const isTaken = (key: string) =>

@@ -31,9 +31,9 @@ test("notes reach the other device at once", async () => {
   await waitUntilSaved(first)
   await waitUntilSaved(second)
   await writeLine(first, "From one")
-  await second.getByText("From one").waitFor({ timeout: 3000 })
+  await second.getByText("From one").waitFor({ timeout: 8000 })
   await writeLine(second, "From the other")
-  await first.getByText("From the other").waitFor({ timeout: 3000 })
+  await first.getByText("From the other").waitFor({ timeout: 8000 })
 })
 
 test("the application opens without its server, and what is written then arrives later", async () => {

@@ -92,6 +92,19 @@ test("the next key finds what a menu or another device did to the block", async 
   expect(await page.locator("[data-block-editor] pre").count()).toBe(1)
 })
 
+test("whoever writes in a line goes on there when it is moved meanwhile", async () => {
+  const { page, show, read, dispatch } = playground
+  await show(
+    [{ id: "a", content: text("a"), children: [{ id: "b", content: text("end") }] }],
+    "b",
+    0,
+  )
+  await page.keyboard.type("one ")
+  await dispatch({ type: "outdent", ids: ["b"] })
+  await page.keyboard.type("two ")
+  expect((await read())[1]!.content).toEqual(text("one two end"))
+})
+
 test("a text of a newer version is selected and never written over", async () => {
   const { page, show, read } = playground
   const content = [...text("see "), { type: "diagramLink", attrs: { id: "x" } }] as never

@@ -1,6 +1,7 @@
 /** Nothing may reload or close the page while something typed is not on the device. */
 import { type SaveResult, saveNow } from "#data/saving/saveNow.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { navigationTimeoutMs } from "#shared/lib/pwa/requestRules.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 
 let editorPageLive = false
@@ -28,7 +29,16 @@ export const saveThen = async (
   return true
 }
 
-export const reloadPage = (): void => location.reload()
+/**
+ * A service worker that a newer one replaces while it answers leaves the browser waiting for ever. The
+ * page is still here then, and asks the newer one.
+ */
+const workerLimitMs = navigationTimeoutMs + 1000
+
+export const reloadPage = (): void => {
+  location.reload()
+  if (navigator.serviceWorker?.controller) setTimeout(() => location.reload(), workerLimitMs)
+}
 
 /** For a part of the application that only a reload can bring. */
 export const reloadAfterSave = async (): Promise<void> => {

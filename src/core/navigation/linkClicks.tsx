@@ -43,10 +43,10 @@ const openInBackgroundTab = (href: string): void => openMainTab(routeKey(href), 
 export const openObjectInBackgroundTab = (objectId: string): void =>
   openInBackgroundTab(objectPath(objectId))
 
-/** In the half of the window that the element stands in. */
-export const openObjectFrom = (element: Element | null, objectId: string): void => {
-  if (isInRightPanel(element)) openInPanel(objectId, null, "current")
-  else navigateToObject(objectId)
+/** Opens notes in the half of the window that the element stands in now. */
+export const openerAt = (element: Element | null): ((objectId: string) => void) => {
+  if (!isInRightPanel(element)) return objectId => navigateToObject(objectId)
+  return objectId => openInPanel(objectId, null, "current")
 }
 
 /** For rows and buttons that stand for a note without being a link. */

@@ -1,5 +1,5 @@
 /** What pages could not write before they were closed is taken up by the next one, or by another tab. */
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, setSaveState } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { classJournal, saveLeftClasses } from "../objects/classes.ts"
@@ -9,7 +9,7 @@ import { saveLeftRecords } from "../objects/recordChanges.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
+import { hasUnsavedWork, localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
 import { leftEdits, restoreUnsavedEdits } from "./unsavedEdits.ts"
 import { recordJournal } from "./unwrittenRecords.ts"
 
@@ -39,14 +39,21 @@ const showRestoredEdits = async (): Promise<boolean> => {
   return true
 }
 
-/** Each answers whether all is written. What is new comes before what was changed in it. */
-const steps = [saveLeftClasses, showRestoredEdits, saveLeftRecords, saveLeftFavorites]
+/** Changes of a new object wait until it is written. */
+const saveLeftObjects = async () => (await showRestoredEdits()) && saveLeftRecords()
+
+/** Each answers whether all is written. */
+const steps = [saveLeftClasses, saveLeftObjects, saveLeftFavorites]
 
 /** After a failure, perhaps of a full disk. */
 const retryMs = 30_000
+let retry: ReturnType<typeof setTimeout> | undefined
 let hasFailed = false
 
 const takeUpAll = async (): Promise<void> => {
+  const isRetry = retry !== undefined
+  clearTimeout(retry)
+  retry = undefined
   let isDone = true
   for (const step of steps) {
     // Nothing would be written, and the next page has to find it.
@@ -59,7 +66,8 @@ const takeUpAll = async (): Promise<void> => {
       isDone = false
     }
   }
-  if (!isDone) setTimeout(takeUpLeftWork, retryMs)
+  if (!isDone) retry = setTimeout(takeUpLeftWork, retryMs)
+  else if (isRetry && !hasUnsavedWork()) setSaveState("saved")
 }
 
 let lastTakeUp = Promise.resolve()

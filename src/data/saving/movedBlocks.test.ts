@@ -1,6 +1,15 @@
 import { expect, test } from "vitest"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
-import { createNote, line, openOn, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  stateOf,
+  topBlocks,
+  write,
+} from "../../../harness/openNotes.ts"
 import { createRandom } from "../../../harness/random.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
@@ -8,10 +17,11 @@ import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevices, reopen } = testDevices()
 
-test.for([15, 17, 21])(
+test.for([516, 518, 559])(
   "whatever goes from note to note is never lost, seed %i",
   { timeout: 60_000 },
   async seed => {
+    let typed = 0
     const { next: random, pick } = createRandom(seed)
     const [a, b] = await openDevices()
     const notes: string[] = []
@@ -35,6 +45,16 @@ test.for([15, 17, 21])(
       () => a.data.undo() && a.data.undo(),
       () => a.data.redo() && a.data.redo(),
       () => a.data.flushSaves(),
+      () => {
+        const note = pick(notes)
+        write(a, note, pick(topBlocks(a, note)), `typed ${++typed}`)
+      },
+      () => {
+        const note = pick(notes)
+        const ids = topBlocks(a, note)
+        if (ids.length < 3) return
+        a.data.dispatch({ type: "delete", ids: [pick(ids)] }, undefined, { objectId: note })
+      },
     ]
     const { apply } = a.data.dataStore
     a.data.dataStore.apply = args =>
@@ -44,13 +64,13 @@ test.for([15, 17, 21])(
     a.data.dataStore.apply = apply
 
     const blocksOf = (client: TestClient) =>
-      notes.flatMap(note => [...(stateOf(client).trees.get(note)?.blocks.keys() ?? [])]).sort()
+      notes.flatMap(note => [note, ...linesOf(client, note).sort()])
     const wanted = String(blocksOf(a))
     a.closeTab()
     const next = await reopen(a)
     for (const note of notes) await openOn([next], note)
     for (const client of [next, b]) {
-      await waitUntil(() => String(blocksOf(client)) === wanted, "every block, and none twice")
+      await waitUntil(() => String(blocksOf(client)) === wanted, "every line in its note")
     }
     await settle(next)
     expect(String(blocksOf(next))).toBe(wanted)

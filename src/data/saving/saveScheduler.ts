@@ -87,6 +87,8 @@ export const watchTreeChanges = (): void => {
  */
 export const endSaving = async (): Promise<void> => {
   await saveWhileLeaving()
+  // Someone may have gone on typing meanwhile.
+  if (hasUnsavedWork()) keepUnsavedEdits(unsavedObjects())
   hasEnded = true
   dirtyBlocks.clear()
 }
@@ -156,8 +158,10 @@ const writeDirtyBlocks = async (): Promise<void> => {
   setSaveState("saving")
   try {
     for (const write of takeWrites()) await writeObject(write, lastFold)
+    inWriting.clear()
   } catch (error) {
     for (const [key, marks] of inWriting) {
+      if (!marks.size) continue
       const dirty = marksOf(dirtyBlocks, key)
       for (const [id, stored] of marks) dirty.set(id, stored)
     }
@@ -182,10 +186,10 @@ const writeObject = async (write: ObjectWrite, lastFold: number): Promise<void> 
   }
   failing.delete(objectId)
   endedWrites++
-  for (const key of keys) {
-    inWriting.delete(key)
-    clearFoldMarks(key, lastFold)
-  }
+  // What went to an object that is yet to be written stays marked: the database still has it here.
+  for (const key of keys) for (const id of deletes) inWriting.get(key)?.delete(id)
+  for (const marks of inWriting.values()) for (const { id } of upserts) marks.delete(id)
+  for (const key of keys) clearFoldMarks(key, lastFold)
 }
 
 interface ObjectWrite {

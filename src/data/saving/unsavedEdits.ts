@@ -7,6 +7,8 @@ import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows
 import type { BlockRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import type { OvertakenEdit } from "../store/editBases.ts"
+import { takeTurn } from "../store/requestQueue.ts"
+import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 import { createLeftovers } from "./leftovers.ts"
@@ -35,7 +37,8 @@ let isKept = false
 
 export const keepUnsavedEdits = (objects: readonly UnsavedObject[]): void => {
   const creations = [...unwrittenCreations.values()]
-  isKept = leftEdits.keep({ id: crypto.randomUUID(), creations, objects })
+  // What no longer fits leaves the older edits there.
+  isKept = leftEdits.keep({ id: crypto.randomUUID(), creations, objects }) || isKept
 }
 
 /** Once the database has everything. */
@@ -80,7 +83,7 @@ export const restoreUnsavedEdits = async (
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    for (const object of objects) {
+    for (const object of withWholeMoves(objects)) {
       if (await restoreObject(object)) changed.push(object.objectId)
     }
     // The page has come to the end of writing meanwhile.
@@ -91,8 +94,23 @@ export const restoreUnsavedEdits = async (
   return changed
 }
 
+/** A block that went from one object to another is missing in the first, but not deleted. */
+const withWholeMoves = (objects: readonly UnsavedObject[]): UnsavedObject[] => {
+  const all = objects.flatMap(({ blocks }) => blocks)
+  const here = new Set(all.flatMap(({ id, edited }) => (edited ? [id] : [])))
+  const known = new Map<string, UnsavedBlock[]>()
+  for (const block of all) known.set(block.id, [...(known.get(block.id) ?? []), block])
+  return objects.map(({ objectId, blocks }) => ({
+    objectId,
+    blocks: blocks
+      .filter(({ id, edited }) => edited || !here.has(id))
+      .map(block => ({ ...block, stored: known.get(block.id)!.flatMap(({ stored }) => stored) })),
+  }))
+}
+
 const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
-  const { rows } = await dataStore.readBlocks({ objectId })
+  const ids = idList(blocks.map(({ id }) => id))
+  const rows = await takeTurn(() => readBlockRows(`b.id ${inIds}`, [ids]))
   const storedById = new Map(rows.map(row => [row.id, row]))
   const outcomes = blocks.map(block => restoredBlock(block, storedById.get(block.id)))
   const all = <Key extends keyof Outcome>(key: Key): NonNullable<Outcome[Key]>[] =>

@@ -10,7 +10,7 @@ import { dataStore } from "./dataStore.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
-const loading = new Set<string>()
+const loading = new Map<string, Promise<void>>()
 
 /** Blocks whose notes could not be had when they were asked for, with the ids of these notes. */
 const awaited = new Map<string, string>()
@@ -24,9 +24,14 @@ const referencedBlock = (row: BlockRow): ReferencedBlock => {
 
 /** Puts them into the outline store. */
 export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> => {
-  const ids = [...new Set(blockIds)].filter(id => !loading.has(id))
-  if (ids.length === 0) return
-  for (const id of ids) loading.add(id)
+  const asked = [...new Set(blockIds)]
+  const ids = asked.filter(id => !loading.has(id))
+  const load = ids.length ? fetchRefBlocks(ids) : undefined
+  if (load) for (const id of ids) loading.set(id, load)
+  await Promise.all(asked.map(id => loading.get(id)))
+}
+
+const fetchRefBlocks = async (ids: readonly string[]): Promise<void> => {
   try {
     const { rows, pending = [] } = await dataStore.getBlocks({ ids })
     const found = new Map<string, ReferencedBlock | null | undefined>(ids.map(id => [id, null]))

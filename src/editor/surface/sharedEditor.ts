@@ -58,6 +58,9 @@ interface Mount {
 
 let mount: Mount = { pane: "main", cell: undefined }
 
+/** Whose caret has been placed. The block may be drawn anew while one writes on. */
+let placed: EditingState | null = null
+
 // Blocks and documents
 
 export const locateBlock = (
@@ -144,6 +147,8 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
     return
   }
   const isSameText = activeEditor?.id === id && view.state.doc.eq(doc)
+  const isGoingOn = activeEditor?.id === id && placed === outline.editing
+  const offset = view.state.selection.from - 1
   const isSamePlace = mount.pane === pane && String(mount.cell) === String(cell)
   if (!isSameText) showDocument(view, doc)
   else if (!isSamePlace) resetTriggers(doc)
@@ -153,7 +158,9 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
   view.dom.setAttribute(domAttributes.blockEditor, id)
   const root = view.dom.parentElement!
   if (root.parentElement !== host) host.append(root)
-  placeCaret(view, caret)
+  if (!isGoingOn) placeCaret(view, caret)
+  else if (!isSameText) placeCaret(view, offset)
+  placed = outline.editing
   focusWithKeys(view, () => {
     view.focus()
     forgetFocusTime(view)

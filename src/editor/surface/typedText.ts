@@ -1,6 +1,7 @@
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
+import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
 /**
@@ -13,7 +14,7 @@ export const writeTypedText = async (objectId: string, text: string): Promise<vo
   const [first] = tree ? childrenOf(tree, null) : []
   if (!tree || first === undefined) return
   const lineCount = text.split("\n").length
-  const isEmpty = !tree.blocks.get(first)!.content.length
+  const isEmpty = isPlainEmpty(tree.blocks.get(first)!)
   const blocks = text.split("\n").map(line => ({ content: textToContent(line) }))
   if (isEmpty) {
     dispatch({ type: "setContent", id: first, ...blocks.shift()! }, undefined, { objectId })

@@ -1,12 +1,13 @@
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
-import { periodAwareClassLabel } from "#core/navigation/classLabels.ts"
+import { classLabelWithUnit } from "#core/navigation/classLabels.ts"
 import { dayOfNote } from "#core/navigation/currentNote.ts"
 import { ObjectLink } from "#core/navigation/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { templateKeyOf } from "#model/objects/templateKeys.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -50,7 +51,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
             classId={classId}
             className={classNames("size-3.5", classIconColor(classId))}
           />
-          {periodAwareClassLabel(classId, language)}
+          {classLabelWithUnit(templateKeyOf(classId, properties), language)}
         </span>
       )}
       {aliases.length > 0 && (

@@ -1,7 +1,8 @@
 /** The week, month, quarter and year of a day, each a way to its note. */
 import { CalendarDays, CalendarRange, type LucideIcon } from "lucide-react"
 import { periodsWithNote } from "#core/navigation/currentNote.ts"
-import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
+import { openerAt } from "#core/navigation/linkClicks.tsx"
+import { getRouter } from "#core/navigation/router.ts"
 import { ensurePeriodNote } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import {
@@ -45,10 +46,12 @@ export const usePeriodItems = (day: string): PeriodItem[] => {
 export const openPeriodNote = async (name: string, element: Element | null): Promise<void> => {
   const period = parsePeriodKey(name, { year: true })
   if (!period) return
+  const open = openerAt(element)
+  const { location } = getRouter().store.getState()
   try {
     const noteId = await ensurePeriodNote(period)
     // The user may have gone elsewhere meanwhile.
-    if (element?.isConnected !== false) openObjectFrom(element, noteId)
+    if (getRouter().store.getState().location === location) open(noteId)
   } catch (error) {
     showSaveFailure(error)
   }

@@ -1,15 +1,29 @@
 import { zoomPane } from "#core/navigation/router.ts"
-import { basePaneKey, type CaretSnapshot } from "#model/store/outlineState.ts"
+import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
+import { basePaneKey, type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 
 let stopWaiting = (): void => {}
 
+/** The block, or the folded one that hides it. */
+const blockInSight = (pane: string, id: string): string => {
+  const place = resolvePane(outlineStore.getState(), pane)
+  if (!place || id === place.scope) return id
+  return nearestVisibleAncestor(place.tree, id, place.scope) ?? id
+}
+
+const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
+  if (selection) {
+    const [anchor, head] = [selection.anchor, selection.head].map(id => blockInSight(pane, id))
+    setSelection({ anchor: anchor!, head: head! }, pane)
+    return
+  }
+  const id = blockInSight(pane, editing.id)
+  setEditing(id === editing.id ? { ...editing, pane } : { pane, id, caret: "end" })
+}
+
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */
-export const zoomWithCaret = (
-  pane: string,
-  blockId: string | null,
-  { editing, selection }: CaretSnapshot,
-): void => {
+export const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
   // A block of a part is zoomed into in the pane around the part.
   const zoomed = blockId ? basePaneKey(pane) : pane
   const objectId = outlineStore.getState().panes.get(pane)?.objectId
@@ -19,9 +33,7 @@ export const zoomWithCaret = (
     const shown = outlineStore.getState().panes.get(zoomed)
     if (shown?.objectId === objectId && (shown?.scope ?? null) !== blockId) return
     stopWaiting()
-    if (shown?.objectId !== objectId) return
-    if (editing) setEditing({ ...editing, pane: zoomed })
-    else setSelection(selection, zoomed)
+    if (shown?.objectId === objectId) showCaret(zoomed, caret)
   })
   zoomPane(pane, blockId)
 }

@@ -62,14 +62,14 @@ const move =
 
 const toggleFold = fold("toggle")
 
-/** Whoever zooms while writing goes on writing. */
+/** Whoever zooms while writing goes on writing, and a selection stays. */
 const zoom = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
   const caret = captureCaret(state)
   const shown = state.panes.get(pane)
   // The outline of a part that is no longer zoomed into may be closed.
   const isLeavingPart = !blockId && normalizePart(shown?.part) !== "notes"
-  const isCaretKept = caret?.editing && !isLeavingPart && shown?.scope !== blockId
+  const isCaretKept = caret && !isLeavingPart && shown?.scope !== blockId
   if (isCaretKept) zoomWithCaret(pane, blockId, caret)
   else zoomPane(pane, blockId)
 }

@@ -1,12 +1,9 @@
-import type { MouseEvent } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { startBulletDrag } from "../drag/bulletDrag.ts"
 import type { KindWidgetContext } from "../state/blockRegistries.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
-
-/** The caret stays where it is while a button of a row is pressed. */
-export const keepFocus = (event: MouseEvent): void => event.preventDefault()
 
 interface RowMarkerProps extends KindWidgetContext {
   readonly number: number

@@ -1,6 +1,7 @@
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { HintTooltip, type HintTooltipProps } from "./HintTooltip.tsx"
+import { keepFocus } from "./keepFocus.ts"
 
 const sizes = {
   sm: "size-6.5 rounded-sm",
@@ -13,7 +14,7 @@ export interface IconButtonProps
   /** What it does; also its tooltip. */
   label: string
   size?: keyof typeof sizes
-  /** A switch that is on or off; leave it out for a plain button. */
+  /** A switch that is on or off, and leaves the caret where it is; leave it out for a plain button. */
   pressed?: boolean | undefined
 }
 
@@ -33,6 +34,7 @@ export const IconButton = ({
       data-slot="icon-button"
       aria-label={label}
       aria-pressed={pressed}
+      onMouseDown={pressed === undefined ? undefined : keepFocus}
       className={classNames(
         "inline-grid shrink-0 place-items-center text-muted-foreground transition-colors touch:size-11",
         "hover:bg-accent hover:text-accent-foreground active:bg-secondary",

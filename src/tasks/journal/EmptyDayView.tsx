@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { dayOfNote, useToday } from "#core/navigation/currentNote.ts"
-import { openObjectFrom } from "#core/navigation/linkClicks.tsx"
+import { openerAt } from "#core/navigation/linkClicks.tsx"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
@@ -31,7 +31,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dayOfNote(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) giveUpCaret()
-      if (isElsewhere && button.isConnected) openObjectFrom(button, noteId)
+      if (isElsewhere && button.isConnected) openerAt(button)(noteId)
       setState("idle")
     } catch (error) {
       giveUpCaret()

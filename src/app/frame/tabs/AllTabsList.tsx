@@ -8,6 +8,7 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import type { AllTabsProps } from "./AllTabsPopover.tsx"
 import type { MainTabItem } from "./mainTabItems.tsx"
@@ -29,7 +30,7 @@ const CloseButton = ({ title, close }: { readonly title: string; readonly close:
       aria-label={label}
       title={label}
       // The search field keeps the focus, and with it the keys.
-      onMouseDown={event => event.preventDefault()}
+      onMouseDown={keepFocus}
       onClick={close}
       className="absolute inset-y-0 end-1.5 my-auto grid size-6 place-items-center rounded-sm text-muted-foreground opacity-0 group-hover/row:opacity-100 group-has-data-[selected=true]/row:opacity-100 hover:bg-foreground/9 hover:text-foreground touch:size-9 touch:opacity-100"
     >

@@ -38,12 +38,18 @@ const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
   if (!shiftKey && Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
 }
 
-/** Tells the style sheet whether there are ends to fade: it would keep those of a row that fits again. */
+/**
+ * Tells the style sheet whether there are ends to fade: it would keep those of a row that fits again.
+ * The current tab stays in sight.
+ */
 const markOverflow: RefCallback<HTMLElement> = strip => {
   if (!strip) return
-  const observer = new ResizeObserver(() =>
-    strip.toggleAttribute("data-overflowing", strip.scrollWidth > strip.clientWidth),
-  )
+  const observer = new ResizeObserver(() => {
+    strip.toggleAttribute("data-overflowing", strip.scrollWidth > strip.clientWidth)
+    strip
+      .querySelector('[aria-selected="true"]')
+      ?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  })
   observer.observe(strip)
   return () => observer.disconnect()
 }

@@ -4,6 +4,7 @@ import type { Side } from "#core/navigation/focusSide.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { tabClass } from "#shared/controls/tabClass.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -126,7 +127,7 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
           title={translate("workspaceTabs.closeValue", { value: title })}
           data-tab-close=""
           onClick={tab.close}
-          onMouseDown={event => event.preventDefault()}
+          onMouseDown={keepFocus}
           className={classNames(
             "absolute end-1 grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-foreground/9 hover:text-foreground touch-area",
             !active &&

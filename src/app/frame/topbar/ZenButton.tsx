@@ -5,6 +5,7 @@ import { toggleZen, zenStore } from "#core/navigation/zen.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 
 export const useIsZen = (side: Side): boolean =>
   useStateStore(zenStore, zen => zen.on && zen.side === side)
@@ -15,6 +16,7 @@ export const ZenButton = ({ side }: { readonly side: Side }) => {
     <IconButton
       label={translate(isOn ? "graphView.exitFullscreen" : "topBar.zenMode")}
       keys={isOn ? "Esc" : shortcutHint("pageZen")}
+      onMouseDown={keepFocus}
       onClick={() => toggleZen(side)}
     >
       {isOn ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}

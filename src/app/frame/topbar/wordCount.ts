@@ -56,11 +56,11 @@ export const wordCountLabel = (objectId: string, pane: string): string => {
   const shown = panes.get(pane)
   if (shown?.objectId === objectId && shown.scope) {
     const words = count(treeKey(objectId, normalizePart(shown.part)), shown.scope)
-    return translate("wordCount.block", { words })
+    return translate("wordCount.block", { words, count: words })
   }
   const body = count(objectId)
   const parts = extraParts.reduce((sum, part) => sum + count(treeKey(objectId, part)), 0)
   return parts > 0
-    ? translate("wordCount.all", { body, all: body + parts })
-    : translate("wordCount.body", { body })
+    ? translate("wordCount.all", { body, all: body + parts, count: body })
+    : translate("wordCount.body", { body, count: body })
 }

@@ -1,3 +1,4 @@
+import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import {
   accountPref,
   devicePref,
@@ -114,4 +115,8 @@ export const initTheme = (loadCachedUserThemes: () => readonly UserThemeDef[]): 
   setUserThemeDefs(loadCachedUserThemes())
   systemDark?.addEventListener("change", applyTheme)
   systemContrast?.addEventListener("change", applyTheme)
+  onStoredElsewhere(themeKeys.mode, () => {
+    themeStore.setState({ mode: colorModePref.read() })
+    applyTheme()
+  })
 }
