@@ -151,6 +151,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
     if (await page.locator("[data-start-writing]:focus").count()) break
     await page.keyboard.press("Tab")
   }
+  await page.locator("[data-start-writing]:focus").waitFor()
   await page.keyboard.press("Enter")
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.keyboard.type("typed at once")

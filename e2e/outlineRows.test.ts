@@ -218,6 +218,18 @@ test("in a long note every row is there when one gets to it", async () => {
   expect(y).toBeLessThan(page.viewportSize()!.height)
 })
 
+test("whoever writes goes on while many rows come in above", async () => {
+  await show(Array.from({ length: 31 }, (_, index) => line(`b${index}`)))
+  await page.evaluate(`playground.setEditing({ id: "b20", caret: "end", pane: "main" })`)
+  await page.keyboard.type(" one")
+  const pasted = Array.from({ length: 100 }, () => ({ content: [{ type: "text", text: "new" }] }))
+  await inPage(
+    `store.dispatch({ type: "insertAfter", afterId: "b5", blocks: ${JSON.stringify(pasted)} }, undefined, { objectId: "note" })`,
+  )
+  await page.keyboard.type(" two")
+  expect(await text("b20").innerText()).toBe("b20 one two")
+})
+
 test("in reading mode a press on the text only reads it", async () => {
   await show([line("a", "a", { children: [line("b")] })])
   await inPage(`

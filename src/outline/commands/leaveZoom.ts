@@ -1,21 +1,29 @@
+import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/router.ts"
 import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
 import { basePaneKey, type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { drawRow } from "../pane/drawnRows.ts"
+import { scrollToRow } from "../selection/rowElements.ts"
 
 let stopWaiting = (): void => {}
 
-/** The block, or the folded one that hides it. */
+/** The block, or what stands for it: the folded one that hides it, or the one zoomed into. */
 const blockInSight = (pane: string, id: string): string => {
   const place = resolvePane(outlineStore.getState(), pane)
   if (!place || id === place.scope) return id
-  return nearestVisibleAncestor(place.tree, id, place.scope) ?? id
+  return nearestVisibleAncestor(place.tree, id, place.scope) ?? place.scope ?? id
 }
 
 const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
   if (selection) {
     const [anchor, head] = [selection.anchor, selection.head].map(id => blockInSight(pane, id))
     setSelection({ anchor: anchor!, head: head! }, pane)
+    // A caret brings its row into view by itself.
+    requestAnimationFrame(() => {
+      flushSync(() => drawRow(pane, head!))
+      scrollToRow(pane, head!)
+    })
     return
   }
   const id = blockInSight(pane, editing.id)

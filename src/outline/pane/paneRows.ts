@@ -64,7 +64,8 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
     if (isHiddenFolded) guessHeights(pane)
     const { editing, selection } = state
     const caret = editing?.pane === pane ? editing.id : selection?.pane === pane && selection.head
-    if (isCaretMoved && caret && !drawn.has(caret)) drawRow(pane, caret)
+    // Rows that come or go may take its row to a stretch that would not be drawn at once.
+    if (caret && (isReordered || (isCaretMoved && !drawn.has(caret)))) drawRow(pane, caret)
 
     for (const [id, row] of drawn) {
       const isFollowing =

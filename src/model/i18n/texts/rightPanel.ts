@@ -14,6 +14,11 @@ export const rightPanelTexts = {
     "在這裡開啟第二篇筆記：按住 Shift 點擊連結，或從分頁的選單移過來。",
     "Open a second note here: Shift-click a link, or move a tab over from its menu.",
   ],
+  "rightPanel.notesEmptyOnPhone": [
+    "在这里打开第二篇笔记：从标签页的菜单移过来。",
+    "在這裡開啟第二篇筆記：從分頁的選單移過來。",
+    "Open a second note here: move a tab over from its menu.",
+  ],
   "rightPanel.followsMain": ["跟随《{{title}}》", "跟隨《{{title}}》", "Following {{title}}"],
   "rightPanel.walkFrom": ["从《{{title}}》出发", "從《{{title}}》出發", "From {{title}}"],
   "rightPanel.walkMainAt": [
