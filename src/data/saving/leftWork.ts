@@ -12,6 +12,7 @@ import { dataStore } from "../store/dataStore.ts"
 import { hasUnsavedWork, localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
 import { leftEdits, restoreUnsavedEdits } from "./unsavedEdits.ts"
 import { recordJournal } from "./unwrittenRecords.ts"
+import { writeFailure } from "./writeFailure.ts"
 
 /** A note made anew may have to ask other devices first. */
 const takeUpLimitMs = 500
@@ -64,6 +65,7 @@ const takeUpAll = async (): Promise<void> => {
       if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork" })
       hasFailed = true
       isDone = false
+      setSaveState("error", writeFailure(error))
     }
   }
   if (!isDone) retry = setTimeout(takeUpLeftWork, retryMs)

@@ -6,6 +6,7 @@ import {
   linesOf,
   openOn,
   settle,
+  shows,
   stateOf,
   topBlocks,
   write,
@@ -16,6 +17,8 @@ import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevices, reopen } = testDevices()
+
+type Target = { readonly objectId: string }
 
 test.for([516, 518, 559])(
   "whatever goes from note to note is never lost, seed %i",
@@ -76,3 +79,41 @@ test.for([516, 518, 559])(
     expect(String(blocksOf(next))).toBe(wanted)
   },
 )
+
+test("a line that moves while it is being written outlives the page", async () => {
+  const [a] = await openDevices()
+  const notes = [
+    await createNote(a, "One", line("first"), line("second")),
+    await createNote(a, "Two", line("last")),
+  ] as const
+  for (const note of notes) await openOn([a], note)
+  await settle(a)
+  const [one, two] = notes.map(objectId => ({ objectId })) as [Target, Target]
+  const [first, second] = topBlocks(a, notes[0]) as [string, string]
+  const [last] = topBlocks(a, notes[1]) as [string]
+
+  // The database gets the deletion, and the page never hears of that.
+  const { apply } = a.data.dataStore
+  const written = new Promise<void>(resolve => {
+    a.data.dataStore.apply = async args => {
+      await apply(args)
+      resolve()
+      return new Promise(() => {})
+    }
+  })
+  a.data.dispatch({ type: "delete", ids: [second] }, undefined, one)
+  void a.data.flushSaves()
+  await written
+  const blocks = [{ id: second, ...line("second") }]
+  a.data.dispatch({ type: "insertAfter", afterId: last, blocks }, undefined, two)
+  // Of these the database gets nothing.
+  const added = { id: crypto.randomUUID(), ...line("new") }
+  a.data.dispatch({ type: "insertAfter", afterId: first, blocks: [added] }, undefined, one)
+  a.data.dispatch({ type: "indent", ids: [added.id] }, undefined, one)
+
+  a.closeTab()
+  const next = await reopen(a)
+  for (const note of notes) await openOn([next], note)
+  await shows(next, notes[0], "first", "-new")
+  await shows(next, notes[1], "last", "second")
+})

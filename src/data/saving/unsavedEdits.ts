@@ -65,6 +65,12 @@ const rememberRestored = async (id: string) => {
   await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
+/**
+ * Objects that were restored, with the ids of their edits. When another one failed, the retry must not
+ * bring back what went from them since.
+ */
+const restoredObjects = new Set<string>()
+
 /** Writes what closed pages left behind; answers the objects that this changed. */
 export const restoreUnsavedEdits = async (
   resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
@@ -84,7 +90,10 @@ export const restoreUnsavedEdits = async (
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
     for (const object of withWholeMoves(objects)) {
+      const key = `${id} ${object.objectId}`
+      if (restoredObjects.has(key)) continue
       if (await restoreObject(object)) changed.push(object.objectId)
+      restoredObjects.add(key)
     }
     // The page has come to the end of writing meanwhile.
     if (outlineStore.getState().saveState === "memory") return changed
@@ -142,15 +151,21 @@ const restoredBlock = (
   stored: BlockRow | undefined,
 ): Outcome => {
   if (!edited) {
-    const isKnown = stored && known.some(row => row && sameBlockRow(row, stored))
+    const isSameText = (row: BlockRow | null) =>
+      row && stored && textColumns.every(column => sameColumn(row, stored, column))
+    const isKnown = stored && known.some(isSameText)
     return isKnown ? { deleted: id, base: stored } : {}
   }
   const seen = seenBefore(known, stored)
   // A new block may have got into the database after all.
   if (!seen) return stored ? {} : { written: edited }
   const isEdited = (column: BlockColumn) => !sameColumn(seen, edited, column)
-  // Deleted since: a line that was only moved stays away, and text brings it back.
-  if (!stored) return textColumns.some(isEdited) ? { written: edited, base: seen } : {}
+  if (!stored) {
+    // This page was about to write it anew, or had itself taken it away and brought it back.
+    if (known.includes(null)) return { written: edited }
+    // Deleted since: a line that was only moved stays away, and text brings it back.
+    return textColumns.some(isEdited) ? { written: edited, base: seen } : {}
+  }
 
   const merged = takeColumns(stored, edited, same => !same(seen, edited) && same(seen, stored))
   const lost = textColumns.filter(
