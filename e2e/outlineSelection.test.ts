@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import type { OutlineState } from "../src/model/store/outlineState.ts"
 import {
   collectErrors,
   openApp,
@@ -21,6 +22,7 @@ const notes = [
   { title: "To", lines: ["x", "y"] },
   { title: "Deleted", lines: plan },
   { title: "Zoomed", lines: ["x", "y"] },
+  { title: "Far", lines: numbered(300) },
   { title: "Files", lines: ["a", "b"] },
 ]
 
@@ -229,6 +231,22 @@ test("the key of the main part leaves the zoom and writes in the first line", as
   await expectLines("x1", "y")
   await page.keyboard.press("Control+z")
   await expectLines("x", "y")
+})
+
+test("whoever zooms out far down goes on writing there", async () => {
+  await showNote("Far")
+  const zoomed = await page.evaluate(id => {
+    const { __outline } = globalThis as never as { __outline: { getState(): OutlineState } }
+    return [...__outline.getState().trees.get(id!)!.children.get("__root__")!][280]
+  }, ids.Far)
+  await page.goto(`/app/?debug#/o/${ids.Far}/z/${zoomed}`)
+  await page.reload()
+  await row("Line 280").locator("[data-block-text]").click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+Alt+,")
+  await page.keyboard.type("!")
+  await row("Line 280!").waitFor()
+  await expect.poll(async () => (await row("Line 280!").boundingBox())!.y).toBeGreaterThan(0)
 })
 
 test("undo shows the whole note where it changes what is beside the zoomed block", async () => {

@@ -48,7 +48,7 @@ export const openWithNotes = async (
         store.writeRow("blocks", {
           id: crypto.randomUUID(),
           object_id: id,
-          sort_key: `a${index}`,
+          sort_key: `a${1000 + index}`,
           part: "notes",
           content: JSON.stringify(contentOf(line)),
           ...shared,

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from "react"
 import { lazyWhenOpened, useHasPreloadingBegun } from "#core/navigation/lazyComponents.tsx"
-import { panelAllowed, panelStore } from "#core/navigation/panel.ts"
+import { panelStore } from "#core/navigation/panel.ts"
 import { watchZen } from "#core/navigation/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
@@ -12,7 +12,6 @@ import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
-import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
 import { useShellCommands } from "../keyboard/useShellCommands.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
@@ -45,8 +44,7 @@ const MainColumn = () => {
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
   const isZen = useIsZen("main")
-  const isUnderPanel = useIsPhoneWidth() && panelAllowed() && panelShare > 0
-  const isCovered = useIsZen("panel") || isUnderPanel
+  const isCovered = useIsZen("panel")
   const { FindBar } = frameParts
   const isGraph = path === "/graph"
   const column = columnWidthClass[noteColumnWidth(path, isWide)]

@@ -16,18 +16,16 @@ const blockInSight = (pane: string, id: string): string => {
 }
 
 const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
-  if (selection) {
-    const [anchor, head] = [selection.anchor, selection.head].map(id => blockInSight(pane, id))
-    setSelection({ anchor: anchor!, head: head! }, pane)
-    // A caret brings its row into view by itself.
-    requestAnimationFrame(() => {
-      flushSync(() => drawRow(pane, head!))
-      scrollToRow(pane, head!)
-    })
-    return
-  }
-  const id = blockInSight(pane, editing.id)
-  setEditing(id === editing.id ? { ...editing, pane } : { pane, id, caret: "end" })
+  const head = blockInSight(pane, selection ? selection.head : editing.id)
+  // Its row is drawn while it is zoomed into, but may be far down in what is shown now.
+  drawRow(pane, head)
+  if (selection) setSelection({ anchor: blockInSight(pane, selection.anchor), head }, pane)
+  else setEditing(head === editing.id ? { ...editing, pane } : { pane, id: head, caret: "end" })
+  // After the pane has gone back to where it was scrolled.
+  requestAnimationFrame(() => {
+    flushSync(() => drawRow(pane, head))
+    scrollToRow(pane, head)
+  })
 }
 
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */
