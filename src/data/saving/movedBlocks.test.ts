@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
 import {
   createNote,
   line,
@@ -116,4 +117,27 @@ test("a line that moves while it is being written outlives the page", async () =
   for (const note of notes) await openOn([next], note)
   await shows(next, notes[0], "first", "-new")
   await shows(next, notes[1], "last", "second")
+})
+
+test("what left a line stays when the line goes to another note", async () => {
+  const devices = await openDevices()
+  const [a] = devices
+  const one = await createNote(a, "One", line("parent", line("child"), line("deleted")))
+  const two = await createNote(a, "Two", line("last"))
+  for (const note of [one, two]) await openOn(devices, note)
+  await settle(a)
+  const treeOf = (note: string) => stateOf(a).trees.get(note)!
+  const [parent] = topBlocks(a, one) as [string]
+  const [child, deleted] = childrenOf(treeOf(one), parent) as [string, string]
+  a.data.dispatch({ type: "outdent", ids: [child] }, undefined, { objectId: one })
+  a.data.dispatch({ type: "delete", ids: [deleted] }, undefined, { objectId: one })
+  const blocks = specsFromTree(treeOf(one), [parent], true)
+  a.data.dispatch({ type: "delete", ids: [parent] }, undefined, { objectId: one })
+  const [last] = topBlocks(a, two) as [string]
+  a.data.dispatch({ type: "insertAfter", afterId: last, blocks }, undefined, { objectId: two })
+  await settle(a)
+  for (const client of devices) {
+    await shows(client, one, "child")
+    await shows(client, two, "last", "parent")
+  }
 })

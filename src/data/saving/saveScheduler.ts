@@ -157,11 +157,9 @@ const writeDirtyBlocks = async (): Promise<void> => {
   const lastFold = foldCount
   setSaveState("saving")
   try {
-    for (const write of takeWrites()) await writeObject(write, lastFold)
-    inWriting.clear()
+    for (const writes of together(takeWrites())) await writeObjects(writes, lastFold)
   } catch (error) {
     for (const [key, marks] of inWriting) {
-      if (!marks.size) continue
       const dirty = marksOf(dirtyBlocks, key)
       for (const [id, stored] of marks) dirty.set(id, stored)
     }
@@ -176,24 +174,45 @@ const writeDirtyBlocks = async (): Promise<void> => {
   bumpDataVersion()
 }
 
-const writeObject = async (write: ObjectWrite, lastFold: number): Promise<void> => {
-  const { objectId, keys, upserts, deletes, seen } = write
+/**
+ * Objects between which blocks went are written in one transaction. Else the server, which lets blocks
+ * follow their parent, would take along those that had left it or were deleted before it went.
+ */
+const together = (writes: readonly ObjectWrite[]): ObjectWrite[][] => {
+  let groups: ObjectWrite[][] = []
+  for (const write of writes) {
+    const isLinked = (group: ObjectWrite[]) =>
+      group.some(({ ids }) => [...ids].some(id => write.ids.has(id)))
+    const linked = groups.filter(isLinked)
+    groups = [...groups.filter(group => !linked.includes(group)), [...linked.flat(), write]]
+  }
+  return groups
+}
+
+const writeObjects = async (writes: readonly ObjectWrite[], lastFold: number): Promise<void> => {
+  const [{ objectId, deletes }, ...others] = writes as [ObjectWrite, ...ObjectWrite[]]
+  const upserts = writes.flatMap(write => write.upserts)
+  const seen = writes.flatMap(write => write.seen)
   try {
-    await dataStore.apply({ objectId, upserts, deletes, seen })
+    await dataStore.apply({ objectId, upserts, deletes, seen, others })
   } catch (error) {
-    failing.add(objectId)
+    for (const write of writes) failing.add(write.objectId)
     throw error
   }
-  failing.delete(objectId)
+  for (const write of writes) failing.delete(write.objectId)
   endedWrites++
-  // What went to an object that is yet to be written stays marked: the database still has it here.
-  for (const key of keys) for (const id of deletes) inWriting.get(key)?.delete(id)
-  for (const marks of inWriting.values()) for (const { id } of upserts) marks.delete(id)
-  for (const key of keys) clearFoldMarks(key, lastFold)
+  for (const { keys } of writes) {
+    for (const key of keys) {
+      inWriting.delete(key)
+      clearFoldMarks(key, lastFold)
+    }
+  }
 }
 
 interface ObjectWrite {
   readonly objectId: string
+  /** All that is marked, also what went to another object. */
+  readonly ids: Set<string>
   readonly keys: string[]
   readonly upserts: BlockRow[]
   readonly deletes: string[]
@@ -215,7 +234,7 @@ const rowsBeforeEdits = (): ReadonlyMap<string, BlockRow> => {
 const takeWrites = (): ObjectWrite[] => {
   const { trees } = outlineStore.getState()
   const before = rowsBeforeEdits()
-  const writes = new Map<string, ObjectWrite & { readonly ids: Set<string> }>()
+  const writes = new Map<string, ObjectWrite>()
   for (const [key, marks] of dirtyBlocks) {
     // The object is gone, and its rows with it.
     if (!trees.has(key)) continue
@@ -251,11 +270,9 @@ const takeWrites = (): ObjectWrite[] => {
   for (const { ids, deletes } of writes.values()) {
     for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }
-  /** What goes from one object to another is written there before it goes here. */
-  const order = ({ objectId, ids, upserts, deletes }: ObjectWrite & { ids: Set<string> }) => {
-    const givesBlocks = ids.size > upserts.length + deletes.length
-    return Number(givesBlocks) * 4 + Number(failing.has(objectId)) * 2 + Number(deletes.length > 0)
-  }
+  /** Text that went to another object is written there before it goes here. */
+  const order = ({ objectId, deletes }: ObjectWrite) =>
+    Number(failing.has(objectId)) * 2 + Number(deletes.length > 0)
   return [...writes.values()]
     .sort((a, b) => order(a) - order(b))
     .map(write => {

@@ -65,12 +65,6 @@ const rememberRestored = async (id: string) => {
   await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
-/**
- * Objects that were restored, with the ids of their edits. When another one failed, the retry must not
- * bring back what went from them since.
- */
-const restoredObjects = new Set<string>()
-
 /** Writes what closed pages left behind; answers the objects that this changed. */
 export const restoreUnsavedEdits = async (
   resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
@@ -89,12 +83,7 @@ export const restoreUnsavedEdits = async (
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    for (const object of withWholeMoves(objects)) {
-      const key = `${id} ${object.objectId}`
-      if (restoredObjects.has(key)) continue
-      if (await restoreObject(object)) changed.push(object.objectId)
-      restoredObjects.add(key)
-    }
+    changed.push(...(await restoreObjects(withWholeMoves(objects))))
     // The page has come to the end of writing meanwhile.
     if (outlineStore.getState().saveState === "memory") return changed
     await rememberRestored(id)
@@ -117,20 +106,32 @@ const withWholeMoves = (objects: readonly UnsavedObject[]): UnsavedObject[] => {
   }))
 }
 
-const restoreObject = async ({ objectId, blocks }: UnsavedObject): Promise<boolean> => {
-  const ids = idList(blocks.map(({ id }) => id))
+/** In one transaction: a retry must not bring back what went since from those that were written. */
+const restoreObjects = async (objects: readonly UnsavedObject[]): Promise<string[]> => {
+  const ids = idList(objects.flatMap(({ blocks }) => blocks.map(({ id }) => id)))
   const rows = await takeTurn(() => readBlockRows(`b.id ${inIds}`, [ids]))
   const storedById = new Map(rows.map(row => [row.id, row]))
-  const outcomes = blocks.map(block => restoredBlock(block, storedById.get(block.id)))
-  const all = <Key extends keyof Outcome>(key: Key): NonNullable<Outcome[Key]>[] =>
-    outcomes.flatMap(outcome => outcome[key] ?? [])
-
-  const [upserts, deletes] = [all("written"), all("deleted")]
-  if (upserts.length || deletes.length) {
-    await dataStore.apply({ objectId, upserts, deletes, seen: all("base") })
+  const writes = objects.map(({ objectId, blocks }) => {
+    const outcomes = blocks.map(block => restoredBlock(block, storedById.get(block.id)))
+    const all = <Key extends keyof Outcome>(key: Key): NonNullable<Outcome[Key]>[] =>
+      outcomes.flatMap(outcome => outcome[key] ?? [])
+    const [upserts, deletes] = [all("written"), all("deleted")]
+    return { objectId, upserts, deletes, seen: all("base"), overtaken: all("overtaken") }
+  })
+  const changed = writes.filter(({ upserts, deletes }) => upserts.length || deletes.length)
+  const [first, ...others] = changed
+  if (first) {
+    await dataStore.apply({
+      objectId: first.objectId,
+      deletes: first.deletes,
+      upserts: changed.flatMap(({ upserts }) => upserts),
+      seen: changed.flatMap(({ seen }) => seen),
+      others,
+    })
   }
-  for (const edit of all("overtaken")) await dataStore.uploadOvertaken(edit)
-  return upserts.length > 0 || deletes.length > 0
+  for (const edit of writes.flatMap(({ overtaken }) => overtaken))
+    await dataStore.uploadOvertaken(edit)
+  return changed.map(({ objectId }) => objectId)
 }
 
 /** What is to be done about a block. Nothing is when it has come to the same without that. */

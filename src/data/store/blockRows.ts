@@ -198,8 +198,11 @@ export const apply = ({
   deletes,
   quiet = false,
   seen,
+  others = [],
 }: {
   objectId: string
+  /** Objects that give blocks to this one or get some from it; their blocks are among the upserts. */
+  others?: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
   upserts: readonly BlockRow[]
   deletes: readonly string[]
   quiet?: boolean
@@ -210,16 +213,21 @@ export const apply = ({
     const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
     const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
     if (rows.length > 0) await upsertBlocks(tx, rows)
-    if (deletes.length > 0) {
+    const objects = [{ objectId, deletes }, ...others]
+    for (const object of objects) {
+      if (object.deletes.length === 0) continue
       // A block may have moved to another object since it went from this one.
       await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
-        idList(deletes),
-        objectId,
+        idList(object.deletes),
+        object.objectId,
       ])
     }
     await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
     if (quiet) await markQuietTransaction(tx, maxIdBefore)
-    else await tx.execute("UPDATE objects SET updated_at = ? WHERE id = ?", [nowIso(), objectId])
+    else {
+      const ids = idList(objects.map(object => object.objectId))
+      await tx.execute(`UPDATE objects SET updated_at = ? WHERE id ${inIds}`, [nowIso(), ids])
+    }
     return { written: upserts.length + deletes.length }
   })
 
