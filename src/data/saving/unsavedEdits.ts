@@ -65,6 +65,9 @@ const rememberRestored = async (id: string) => {
   await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
+/** Edits that were written, by their id. Should noting that down fail, the retry must not repeat them. */
+const writtenEdits = new Set<string>()
+
 /** Writes what closed pages left behind; answers the objects that this changed. */
 export const restoreUnsavedEdits = async (
   resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
@@ -83,7 +86,8 @@ export const restoreUnsavedEdits = async (
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    changed.push(...(await restoreObjects(withWholeMoves(objects))))
+    if (!writtenEdits.has(id)) changed.push(...(await restoreObjects(withWholeMoves(objects))))
+    writtenEdits.add(id)
     // The page has come to the end of writing meanwhile.
     if (outlineStore.getState().saveState === "memory") return changed
     await rememberRestored(id)
