@@ -294,6 +294,19 @@ describe("keys", () => {
     expect(await line.innerText()).toMatch(/sss$/)
   })
 
+  test("change nothing that the panel covers in a narrow window", async () => {
+    const { page } = await openNotes("narrow")
+    await page.setViewportSize({ width: 700, height: 800 })
+    await mainColumn(page).locator("[data-block-text]").first().click()
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("]")
+    await panel(page).waitFor()
+    await page.keyboard.press("d")
+    await page.keyboard.press("]")
+    await panel(page).waitFor({ state: "detached" })
+    await mainColumn(page).getByText("First words").waitFor()
+  })
+
   test("belong to the browser where nothing of ours takes them", async () => {
     const { page } = await openNotes("browser")
     const isTaken = (key: string) =>

@@ -12,6 +12,7 @@ import { closeOtherMainTabs } from "#core/navigation/mainTabs.ts"
 import {
   activePanelTab,
   closeOtherPanelTabs,
+  closePanelOnPhoneWeb,
   openPanelTool,
   panelPaneKey,
   panelStore,
@@ -101,6 +102,8 @@ const writePart =
     const target = partTarget(side)
     const object = target && outlineStore.getState().objects.get(target.id)
     if (!object || !isLive(object) || !hasParts(object.objectClassId)) return false
+    // The panel would cover what is written.
+    if (target.pane === "main") closePanelOnPhoneWeb()
     void openPartAndEdit(target.pane, object.id, part)
     return true
   }

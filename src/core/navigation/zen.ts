@@ -3,7 +3,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import type { Side } from "./focusSide.ts"
-import { type PanelState, panelStore } from "./panel.ts"
+import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
 
 export interface ZenState {
   readonly on: boolean
@@ -42,6 +42,8 @@ const leaveFullscreen = () => {
 export const enterZen = (side: Side = "main"): void => {
   const isPanel = side === "panel" && panelStore.getState().open
   zenStore.setState({ on: true, side: isPanel ? "panel" : "main" })
+  // It would lie over the text again when zen mode ends.
+  if (!isPanel) closePanelOnPhoneWeb()
   void fillScreen()
 }
 
