@@ -65,8 +65,11 @@ const rememberRestored = async (id: string) => {
   await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
-/** Edits that were written, by their id. Should noting that down fail, the retry must not repeat them. */
-const writtenEdits = new Set<string>()
+/**
+ * The objects that edits have changed, by the id of the edits. Should noting down that these are
+ * written fail, the retry must not repeat them.
+ */
+const changedBy = new Map<string, readonly string[]>()
 
 /** Writes what closed pages left behind; answers the objects that this changed. */
 export const restoreUnsavedEdits = async (
@@ -86,8 +89,9 @@ export const restoreUnsavedEdits = async (
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    if (!writtenEdits.has(id)) changed.push(...(await restoreObjects(withWholeMoves(objects))))
-    writtenEdits.add(id)
+    const restored = changedBy.get(id) ?? (await restoreObjects(withWholeMoves(objects)))
+    changedBy.set(id, restored)
+    changed.push(...restored)
     // The page has come to the end of writing meanwhile.
     if (outlineStore.getState().saveState === "memory") return changed
     await rememberRestored(id)
