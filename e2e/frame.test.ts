@@ -302,6 +302,8 @@ describe("keys", () => {
     await page.keyboard.press("]")
     await panel(page).waitFor()
     await page.keyboard.press("d")
+    for (let tabs = 0; tabs < 8; tabs++) await page.keyboard.press("Tab")
+    expect(await mainColumn(page).locator(":focus").count()).toBe(0)
     await page.keyboard.press("]")
     await panel(page).waitFor({ state: "detached" })
     await mainColumn(page).getByText("First words").waitFor()

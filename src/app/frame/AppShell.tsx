@@ -57,6 +57,8 @@ const MainColumn = () => {
         "sheet flex min-w-0 flex-col",
         isZen ? "fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",
         !isZen && panelShare === 0 && "mr-2 max-md:mr-0",
+        // There the panel covers it, and no key may lead beneath.
+        !isZen && "max-md:[&:has(~[data-right-panel])]:invisible",
       )}
       // The panel has the rest; widths in pixels would undo the ratio.
       style={{ flex: `${(1 - panelShare) * 1000} 1 0` }}

@@ -128,7 +128,8 @@ const singleKeys: Step = event => {
   if (!id) return false
   // With blocks selected the key may be a command on them.
   const { selection } = outlineStore.getState()
-  if (selection && singleKeyShortcutId(event, "selection")) return false
+  const isSeen = selection !== null && isPaneDrawn(selection.pane)
+  if (isSeen && singleKeyShortcutId(event, "selection")) return false
   if (id !== "foldAll") return runPageCommand(id, focusedSide())
   const pane = drawnPane(event)
   return pane !== null && runOutlineCommand("foldAll", pane)

@@ -1,4 +1,6 @@
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
+import { isPhoneWeb } from "#shared/lib/platform.ts"
+import { activePanelTab, panelStore } from "./panel.ts"
 
 /** The two halves of the window; commands act on the one that the user works in. */
 export type Side = "main" | "panel"
@@ -19,5 +21,11 @@ export const setFocusedSide = (side: Side): void => {
   lastPressed = side
 }
 
+/** On a phone the panel's note covers the main area. */
+const isPanelNoteOnTop = (): boolean => {
+  const panel = panelStore.getState()
+  return panel.open && isPhoneWeb() && activePanelTab(panel) !== undefined
+}
+
 export const focusedSide = (element: EventTarget | null = document.activeElement): Side =>
-  sideOfElement(element) ?? lastPressed
+  isPanelNoteOnTop() ? "panel" : (sideOfElement(element) ?? lastPressed)

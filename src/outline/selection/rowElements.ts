@@ -1,19 +1,14 @@
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { isPhoneWidth } from "#shared/lib/platform.ts"
 
-/** On narrow windows the right panel lies over the main area. */
-const isUnderPanel = (outline: Element): boolean =>
-  isPhoneWidth() &&
-  outline.closest("main") !== null &&
-  Boolean(document.querySelector(attributeSelector("rightPanel"))?.getClientRects().length)
+const isShown = (element: Element): boolean => getComputedStyle(element).visibility !== "hidden"
 
 /** Whether its rows can be seen and changed now. A pane stays known while another screen is shown. */
 export const isPaneDrawn = (pane: string): boolean => {
   const outline = document.querySelector(
     attributeSelector("outline") + attributeSelector("pane", pane),
   )
-  return outline !== null && !isInside(outline, ["inert"]) && !isUnderPanel(outline)
+  return outline !== null && !isInside(outline, ["inert"]) && isShown(outline)
 }
 
 /** The row of a block in one pane: previews and lists of references may show the block again. */
