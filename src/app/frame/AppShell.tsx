@@ -20,6 +20,7 @@ import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
+import { MainTabFollower } from "./tabs/MainTabFollower.tsx"
 import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
 import { TabDropZone } from "./tabs/TabDropZone.tsx"
 import { BottomBar } from "./topbar/BottomBar.tsx"
@@ -64,6 +65,7 @@ const MainColumn = () => {
       style={{ flex: `${(1 - panelShare) * 1000} 1 0` }}
     >
       <TabDropZone side="main" />
+      <MainTabFollower />
       {!isZen && <TopBar />}
       {FindBar && <FindBar side="main" />}
       <div data-scroll="" className="note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain">

@@ -1,6 +1,7 @@
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { activePanelTab, panelStore } from "./panel.ts"
+import { zenStore } from "./zen.ts"
 
 /** The two halves of the window; commands act on the one that the user works in. */
 export type Side = "main" | "panel"
@@ -23,6 +24,8 @@ export const setFocusedSide = (side: Side): void => {
 
 /** On a phone the panel's note covers the main area. */
 const isPanelNoteOnTop = (): boolean => {
+  const { on, side } = zenStore.getState()
+  if (on && side === "main") return false
   const panel = panelStore.getState()
   return panel.open && isPhoneWeb() && activePanelTab(panel) !== undefined
 }

@@ -1,23 +1,12 @@
-import { useLayoutEffect, useState } from "react"
-import {
-  closeMainTab,
-  followRoute,
-  mainTabPositionKey,
-  mainTabsStore,
-  togglePinMainTab,
-} from "#core/navigation/mainTabs.ts"
+import { useState } from "react"
+import { closeMainTab, mainTabsStore, togglePinMainTab } from "#core/navigation/mainTabs.ts"
 import { panelAllowed } from "#core/navigation/panel.ts"
 import { navigateToHref } from "#core/navigation/router.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { hasNotes } from "#model/objects/classRegistry.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { keepScrollPosition } from "../scrollPosition.ts"
-import { useLocationHref } from "../useLocationHref.ts"
 import { AllTabsPopover } from "./AllTabsPopover.tsx"
 import { type MainTabItem, mainTabItem } from "./mainTabItems.tsx"
 import { TabStrip } from "./TabStrip.tsx"
@@ -64,49 +53,12 @@ const MainTab = ({ item, active }: { readonly item: MainTabItem; readonly active
   )
 }
 
-/** A note whose text is still to come is too short to be scrolled. */
-const isWhole = ({ objects, trees }: OutlineState, objectId: string): boolean =>
-  trees.has(objectId) || !hasNotes(objects.get(objectId)?.objectClassId ?? "")
-
-/** The tab of the address has its own scroll position, once what it shows is there. */
-const useScrollPosition = (href: string): void => {
-  const key = useStateStore(mainTabsStore, ({ tabs, active }) => {
-    const tab = tabs.find(({ id }) => id === active)
-    return tab?.href === href ? mainTabPositionKey(tab) : null
-  })
-  const objectId = useStateStore(
-    mainTabsStore,
-    ({ tabs, active }) => tabs.find(({ id }) => id === active)?.objectId,
-  )
-  const isShown = useOutlineStore(
-    state =>
-      state.saveState !== "loading" &&
-      (!objectId || (state.objectId === objectId && isWhole(state, objectId))),
-  )
-  useLayoutEffect(() => {
-    const container = document.querySelector(attributeSelector("scroll"))
-    if (!key || !isShown || !container) return
-    let end = () => {}
-    const frame = requestAnimationFrame(() => {
-      end = keepScrollPosition(container, key)
-    })
-    return () => {
-      cancelAnimationFrame(frame)
-      end()
-    }
-  }, [key, isShown])
-}
-
 export const MainTabStrip = () => {
-  const href = useLocationHref()
   const { tabs, active } = useStateStore(mainTabsStore, state => state)
   const objects = useOutlineStore(state => state.objects)
-  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   // The names and icons of classes are part of the tabs.
   useStateStore(storedClassesStore, ({ stored }) => stored)
   const [isListOpen, setListOpen] = useState(false)
-  useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
-  useScrollPosition(href)
   const items = tabs.map(tab => mainTabItem(tab, objects))
   return (
     <>
