@@ -301,7 +301,7 @@ describe("keys", () => {
     await page.keyboard.press("Escape")
     await page.keyboard.press("]")
     await panel(page).waitFor()
-    await page.keyboard.press("d")
+    for (const key of ["d", "x"]) await page.keyboard.press(key)
     for (let tabs = 0; tabs < 8; tabs++) await page.keyboard.press("Tab")
     expect(await mainColumn(page).locator(":focus").count()).toBe(0)
     await page.keyboard.press("]")

@@ -1,6 +1,7 @@
 /** Which outline a key means while none has the focus. */
 import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import {
   attributeSelector,
   elementOf,
@@ -28,7 +29,7 @@ export const rememberPress = (event: Event): void => {
 
 /** An outline that has gone leaves its keys to the one that took its place. */
 const pressedPane = (): string => {
-  if (outlineStore.getState().panes.has(lastPressed)) return lastPressed
+  if (isPaneDrawn(lastPressed)) return lastPressed
   return (focusedSide(null) === "panel" && firstInPanel()) || "main"
 }
 

@@ -1,6 +1,6 @@
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
-import { activePanelTab, panelStore } from "./panel.ts"
+import { panelStore } from "./panel.ts"
 import { zenStore } from "./zen.ts"
 
 /** The two halves of the window; commands act on the one that the user works in. */
@@ -22,13 +22,12 @@ export const setFocusedSide = (side: Side): void => {
   lastPressed = side
 }
 
-/** On a phone the panel's note covers the main area. */
-const isPanelNoteOnTop = (): boolean => {
+/** On a phone the panel covers the main area. */
+const isPanelOnTop = (): boolean => {
   const { on, side } = zenStore.getState()
   if (on && side === "main") return false
-  const panel = panelStore.getState()
-  return panel.open && isPhoneWeb() && activePanelTab(panel) !== undefined
+  return panelStore.getState().open && isPhoneWeb()
 }
 
 export const focusedSide = (element: EventTarget | null = document.activeElement): Side =>
-  isPanelNoteOnTop() ? "panel" : (sideOfElement(element) ?? lastPressed)
+  isPanelOnTop() ? "panel" : (sideOfElement(element) ?? lastPressed)

@@ -148,6 +148,23 @@ test("after a failure the rest is still to be written", async () => {
   expect(saveState()).toBe("saved")
 })
 
+test("an object that fails every time doesn't hold up one that failed once", async () => {
+  const full = new Set(["x", "y"])
+  beforeWrite = objectId => {
+    if (full.has(objectId)) throw new Error("disk full")
+  }
+  write("x", "x1")
+  await flushSaves()
+  write("y", "y1")
+  await flushSaves()
+  full.delete("y")
+  await flushSaves()
+  await flushSaves()
+  expect(writes).toEqual(["y: y1"])
+  beforeWrite = () => {}
+  await flushSaves()
+})
+
 test("text that went to another object is written there before it goes here", async () => {
   dispatch({ type: "delete", ids: ["x1"] }, undefined, { objectId: "x" })
   write("y", "y1")

@@ -196,7 +196,11 @@ const writeObjects = async (writes: readonly ObjectWrite[], lastFold: number): P
   try {
     await dataStore.apply({ objectId, upserts, deletes, seen, others })
   } catch (error) {
-    for (const write of writes) failing.add(write.objectId)
+    for (const write of writes) {
+      // The last to fail waits longest.
+      failing.delete(write.objectId)
+      failing.add(write.objectId)
+    }
     throw error
   }
   for (const write of writes) failing.delete(write.objectId)
@@ -270,9 +274,10 @@ const takeWrites = (): ObjectWrite[] => {
   for (const { ids, deletes } of writes.values()) {
     for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }
+  const failed = [...failing]
   /** Text that went to another object is written there before it goes here. */
   const order = ({ objectId, deletes }: ObjectWrite) =>
-    Number(failing.has(objectId)) * 2 + Number(deletes.length > 0)
+    (failed.indexOf(objectId) + 1) * 2 + Number(deletes.length > 0)
   return [...writes.values()]
     .sort((a, b) => order(a) - order(b))
     .map(write => {

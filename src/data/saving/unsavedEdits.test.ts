@@ -1,9 +1,17 @@
 import { expect, test } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { line } from "../../../harness/openNotes.ts"
+import {
+  createNote,
+  line,
+  openOn,
+  settle,
+  shows,
+  topBlocks,
+  write,
+} from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
-import { testDevices } from "../../../harness/testDevices.ts"
+import { startPage, testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, reopen } = testDevices()
@@ -59,4 +67,29 @@ test("what was typed in the last moment of a page is there on the next one", asy
   crashed.data.leftEdits.keep(left!.value)
   crashed.kill()
   expect(await next.data.restoreUnsavedEdits(next.data.resumeCreation)).toEqual([])
+})
+
+test("a restored line that is deleted stays away, also when the restoring wasn't noted down", async () => {
+  const client = await openDevice()
+  const note = await createNote(client, "Plan", line("first"), line("second"))
+  await openOn([client], note)
+  const [first] = topBlocks(client, note) as [string]
+  client.data.dataStore.apply = () => new Promise(() => {})
+  write(client, note, first, "typed last")
+  client.closeTab()
+
+  const next = await client.reopen()
+  const { syncDatabase } = next.data
+  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_meta
+    WHEN NEW.key = 'restored_edits' BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+  await startPage(next)
+  await next.data.takeUpLeftWork()
+  await openOn([next], note)
+  await shows(next, note, "typed last", "second")
+  await syncDatabase.execute("DROP TRIGGER full_disk")
+  next.data.dispatch({ type: "delete", ids: [first] }, undefined, { objectId: note })
+  await settle(next)
+  await next.data.takeUpLeftWork()
+  await shows(next, note, "second")
+  await next.close()
 })

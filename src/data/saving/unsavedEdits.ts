@@ -3,6 +3,7 @@
  * storage. What it could not save goes there, and the next page brings it into the database.
  */
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { reporter } from "#shared/lib/reporter.ts"
 import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows/blockVersions.ts"
 import type { BlockRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -10,7 +11,7 @@ import type { OvertakenEdit } from "../store/editBases.ts"
 import { takeTurn } from "../store/requestQueue.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
+import { deletedHere, type UnwrittenCreation, unwrittenCreations } from "./creations.ts"
 import { createLeftovers } from "./leftovers.ts"
 
 export interface UnsavedBlock {
@@ -65,12 +66,6 @@ const rememberRestored = async (id: string) => {
   await syncDatabase.execute(sql, [restoredKey, JSON.stringify(ids)])
 }
 
-/**
- * The objects that edits have changed, by the id of the edits. Should noting down that these are
- * written fail, the retry must not repeat them.
- */
-const changedBy = new Map<string, readonly string[]>()
-
 /** Writes what closed pages left behind; answers the objects that this changed. */
 export const restoreUnsavedEdits = async (
   resumeCreation: (creation: UnwrittenCreation) => Promise<unknown>,
@@ -84,18 +79,19 @@ export const restoreUnsavedEdits = async (
     }
     const written = new Set(objects.map(({ objectId }) => objectId))
     for (const { object, blocks } of creations) {
-      if (outlineStore.getState().objects.has(object.id)) continue
+      if (outlineStore.getState().objects.has(object.id) || deletedHere.has(object.id)) continue
       // What the user wrote in a new note stands in the place of a template.
       const body = blocks ?? (written.has(object.id) ? [] : undefined)
       await resumeCreation({ object, ...(body && { blocks: body }) })
     }
-    const restored = changedBy.get(id) ?? (await restoreObjects(withWholeMoves(objects)))
-    changedBy.set(id, restored)
-    changed.push(...restored)
+    changed.push(...(await restoreObjects(withWholeMoves(objects))))
     // The page has come to the end of writing meanwhile.
     if (outlineStore.getState().saveState === "memory") return changed
-    await rememberRestored(id)
     remove()
+    // Only a crash in the next seconds would need it, and a retry would repeat what is written.
+    await rememberRestored(id).catch(error =>
+      reporter.reportError(error, { op: "rememberRestored" }),
+    )
   }
   return changed
 }
@@ -128,17 +124,19 @@ const restoreObjects = async (objects: readonly UnsavedObject[]): Promise<string
   })
   const changed = writes.filter(({ upserts, deletes }) => upserts.length || deletes.length)
   const [first, ...others] = changed
+  const overtaken = writes.flatMap(write => write.overtaken)
   if (first) {
     await dataStore.apply({
       objectId: first.objectId,
       deletes: first.deletes,
       upserts: changed.flatMap(({ upserts }) => upserts),
       seen: changed.flatMap(({ seen }) => seen),
+      overtaken,
       others,
     })
+  } else {
+    for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
   }
-  for (const edit of writes.flatMap(({ overtaken }) => overtaken))
-    await dataStore.uploadOvertaken(edit)
   return changed.map(({ objectId }) => objectId)
 }
 

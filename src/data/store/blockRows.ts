@@ -10,6 +10,7 @@ import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "../rows/rowMa
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
+import { type OvertakenEdit, queueOvertaken } from "./editBases.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 import { findUnseenChanges, keepUnseenChange, uploadWhatWasSeen } from "./unseenChanges.ts"
@@ -198,6 +199,7 @@ export const apply = ({
   deletes,
   quiet = false,
   seen,
+  overtaken = [],
   others = [],
 }: {
   objectId: string
@@ -207,6 +209,7 @@ export const apply = ({
   deletes: readonly string[]
   quiet?: boolean
   seen?: readonly BlockRow[]
+  overtaken?: readonly OvertakenEdit[]
 }): Promise<{ written: number }> =>
   syncDatabase.writeTransaction(async tx => {
     const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
@@ -223,6 +226,7 @@ export const apply = ({
       ])
     }
     await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
+    for (const edit of overtaken) await queueOvertaken(tx, edit)
     if (quiet) await markQuietTransaction(tx, maxIdBefore)
     else {
       const ids = idList(objects.map(object => object.objectId))

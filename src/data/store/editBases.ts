@@ -74,7 +74,12 @@ export interface OvertakenEdit extends EditBase {
  * Text that comes only now, when the row has newer one already. The row stays as it is, and the server
  * sets the text aside, where it can be found.
  */
-export const uploadOvertaken = async ({ edited, ...base }: OvertakenEdit) => {
-  await queueEdit(syncDatabase, "PATCH", base, edited)
+export const queueOvertaken = (
+  db: Pick<LockContext, "execute">,
+  { edited, ...base }: OvertakenEdit,
+) => queueEdit(db, "PATCH", base, edited)
+
+export const uploadOvertaken = async (edit: OvertakenEdit) => {
+  await queueOvertaken(syncDatabase, edit)
   return {}
 }
