@@ -115,8 +115,10 @@ const noteName = (upload: Upload, table: SyncedTable, rule: PlainRule, owner: st
 const mergeColumn = (row: Row, { before, values }: RowOp, column: string): Row[string] => {
   const value = values[column]!
   const [then, now] = [before[column], row[column]]
-  if (typeof then !== "string" || typeof now !== "string" || typeof value !== "string") return value
-  const merged = JSON.stringify(mergeValue(JSON.parse(then), JSON.parse(now), JSON.parse(value)))
+  if (typeof now !== "string" || typeof value !== "string") return value
+  // Two devices may have created the value, each without knowing of the other's.
+  const old: unknown = typeof then === "string" ? JSON.parse(then) : undefined
+  const merged = JSON.stringify(mergeValue(old, JSON.parse(now), JSON.parse(value)))
   return sameStored(merged, value) ? value : merged
 }
 

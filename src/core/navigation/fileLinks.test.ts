@@ -39,6 +39,7 @@ test("paths become links to files, and back", () => {
 test("an address that was not edited stays as it is stored", () => {
   const stored = "file:///C:/a%2Db"
   expect(normalizeEditedLink(" C:\\a-b ", stored).href).toBe(stored)
+  expect(normalizeEditedLink("/a ", "file:///a%20").href).toBe("file:///a%20")
   expect(normalizeEditedLink("C:\\a-c", stored).href).toBe("file:///C:/a-c")
   expect(escapeMarkdownHref("a(b)\\")).toBe("a\\(b\\)\\\\")
 })

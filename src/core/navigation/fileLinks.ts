@@ -91,7 +91,7 @@ export const linkDisplayText = (href: string): string =>
 
 /** An address whose shown text wasn't changed stays as it was stored, to the letter. */
 export const normalizeEditedLink = (text: string, previous?: string | null): LinkInput =>
-  previous && text.trim() === linkDisplayText(previous)
+  previous && text.trim() === linkDisplayText(previous).trim()
     ? { href: previous, error: fileLinkProblem(previous), fromPath: false }
     : normalizeLinkInput(text, "local")
 

@@ -3,12 +3,14 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch, ServerBusyError } from "../api/apiClient.ts"
+import { onStoredElsewhere } from "../prefs/localValues.ts"
 import { onBrowserNetwork } from "../sync/browserOnline.ts"
 import { putWithProgress } from "./putWithProgress.ts"
 import {
   assetUploadStore,
   type PendingAsset,
   pendingAssets,
+  pendingAssetsKey,
   setAssetUpload,
 } from "./uploadState.ts"
 
@@ -59,6 +61,10 @@ export const startAssetUploads = (reader: AssetReader): void => {
   const { uploads } = assetUploadStore.getState()
   for (const { id } of pendingAssets.read()) if (!uploads.has(id)) setAssetUpload(id, waiting)
   onBrowserNetwork("online", () => void runAssetUploads())
+  // The tab that queued a file may be closed before it is sent.
+  onStoredElsewhere(pendingAssetsKey, () => {
+    if (!running && pendingAssets.read().length) retryTimer ??= setTimeout(retryLater, retryMs)
+  })
   void runAssetUploads()
 }
 

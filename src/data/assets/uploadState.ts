@@ -8,7 +8,9 @@ export interface PendingAsset {
   readonly mime: string
 }
 
-const storedAssets = storedJson("plenk-os:pending-assets", (value): PendingAsset[] =>
+export const pendingAssetsKey = "plenk-os:pending-assets"
+
+const storedAssets = storedJson(pendingAssetsKey, (value): PendingAsset[] =>
   Array.isArray(value)
     ? value.flatMap(entry =>
         isRecord(entry) && typeof entry.id === "string" && typeof entry.mime === "string"

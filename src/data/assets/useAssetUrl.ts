@@ -13,6 +13,9 @@ const withType = async (content: Blob, mime: string, fallbackMime: string): Prom
 
 const readers = { device: readLocalAsset, anywhere: readAsset }
 
+const firstRetryMs = 3000
+const longestRetryMs = 300_000
+
 /** An address under which this page reaches the asset, as long as the view is shown. */
 const useObjectUrl = (
   id: string,
@@ -27,17 +30,25 @@ const useObjectUrl = (
     if (!id) return
     let src = ""
     let isWanted = true
+    let retryTimer: ReturnType<typeof setTimeout> | undefined
     const show = async () => {
       const content = await withType(await readers[from](id), mime, fallbackMime)
       if (!isWanted) return
       src = URL.createObjectURL(content)
       setResult({ wanted, src, failed: false })
     }
-    show().catch(() => {
-      if (isWanted) setResult({ wanted, src: "", failed: true })
-    })
+    const tryToShow = (retryMs: number) =>
+      show().catch(() => {
+        if (!isWanted) return
+        setResult({ wanted, src: "", failed: true })
+        // The device that has the file may still be sending it.
+        const again = () => tryToShow(Math.min(2 * retryMs, longestRetryMs))
+        if (from === "anywhere" && attempt === 0) retryTimer = setTimeout(again, retryMs)
+      })
+    void tryToShow(firstRetryMs)
     return () => {
       isWanted = false
+      clearTimeout(retryTimer)
       if (src) URL.revokeObjectURL(src)
     }
   }, [wanted])

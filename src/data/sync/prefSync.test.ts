@@ -80,6 +80,19 @@ test("changes from other devices show at once only where a preference follows th
   expect([page.currentPref(page.font), page.font.read()]).toEqual(["default", "serif"])
 })
 
+test("a change from another device shows in every tab, though they share what is stored", async () => {
+  const events = new EventTarget()
+  const tell = (key: string) => events.dispatchEvent(Object.assign(new Event("storage"), { key }))
+  vi.stubGlobal("localStorage", new MemoryStorage(new Map(), tell))
+  vi.stubGlobal("addEventListener", events.addEventListener.bind(events))
+  const { rows, changeElsewhere } = createRows()
+  const tabs = [await openPage(), await openPage()]
+  for (const tab of tabs) await tab.startPrefSync(rows, "ann", tab.all)
+  const themes = tabs.map(tab => tab.livePref(tab.theme))
+  await changeElsewhere("theme", "dark")
+  expect(themes.map(store => store.getState().value)).toEqual(["dark", "dark"])
+})
+
 test("a value that could not be saved holds against older rows until the next page", async () => {
   const { texts, rows, changeElsewhere } = createRows()
   const page = await openPage()
