@@ -1,7 +1,15 @@
 import { readFileSync } from "node:fs"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { appDir, openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import {
+  appDir,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 
 let app: TestApp
 /** What a later build has changed, by path. */
@@ -52,6 +60,20 @@ test("the application opens without its server, and what is written then arrives
   await writeLine(offline, "Written offline")
   await offline.reload()
   await offline.getByText("Written offline").waitFor()
+  for (const day of ["2030-01-01", "2030-01-02"]) {
+    await offline.evaluate(`location.hash = "#/journal/${day}"`)
+    await offline.getByRole("heading", { level: 1, name: day }).waitFor()
+    await offline.locator("[data-start-writing]").click()
+    await offline.locator(outline).waitFor()
+    await offline.keyboard.type("A day")
+    await offline.keyboard.press("Escape")
+    const space = await offline.locator("[data-outline-tail]").first().boundingBox()
+    await offline.mouse.click(space!.x + 200, space!.y + space!.height / 2)
+    await offline.keyboard.type("begun offline")
+    const lines = await offline.locator(`${outline} [data-block-text]`).allInnerTexts()
+    expect(lines.map(text => text.trim())).toEqual(["A day", "begun offline"])
+    expect(await offline.locator("[data-offline-uncached-notice]").count()).toBe(0)
+  }
 
   await app.server.restart()
   await other.getByText("Written offline").waitFor()

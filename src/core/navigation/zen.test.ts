@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { createRouter } from "./createRouter.ts"
 import { focusedSide, setFocusedSide } from "./focusSide.ts"
 import { openPanelTool, panelStore, parsePanelState, togglePanel } from "./panel.ts"
+import { getRouter, setRouter } from "./router.ts"
 import { enterZen, leaveZen, toggleZen, watchZen, zenStore } from "./zen.ts"
 
 const root = document.documentElement
@@ -17,6 +19,7 @@ beforeEach(() => {
   panelStore.setState(parsePanelState(null, 1000))
   root.requestFullscreen = async () => showFullscreen(root)
   document.exitFullscreen = exit
+  setRouter(createRouter({ $: {} }))
   end = watchZen()
 })
 afterEach(() => {
@@ -63,6 +66,10 @@ test("turning to the other side ends zen mode", () => {
   openPanelTool("graph")
   expect(zenStore.getState()).toEqual({ on: true, side: "panel" })
   togglePanel()
+  expect(isOn()).toBe(false)
+  togglePanel()
+  enterZen("panel")
+  getRouter().navigate({ href: "/notes" })
   expect(isOn()).toBe(false)
 })
 

@@ -2,8 +2,10 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import type { RouterState } from "./createRouter.ts"
 import type { Side } from "./focusSide.ts"
 import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
+import { getRouter } from "./router.ts"
 
 export interface ZenState {
   readonly on: boolean
@@ -83,10 +85,20 @@ const followPanel = (panel: PanelState, previous: PanelState) => {
   if (side === "main" ? opened : !panel.open) leaveZen()
 }
 
+/** Nor must the place that they went to, be it by a button beside the note in the panel. */
+const followRoute = ({ location }: RouterState, previous: RouterState) => {
+  const { on, side } = zenStore.getState()
+  if (on && side === "panel" && location !== previous.location) leaveZen()
+}
+
 /** For the application's frame, once; answers the function that stops watching. */
 export const watchZen = (): (() => void) => {
   document.addEventListener("fullscreenchange", followFullscreen)
-  const ends = [onKeyLayer("last", leaveOnEscape), panelStore.subscribe(followPanel)]
+  const ends = [
+    onKeyLayer("last", leaveOnEscape),
+    panelStore.subscribe(followPanel),
+    getRouter().store.subscribe(followRoute),
+  ]
   return () => {
     document.removeEventListener("fullscreenchange", followFullscreen)
     for (const end of ends) end()

@@ -1,4 +1,5 @@
 import { createStateStore } from "#model/store/stateStore.ts"
+import { createdHere } from "../saving/creations.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
@@ -13,9 +14,9 @@ export interface OfflineState {
 
 export const offlineStore = createStateStore<OfflineState>({ offline: false, cached: null })
 
-/** True for a note that cannot be shown until the connection is back. */
+/** True for a note that cannot be shown until the connection is back. New notes are listed a little late. */
 export const isUncachedWhileOffline = ({ offline, cached }: OfflineState, id: string): boolean =>
-  offline && cached !== null && !cached.has(id)
+  offline && cached !== null && !cached.has(id) && !createdHere.has(id)
 
 const isOffline = () => {
   const { connected, connecting } = syncStatusStore.getState()

@@ -1,16 +1,24 @@
 import type { MouseEvent } from "react"
 import { flushSync } from "react-dom"
+import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
 import { rereadMarks } from "#data/notes/bodyMarks.ts"
+import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isPlainPress } from "./startEditing.ts"
 
+/** What is still on its way from the server would push aside the first text of a note. */
+const isOnItsWay = (objectId: string): boolean => {
+  if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
+  const state = offlineStore.getState()
+  return !state.offline || isUncachedWhileOffline(state, objectId)
+}
+
 /** Goes on writing at the end, in an empty block if there is one. */
 const writeAtEnd = (pane: string): void => {
   const shown = resolvePane(outlineStore.getState(), pane)
-  // What is still on its way from the server would push the new text aside.
-  if (!shown || rereadMarks.getState().ids.has(shown.objectId)) return
+  if (!shown || isOnItsWay(shown.objectId)) return
   const { tree, scope } = shown
   const last = lastEmptyTailBlock(tree, scope)
   flushSync(() => {
