@@ -185,6 +185,100 @@ describe("tabs", () => {
   })
 })
 
+describe("the place where somebody reads", () => {
+  const lines = Array.from({ length: 80 }, (_, n) => `Line ${n}${" and more".repeat((n * 7) % 60)}`)
+  const openLong = async (name: string) => {
+    const long = [{ title: "Long", lines: [{ to: "Beta" }, ...lines] }, { title: "Beta" }]
+    const { device, ids } = await openWithNotes(app, name, long)
+    const page = await openPage(device, `/o/${ids.Long}`)
+    await waitUntilSaved(page)
+    await mainColumn(page).getByText("Line 9 ").waitFor()
+    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+    return { page, path: `/o/${ids.Long}` }
+  }
+  const scroller = (page: Page) => page.locator("main [data-scroll]")
+  const offset = (page: Page) => scroller(page).evaluate(({ scrollTop }) => scrollTop)
+  const scrollTo = (page: Page, top: number) =>
+    expect
+      .poll(() =>
+        scroller(page).evaluate((element, value) => {
+          element.scrollTop = value
+          return element.scrollTop
+        }, top),
+      )
+      .toBe(top)
+
+  test("is there again in every tab, however late its page comes", async () => {
+    const { page, path } = await openLong("places")
+    await page.setViewportSize({ width: 1280, height: 400 })
+    const go = (hash: string) =>
+      page.evaluate(value => {
+        location.hash = value
+      }, hash)
+    const tab = (name: string) => mainTabs(page).getByRole("tab", { name })
+    const isBackIn = async (name: string, top: number) => {
+      await tab(name).click()
+      await expect.poll(() => offset(page)).toBe(top)
+    }
+    const lastLine = mainColumn(page).locator("[data-block-id]").last()
+    const blockId = await lastLine.getAttribute("data-block-id")
+    await go("/journal")
+    await mainColumn(page).locator("[data-block-text]").last().click()
+    for (let line = 0; line < 20; line++) await page.keyboard.press("Enter")
+    await waitUntilSaved(page)
+    await scrollTo(page, 300)
+    await tab("Journal").dblclick()
+    await go("/shortcuts")
+    await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
+    await scrollTo(page, 500)
+    await tab("Keyboard shortcuts").dblclick()
+
+    // A link to a block shows it once.
+    await go(`${path}/b/${blockId}`)
+    await expect.poll(() => offset(page)).toBeGreaterThan(2000)
+    await scrollTo(page, 100)
+    await isBackIn("Long", 100)
+    await isBackIn("Journal", 300)
+    await tab("Long").click()
+    await expect.poll(() => new URL(page.url()).hash).toBe(`#${path}`)
+    await expect.poll(() => offset(page)).toBe(100)
+
+    await page.reload()
+    await waitUntilSaved(page)
+    await expect.poll(() => offset(page)).toBe(100)
+    await isBackIn("Journal", 300)
+    await isBackIn("Keyboard shortcuts", 500)
+  })
+
+  test("stays at its height when full screen makes the lines longer", async () => {
+    const { page } = await openLong("zen")
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Shift"] })
+    await expectTabs(panelTabs(page), "[Beta]")
+    await scrollTo(page, 2000)
+    const rows = mainColumn(page).locator("[data-block-row]")
+    const tops = () =>
+      rows.evaluateAll(all => all.map(row => Math.round(row.getBoundingClientRect().top)))
+    const staysThroughZen = async (index: number) => {
+      const before = (await tops())[index]!
+      for (const name of ["Zen mode", "Leave full screen"]) {
+        await mainColumn(page).getByRole("button", { name }).click()
+        await mainColumn(page).getByRole("button", { name }).waitFor({ state: "detached" })
+        expect(Math.abs((await tops())[index]! - before)).toBeLessThan(2)
+      }
+    }
+    const { y } = (await scroller(page).boundingBox())!
+    const first = (await tops()).findIndex(top => top >= y)
+    await staysThroughZen(first)
+    await rows
+      .nth(first + 2)
+      .locator("[data-block-text]")
+      .click({ position: { x: 20, y: 8 } })
+    await staysThroughZen(first + 2)
+  })
+})
+
 describe("a link to a note", () => {
   test("opens it where the keys say", async () => {
     const { device, page } = await openNotes("links")
@@ -255,6 +349,16 @@ test("an address leads to where its note or block is now", async () => {
   await lead(`/o/${Alpha}/z/gone`, `/o/${Alpha}`)
   await heading(mainColumn(page), "Alpha").waitFor()
   await lead("/o/gone", "/journal")
+})
+
+test("a native shell has bars of its own in place of the application's", async () => {
+  const { page } = await openNotes("shell")
+  const bars = page.locator("[data-app-hide]:visible")
+  expect(await bars.count()).toBeGreaterThan(0)
+  await page.evaluate(() => {
+    document.documentElement.dataset.morviApp = "android"
+  })
+  expect(await bars.count()).toBe(0)
 })
 
 describe("keys", () => {

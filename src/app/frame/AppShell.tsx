@@ -19,6 +19,7 @@ import { frameParts } from "./frameParts.tsx"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
+import { holdRowsInZen } from "./rowsInZen.ts"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
 import { MainTabFollower } from "./tabs/MainTabFollower.tsx"
 import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
@@ -95,6 +96,7 @@ export const AppShell = () => {
   useAppKeyboard()
   useShellCommands()
   useEffect(watchZen, [])
+  useEffect(holdRowsInZen, [])
   return (
     <TooltipProvider delay={tooltipDelay}>
       <DocumentTitle />

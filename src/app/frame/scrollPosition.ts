@@ -1,9 +1,41 @@
 import { readTabPosition, saveTabPosition } from "#core/navigation/mainTabs.ts"
 
-/** Scrolls to where the place was left, and remembers from then on; answers the end of it. */
+/**
+ * Scrolls to where the place was left, and remembers from then on; answers the end of it. Content that
+ * comes late is waited for, until something else scrolls or somebody presses or types there.
+ */
 export const keepScrollPosition = (container: Element, key: string): (() => void) => {
-  const save = () => saveTabPosition(key, container.scrollTop)
-  container.scrollTop = readTabPosition(key)
-  container.addEventListener("scroll", save, { passive: true })
-  return () => container.removeEventListener("scroll", save)
+  const place = readTabPosition(key)
+  /** As near to the place as the content allows; no number once the waiting is over. */
+  let nearest = container.scrollTop
+  const settle = () => {
+    nearest = Number.NaN
+    growth.disconnect()
+  }
+  const restore = () => {
+    const isMoved = container.scrollTop !== nearest
+    if (!isMoved) {
+      container.scrollTop = place
+      nearest = container.scrollTop
+    }
+    // Screens round to their own pixels.
+    if (isMoved || nearest > place - 1) settle()
+  }
+  const save = () => {
+    if (container.scrollTop === nearest) return
+    settle()
+    saveTabPosition(key, container.scrollTop)
+  }
+  const growth = new ResizeObserver(restore)
+  growth.observe(container.firstElementChild!)
+  restore()
+  const listening = new AbortController()
+  const options = { passive: true, signal: listening.signal }
+  container.addEventListener("scroll", save, options)
+  container.addEventListener("pointerdown", settle, options)
+  container.addEventListener("keydown", settle, options)
+  return () => {
+    growth.disconnect()
+    listening.abort()
+  }
 }

@@ -1,34 +1,36 @@
 import { useLayoutEffect } from "react"
-import { followRoute, mainTabPositionKey, mainTabsStore } from "#core/navigation/mainTabs.ts"
-import { hasNotes } from "#model/objects/classRegistry.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
+import { objectPath } from "#core/navigation/linkForms.ts"
+import {
+  followRoute,
+  type MainTabsState,
+  mainTabPositionKey,
+  mainTabsStore,
+  readTabPosition,
+  saveTabPosition,
+} from "#core/navigation/mainTabs.ts"
+import { routeKey } from "#core/navigation/routes.ts"
+import { useRoute } from "#core/navigation/useRoute.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { keepScrollPosition } from "../scrollPosition.ts"
 import { useLocationHref } from "../useLocationHref.ts"
 
-/** A note whose text is still to come is too short to be scrolled. */
-const isWhole = ({ objects, trees }: OutlineState, objectId: string): boolean =>
-  trees.has(objectId) || !hasNotes(objects.get(objectId)?.objectClassId ?? "")
+const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 
-/** The tab of the address has its own scroll position, once what it shows is there. */
-const useScrollPosition = (href: string): void => {
-  const key = useStateStore(mainTabsStore, ({ tabs, active }) => {
-    const tab = tabs.find(({ id }) => id === active)
-    return tab?.href === href ? mainTabPositionKey(tab) : null
-  })
-  const objectId = useStateStore(
-    mainTabsStore,
-    ({ tabs, active }) => tabs.find(({ id }) => id === active)?.objectId,
+/** The tab of the address has its own scroll position, once its screen is there. */
+const useScrollPosition = (): void => {
+  const href = useRoute(({ shown }) => (shown ? shown.pathname + shown.query : ""))
+  const tab = useStateStore(mainTabsStore, ({ tabs, active }) =>
+    tabs.find(({ id }) => id === active),
   )
-  const isShown = useOutlineStore(
-    state =>
-      state.saveState !== "loading" &&
-      (!objectId || (state.objectId === objectId && isWhole(state, objectId))),
-  )
+  // The note before it stays until this one is loaded.
+  const isShown = useOutlineStore(state => !tab?.objectId || tab.objectId === state.objectId)
+  const key = tab && tab.href === href && isShown ? mainTabPositionKey(tab) : null
   useLayoutEffect(() => {
     const container = document.querySelector(attributeSelector("scroll"))
-    if (!key || !isShown || !container) return
+    if (!key || !container) return
+    // The link says where to scroll, not an earlier visit.
+    if (isBlockHref(href)) saveTabPosition(key, 0)
     let end = () => {}
     const frame = requestAnimationFrame(() => {
       end = keepScrollPosition(container, key)
@@ -37,7 +39,16 @@ const useScrollPosition = (href: string): void => {
       cancelAnimationFrame(frame)
       end()
     }
-  }, [key, isShown])
+  }, [key])
+}
+
+/** A link to a block shows it once: whoever comes back to the tab finds the place that he left. */
+const forgetBlock = ({ tabs, active }: MainTabsState, previous: MainTabsState): void => {
+  const left = tabs.find(({ id }) => id === previous.active)
+  if (!left?.objectId || left.id === active || !isBlockHref(left.href)) return
+  const note = { ...left, ...routeKey(objectPath(left.objectId)) }
+  saveTabPosition(mainTabPositionKey(note), readTabPosition(mainTabPositionKey(left)))
+  mainTabsStore.setState({ tabs: tabs.map(tab => (tab === left ? note : tab)) })
 }
 
 /** Keeps the tabs with the address, also in full screen, which shows none. */
@@ -45,7 +56,8 @@ export const MainTabFollower = () => {
   const href = useLocationHref()
   const objects = useOutlineStore(state => state.objects)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  useLayoutEffect(() => mainTabsStore.subscribe(forgetBlock), [])
   useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
-  useScrollPosition(href)
+  useScrollPosition()
   return null
 }

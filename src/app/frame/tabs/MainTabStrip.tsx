@@ -1,7 +1,7 @@
 import { useState } from "react"
 import { closeMainTab, mainTabsStore, togglePinMainTab } from "#core/navigation/mainTabs.ts"
 import { panelAllowed } from "#core/navigation/panel.ts"
-import { navigateToHref } from "#core/navigation/router.ts"
+import { getRouter, navigateToHref } from "#core/navigation/router.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -16,6 +16,9 @@ import { WorkspaceTab } from "./WorkspaceTab.tsx"
 const manyTabs = 5
 
 const activate = ({ tab }: MainTabItem): void => {
+  const { pathname, query } = getRouter().state.location
+  // The block of a link would be shown once more.
+  if (pathname + query === tab.href) return
   mainTabsStore.setState({ active: tab.id })
   navigateToHref(tab.href)
 }
