@@ -60,6 +60,8 @@ interface InstallDialog extends HTMLElement {
   externalPromptEvent: Event | null
   isAppleMobilePlatform: boolean
   isAppleDesktopPlatform: boolean
+  /** Resolves once the component has set itself up. */
+  readonly updateComplete: Promise<unknown>
   showDialog(forced?: boolean): void
 }
 
@@ -107,6 +109,8 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
     return false
   }
   const element = installDialog()
+  // It hides itself while it does, whatever it was told before.
+  await element.updateComplete
   element.isAppleMobilePlatform = isAppleMobile()
   element.isAppleDesktopPlatform = false
   element.showDialog(true)

@@ -53,7 +53,12 @@ const drawOutdatedDialog = (): void => {
 const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
 
 const drawGate = ({ blocked, render }: StartupContext): void => {
-  if (!blocked || (blocked.gate === "offline" && isClientOutdated())) return
+  if (!blocked) return
+  if (blocked.gate === "offline" && isClientOutdated()) {
+    // The dialog says it all; this takes away what the page showed while it waited.
+    render(null)
+    return
+  }
   render(
     <TooltipProvider delay={0}>
       <GateScreen {...blocked} />

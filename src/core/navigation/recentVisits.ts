@@ -1,5 +1,5 @@
 /** The notes that the user went to, newest first, for the lists of recent notes. */
-import { storedJson } from "#data/prefs/localValues.ts"
+import { onStoredElsewhere, storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -52,7 +52,9 @@ const restoreVisits = (stored: unknown): RecentVisit[] => {
     .slice(0, longestList)
 }
 
-const storedVisits = storedJson("plenk-os:recent-visits", restoreVisits)
+const visitsKey = "plenk-os:recent-visits"
+
+const storedVisits = storedJson(visitsKey, restoreVisits)
 
 const recentModePref = devicePref<RecentMode>(
   "plenk-os:recent-mode",
@@ -75,6 +77,9 @@ subscribe((state, previous) => {
   if (state.visits !== previous.visits) storedVisits.write(state.visits as RecentVisit[])
   if (state.mode !== previous.mode) recentModePref.write(state.mode)
 })
+
+// The last tab to write would otherwise drop the visits of the others.
+onStoredElsewhere(visitsKey, () => setState({ visits: storedVisits.read() }))
 
 const nextRequest = (id: string, previous: VisitRequest | null): VisitRequest => ({
   id,

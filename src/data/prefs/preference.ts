@@ -1,6 +1,6 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { storedText } from "./localValues.ts"
+import { onStoredElsewhere, storedText } from "./localValues.ts"
 import { saveAccountPref } from "./unsyncedPrefs.ts"
 
 /** How a value lies in local storage; null stands for no text at all. */
@@ -104,6 +104,8 @@ export const onPrefsFollowRemote = (
   const keys = prefs.filter(pref => pref.followRemote).map(pref => pref.key)
   for (const key of keys) {
     const callbacks = followers.get(key) ?? new Set()
+    // The tabs of a browser share their values, so there is nothing new for them in the account's.
+    if (!followers.has(key)) onStoredElsewhere(key, () => tellFollowers([key]))
     followers.set(key, callbacks.add(callback))
   }
   return () => {

@@ -1,4 +1,4 @@
-import { onStoredElsewhere, storedText } from "../prefs/localValues.ts"
+import { storedText } from "../prefs/localValues.ts"
 import { type AnyPref, tellFollowers } from "../prefs/preference.ts"
 import {
   type AccountPrefRows,
@@ -71,8 +71,6 @@ export const startPrefSync = async (
     await pullAccountPrefs(sameOwner)
   } finally {
     rows.watch(() => pullAccountPrefs(true))
-    // The tabs share the stored texts, so only the one that writes a text finds it changed.
-    for (const { key } of accountPrefs) onStoredElsewhere(key, () => tellFollowers([key]))
   }
 }
 
