@@ -22,7 +22,7 @@ const notes = [
   { title: "To", lines: ["x", "y"] },
   { title: "Deleted", lines: plan },
   { title: "Zoomed", lines: ["x", "y"] },
-  { title: "Far", lines: numbered(300) },
+  { title: "Far", lines: numbered(600) },
   { title: "Files", lines: ["a", "b"] },
 ]
 
@@ -86,6 +86,15 @@ const pointIn = async (text: string, x: number, y = 0.5) => {
 }
 
 const selectedText = () => page.evaluate(() => String(getSelection()))
+
+test("text copied across a long note has every line, drawn or not", async () => {
+  await showNote("Far")
+  const { x, y } = (await row("Line 0").boundingBox())!
+  await page.mouse.click(x - 60, y + 40)
+  for (const key of ["Control+a", "Control+c"]) await page.keyboard.press(key)
+  const copied: string = await page.evaluate("navigator.clipboard.readText()")
+  expect(copied.match(/Line \d+/g)).toEqual(numbered(600))
+})
 
 test("a drag selects text in its block, and beyond it whole blocks as far as it scrolls", async () => {
   await showNote("Long")

@@ -33,6 +33,7 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["**5*3** and 2*4, ==a *b== c*", "5*3{b}| and 2*4, |a *b{h}| c*"],
     ["\\*a\\* \\`b\\`", "*a* `b`"],
     ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
+    ["$x^*$, $\\{y^*\\}$ *z*", "$x^*$, $\\{y^*\\}$ |z{i}"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
     ["**a", "**a"],
@@ -64,6 +65,7 @@ const outline = (specs: readonly BlockSpec[], level = 0): string[] =>
 test("lines become blocks", () => {
   const cases: readonly (readonly [string, readonly string[]])[] = [
     ["- a\n  - b\nc", ["text: a", "-text: b", "text: c"]],
+    ["a\n$$\nb^* \\\\\nc^*\n$$\nd", ["text: a", "text: $$b^* \\\\ c^*$$", "text: d"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
     [
       "1. a\n2) b\n- [ ] c\n- [x] d\n【x】 e\n- [] f",

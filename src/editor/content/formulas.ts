@@ -18,7 +18,7 @@ const formulaEnd = (text: string, from: number, fence: string): number => {
   return -1
 }
 
-const formulaAt = (text: string, at: number) => {
+export const formulaAt = (text: string, at: number) => {
   const fence = text[at + 1] === "$" ? "$$" : "$"
   const end = formulaEnd(text, at + fence.length, fence)
   const tex = text.slice(at + fence.length, end - fence.length)

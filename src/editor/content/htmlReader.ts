@@ -35,11 +35,13 @@ export const htmlMatchesText = (element: Element, text: string): boolean => {
   return found.length >= wanted.size * 0.8
 }
 
-/** Links come blue and underlined because they are links, not because someone wanted it so. */
-const dropLinkLooks = (root: Element): void => {
-  for (const element of root.querySelectorAll<HTMLElement>("a[href], a[href] [style]")) {
+/** Links and code come coloured because they are that, not because someone wanted it so. */
+const dropOwnLooks = (root: Element): void => {
+  for (const element of root.querySelectorAll<HTMLElement>(
+    "a[href], a[href] [style], code, code [style]",
+  )) {
     element.style.removeProperty("color")
-    element.style.removeProperty("text-decoration")
+    if (element.closest("a")) element.style.removeProperty("text-decoration")
   }
 }
 
@@ -51,7 +53,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   if (!html) return null
   const { body } = new DOMParser().parseFromString(html, "text/html")
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
-  dropLinkLooks(body)
+  dropOwnLooks(body)
   return htmlMatchesText(body, text) ? body : null
 }
 

@@ -97,6 +97,15 @@ const readEmbed = (text: string): ReadBlock | null => {
   return { spec: { kind: "embed", content: markdownToInline(link) }, lines: 0 }
 }
 
+/** A formula between lines of dollar signs is one line of text, in which it is typeset. */
+const readFormula = (text: string, lines: readonly string[], next: number): ReadBlock | null => {
+  let end = text === "$$" ? next : lines.length
+  while (end < lines.length && lines[end]!.trim() !== "$$") end++
+  if (end >= lines.length) return null
+  const tex = lines.slice(next, end).map(line => line.trim())
+  return { spec: { content: markdownToInline(`$$${tex.join(" ")}$$`) }, lines: end + 1 - next }
+}
+
 const fenceStart = /^(`{3,}|~{3,})(?![`~])([^`]*)$/
 
 /** An open fence runs to the end. The code loses the indentation that its fence has. */
@@ -213,7 +222,10 @@ export const markdownToBlocks = (
     const isInside = outline.isInsideLast(indent)
     const column = marker ? whole.length - source.length : indent
     const block =
-      readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
+      readTable(source, lines, index + 1, options) ??
+      readImage(trimmed) ??
+      readEmbed(trimmed) ??
+      readFormula(trimmed, lines, index + 1)
     const code = block ? null : readCode(trimmed, lines, index + 1, column)
     if (block) outline.add(block.spec, marker ? indent : 0, Boolean(marker))
     else if (code) outline.add(code.spec, marker || isInside ? indent : 0, Boolean(marker))

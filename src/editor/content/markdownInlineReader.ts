@@ -8,6 +8,7 @@ import type {
 } from "#model/content/inlineContent.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece } from "./emphasis.ts"
+import { formulaAt } from "./formulas.ts"
 import {
   addressStops,
   linkifyText,
@@ -80,10 +81,12 @@ type Piece = MarkedPiece | EmphasisPiece
 const anyMarkup = /[\\#[(`*_=~]/
 
 /** A text in which nothing else can begin. */
-const plainRun = /[^\\#[(`*_~=:\n]+/y
+const plainRun = /[^\\#[(`*_~=:$\n]+/y
 const escaped = /\\([!-/:-@[-`{-~])/y
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
+/** As our own writer leaves a text; in any other formula every sign counts. */
+const writtenHere = /^(?:[^\\*`~]|\\[\\*`~])*$/
 const delimiterRun = /\*+|__+|~~+|==+/y
 /** From the colon on. */
 const addressRest = new RegExp(`://[^${addressStops}]*`, "y")
@@ -172,6 +175,8 @@ class PieceReader {
         return this.#readBlockRef(at)
       case "`":
         return this.#readCode(at)
+      case "$":
+        return this.#readFormula(at)
       case ":":
         return this.#noteAddress(at)
       case "\n":
@@ -217,6 +222,14 @@ class PieceReader {
     return code
       ? this.#addNodes(codeNodes(code), code.length)
       : this.#addText(matchAt(backticks, this.#text, at)![0])
+  }
+
+  #readFormula(at: number): number {
+    const { rawLength } = formulaAt(this.#text, at) ?? { rawLength: 0 }
+    const source = this.#text.slice(at, at + rawLength)
+    if (!source || source.includes("[[")) return 0
+    this.#addText(writtenHere.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source)
+    return rawLength
   }
 
   #noteAddress(at: number): number {

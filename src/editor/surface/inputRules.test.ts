@@ -49,6 +49,7 @@ test.each([
   ["2 * 3 * 4 ** 5", "2 * 3 * 4 ** 5"],
   ["\\*a* \\`b`", "\\*a* \\`b`"],
   ["`a*b*c` `x==y==z`", "<co: a*b*c> <co: x==y==z>"],
+  ["$x^*$ and $y^*$, $a*b*c$, $5 *d*", "$x^*$ and $y^*$, $a*b*c$, $5 <it: d>"],
 ])("emphasis is written with its delimiters: %s", (typed, expected) => {
   expect(typeText(typed).map(drawn).join("")).toBe(expected)
 })
@@ -62,6 +63,7 @@ test.each([
   ["list[0](x) and [a](javascript:alert(1))", undefined],
   [`see ${href} now`, `see <${href}: ${href}> now`],
   [`见${href}。好`, `见<${href}: ${href}>。好`],
+  [`(“${href}”) b`, `(“<${href}: ${href}>”) b`],
   ["write to a@b.com, or not", "write to a@b.com, or not"],
   ["write to a@b.com or not", "write to <mailto:a@b.com: a@b.com> or not"],
   ["the file main.py is `https://e.com now", undefined],

@@ -6,6 +6,7 @@ import { isOpenableHref, linkWindowTarget, normalizeLinkInput } from "#core/navi
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 import { breakHistoryGroup } from "#model/store/outlineStore.ts"
+import { splitMath } from "../content/formulas.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { contentSchema } from "../content/schema.ts"
@@ -35,6 +36,19 @@ const writtenText = (doc: Node, caret: number): string => {
 /** Whoever writes code between backticks wants every character of it. */
 const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
 
+/** The sign at the index belongs to a formula, be it written to its end or not. */
+const isInFormula = (text: string, index: number): boolean => {
+  let from = 0
+  for (const piece of splitMath(text)) {
+    const length = "text" in piece ? piece.text.length : piece.rawLength
+    if (index < from + length) {
+      return !("text" in piece) || /(?<!\\)\$(?![\s\d])[^\s$]*$/.test(text.slice(from, index))
+    }
+    from += length
+  }
+  return false
+}
+
 // Emphasis
 
 /** The delimiter may follow any character but its own and a backslash: Chinese has no blanks. */
@@ -58,6 +72,7 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
+    if (isInFormula(text, match.index)) continue
     const type = contentSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
     const start = match.index + firstPosition
@@ -137,7 +152,7 @@ const linkRule: InputRule = (change, text) => {
 const addressEnds = /[\s，。；！？、]/
 /** A line break or a link to an object ends a word too. */
 const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
-const sentenceEnd = /^[.,;:!?]*$/
+const sentenceEnd = /^[.,;:!?)\]}>"'”’）】」』》]*$/
 
 const addressRule: InputRule = (change, text) => {
   if (!addressEnds.test(text.at(-1) ?? "")) return false

@@ -45,7 +45,12 @@ export const wrapMark = (
       const color = mark.attrs?.color
       const style = color && ({ "--note-hl": highlightCssColor(color) } as CSSProperties)
       return (
-        <mark key={key} className="note-highlight" style={style || undefined}>
+        <mark
+          key={key}
+          className="note-highlight"
+          data-color={color || undefined}
+          style={style || undefined}
+        >
           {children}
         </mark>
       )

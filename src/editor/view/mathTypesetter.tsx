@@ -10,10 +10,24 @@ let typesetter: Typesetter | null = null
 let loading: Promise<void> | null = null
 const listeners = createListeners()
 
+/** What is copied is a formula as it was written, not its signs one by one. */
+const copySources = (): void => {
+  const selection = getSelection()
+  for (const formula of document.querySelectorAll("[data-math=inline], [data-math=display]")) {
+    if (!selection?.containsNode(formula, true)) continue
+    const drawn = [...formula.childNodes]
+    const fence = formula.getAttribute("data-math") === "display" ? "$$" : "$"
+    const tex = formula.querySelector("annotation")?.textContent ?? ""
+    formula.replaceChildren(fence + tex + fence)
+    setTimeout(() => formula.replaceChildren(...drawn), 0)
+  }
+}
+
 const fetchTypesetter = async (): Promise<void> => {
   try {
     const [module] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")])
     typesetter = module.default
+    document.addEventListener("copy", copySources)
     listeners.tell()
   } catch (error) {
     // The next formula that comes on screen tries again.
