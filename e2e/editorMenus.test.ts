@@ -60,6 +60,18 @@ test("a link typed to its end becomes one, and undo gives the text back for good
   expect(await written()).toBe("see [[New idea]]]")
 })
 
+test("behind a link the text goes on as before it, and in code there is none", async () => {
+  await press("Control+b")
+  await type("see [[Foo]] now ")
+  await press("Control+b")
+  await type("and `a[[0]]`")
+  const [block] = await playground.read()
+  const look = block!.content.map(node =>
+    [node.type === "text" ? node.text : "◆", ...(node.marks ?? []).map(({ type }) => type)].join(),
+  )
+  expect(look).toEqual(["see ,bold", "◆", " now ,bold", "and ", "a[[0]],code"])
+})
+
 test("a name that several notes share stays text", async () => {
   await playground.page.evaluate(`import("/model/store/outlineStore.ts").then(store => {
     const foo = store.outlineStore.getState().objects.get("foo")

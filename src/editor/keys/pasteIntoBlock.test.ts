@@ -26,6 +26,7 @@ type Case = readonly [what: string, before: string, text: string, after: string,
 const cases: readonly Case[] = [
   ["text replaces the selection", "say «world» now", "hello", "say hello| now"],
   ["an address links the selection", "«a»", "https://e.com\n", "[a](https://e.com)|"],
+  ["so does that of a picture", "a «b» c", "https://e.com/a.png", "a [b](https://e.com/a.png)| c"],
   ["so does a bare one", "«a»", "e.com", "[a](http://e.com)|"],
   ["an address in a text doesn't", "«a»", "at https://e.com", "at [https://e.com](https://e.com)|"],
   ["links to notes stay", "«a[[x]]»", "https://e.com", "[a](https://e.com)[[x]]|"],

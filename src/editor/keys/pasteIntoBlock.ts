@@ -134,7 +134,9 @@ export const pasteIntoBlock = (
   }
 
   const isCopiedText = clipboard.getData("text/html").includes(domAttributes.copiedText)
-  if (isCopiedText) return pasteInline(view, state, clipboard)
+  // Also the address of a picture links the selected text instead of taking its place.
+  const linksSelection = !state.selection.empty && isHttpUrl(text)
+  if (isCopiedText || linksSelection) return pasteInline(view, state, clipboard)
   const read = readSpecs(clipboard)
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(read.specs)

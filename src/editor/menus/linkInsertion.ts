@@ -7,6 +7,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentPane, findBlock, resolvePane } from "#model/store/outlineState.ts"
 import { breakHistoryGroup, outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { contentSchema } from "../content/schema.ts"
+import { marksAtCaret } from "../keys/editorText.ts"
 import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
 
 export interface LinkedObject {
@@ -39,8 +40,11 @@ export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
   return { from, x: left, top, y: bottom }
 }
 
-const replaceText = (view: EditorView, from: number, to: number, node: Node): void =>
-  historyGroup(() => view.dispatch(view.state.tr.replaceWith(from, to, node)))
+/** What is typed next looks as it would have before. */
+const replaceText = ({ state, dispatch }: EditorView, from: number, to: number, node: Node): void =>
+  historyGroup(() =>
+    dispatch(state.tr.replaceWith(from, to, node).ensureMarks(marksAtCaret(state))),
+  )
 
 /** Without an end it replaces everything up to the caret. */
 export const insertObjectLink = (

@@ -12,6 +12,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { holdsCode, marksAtCaret, textBefore, textEnd } from "../keys/editorText.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
+import { isInOpenCode } from "../surface/inputRules.ts"
 import { tagTrigger, wikiLinkTrigger } from "../surface/triggerTracker.ts"
 import { startBlockSearch } from "./blockSearch.ts"
 import { caretAnchorAt, insertSuggestion } from "./linkInsertion.ts"
@@ -76,6 +77,10 @@ const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 
 const completeWikiLink = ({ view, text }: Typed): boolean => {
   const link = typedWikiLink(text)
   if (!link || !wikiLinkTrigger.allows(positionOf(link.at))) return false
+  // In code, brackets are brackets.
+  const { doc, schema, selection } = view.state
+  const isCode = doc.rangeHasMark(positionOf(link.at), selection.from, schema.marks.code!)
+  if (isCode || isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
   const found = findNote(title)
   const isAlias = found && titleKey(found.title) !== titleKey(title)

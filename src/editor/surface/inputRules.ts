@@ -34,7 +34,7 @@ const writtenText = (doc: Node, caret: number): string => {
 }
 
 /** Whoever writes code between backticks wants every character of it. */
-const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
+export const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
 
 /** The sign at the index belongs to a formula, be it written to its end or not. */
 const isInFormula = (text: string, index: number): boolean => {
