@@ -246,6 +246,13 @@ const cases: readonly Case[] = [
     rows: { "space_settings/s1": { value: "3" }, "space_settings/s2": null },
   },
   {
+    name: "a list that both begin has the items of both",
+    first: () => a.insert("space_settings", "s1", { key: "k", item: "", value: '["x","y"]' }),
+    second: () => b.insert("space_settings", "s2", { key: "k", item: "", value: '["z"]' }),
+    outcomes: [applied],
+    rows: { "space_settings/s1": { value: '["z","x","y"]' } },
+  },
+  {
     name: "a deleted class comes back with an object that has it",
     first: () => a.insert("object_classes", "c", { class_id: "K", definition: "{}" }),
     second: () =>

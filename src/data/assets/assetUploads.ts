@@ -98,18 +98,26 @@ const runAssetUploads = async (): Promise<void> => {
   clearTimeout(retryTimer)
   retryTimer = undefined
   try {
-    for (let asset = pendingAssets.read()[0]; asset; asset = pendingAssets.read()[0]) {
-      if (!(await uploadNext(asset))) {
-        retryTimer = setTimeout(retryLater, retryMs)
-        return
-      }
-    }
-    // Another tab may have uploaded what this one saw waiting.
-    for (const [id, { state }] of assetUploadStore.getState().uploads) {
-      if (state === "waiting") setAssetUpload(id, null)
-    }
+    await inOneTab(uploadQueued)
   } finally {
     running = false
+  }
+}
+
+/** The tabs share the queue, and each would send the same file. A closed tab leaves it to the next. */
+const inOneTab = (work: () => Promise<void>): Promise<void> =>
+  navigator.locks ? navigator.locks.request("plenk-os:asset-uploads", work) : work()
+
+const uploadQueued = async (): Promise<void> => {
+  for (let asset = pendingAssets.read()[0]; asset; asset = pendingAssets.read()[0]) {
+    if (!(await uploadNext(asset))) {
+      retryTimer = setTimeout(retryLater, retryMs)
+      return
+    }
+  }
+  // Another tab may have uploaded what this one saw waiting.
+  for (const [id, { state }] of assetUploadStore.getState().uploads) {
+    if (state === "waiting") setAssetUpload(id, null)
   }
 }
 
