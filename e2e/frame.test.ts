@@ -386,7 +386,7 @@ describe("keys", () => {
     expect(errors).toEqual([])
   })
 
-  test("are text again after a switch of the top bar was pressed", async () => {
+  test("are text again after a switch of the frame was pressed", async () => {
     const { page } = await openNotes("switches")
     const line = mainColumn(page).locator("[data-block-text]").first()
     await line.click()
@@ -396,6 +396,15 @@ describe("keys", () => {
       await page.keyboard.type("s")
     }
     expect(await line.innerText()).toMatch(/sss$/)
+    // The panel has a button of its own, and in a narrow window it hides the text.
+    for (const width of [1280, 700]) {
+      await page.setViewportSize({ width, height: 800 })
+      await page.getByRole("button", { name: "Open the right panel" }).click()
+      await panel(page).getByRole("button", { name: "Close the right panel" }).click()
+      await expect.poll(() => page.locator(":focus").count()).toBe(1)
+      await page.keyboard.type("x")
+    }
+    expect(await line.innerText()).toMatch(/sssxx$/)
   })
 
   test("change nothing that the panel covers in a narrow window", async () => {

@@ -14,6 +14,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
 import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
 import { useShellCommands } from "../keyboard/useShellCommands.ts"
+import { keepCaretUnderPanel } from "./caretUnderPanel.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
 import { frameParts } from "./frameParts.tsx"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
@@ -97,6 +98,7 @@ export const AppShell = () => {
   useShellCommands()
   useEffect(watchZen, [])
   useEffect(holdRowsInZen, [])
+  useEffect(keepCaretUnderPanel, [])
   return (
     <TooltipProvider delay={tooltipDelay}>
       <DocumentTitle />

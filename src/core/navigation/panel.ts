@@ -124,8 +124,8 @@ const hasTab = ({ tabs }: Pick<PanelState, "tabs">, tabId: string | undefined): 
 
 export const panelPaneKey = (tabId: string): string => `panel:${tabId}`
 
-export const panelTabPositionKey = ({ id, objectId }: PanelTabRecord): string =>
-  `panel:${id}:${objectId}`
+export const panelTabPositionKey = ({ id, objectId, scope }: PanelTabRecord): string =>
+  `panel:${id}:${objectId}${scope ? `:${scope}` : ""}`
 
 /** Mobile shells show one note at a time. */
 export const panelAllowed = (): boolean => !isPhoneShell()

@@ -5,6 +5,7 @@ import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { frameParts } from "../frameParts.tsx"
@@ -23,7 +24,12 @@ import { PanelVisualization } from "./PanelVisualization.tsx"
 import { usePanelView } from "./panelTools.ts"
 
 const ClosePanelButton = () => (
-  <IconButton label={translate("rightPanel.closeRightPanel")} side="left" onClick={togglePanel}>
+  <IconButton
+    label={translate("rightPanel.closeRightPanel")}
+    side="left"
+    onMouseDown={keepFocus}
+    onClick={togglePanel}
+  >
     <X aria-hidden />
   </IconButton>
 )

@@ -1,6 +1,7 @@
 import { useState } from "react"
 import { closeMainTab, mainTabsStore, togglePinMainTab } from "#core/navigation/mainTabs.ts"
 import { panelAllowed } from "#core/navigation/panel.ts"
+import { requestMainVisit } from "#core/navigation/recentVisits.ts"
 import { getRouter, navigateToHref } from "#core/navigation/router.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabMoves.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
@@ -18,7 +19,10 @@ const manyTabs = 5
 const activate = ({ tab }: MainTabItem): void => {
   const { pathname, query } = getRouter().state.location
   // The block of a link would be shown once more.
-  if (pathname + query === tab.href) return
+  if (pathname + query === tab.href) {
+    if (tab.objectId) requestMainVisit(tab.objectId)
+    return
+  }
   mainTabsStore.setState({ active: tab.id })
   navigateToHref(tab.href)
 }
