@@ -129,6 +129,21 @@ test("today is there on a fresh account, and the next day and back moves nothing
   await device.close()
 })
 
+test("a finger presses what it sees, not the buttons of the page's head", async () => {
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const page = await openJournal(await app.openDevice("Finger", phone))
+  const unseen = page.getByRole("button", { name: "Add cover" })
+  const { x, y, width, height } = (await unseen.boundingBox())!
+  await page.touchscreen.tap(x + width / 2, y + height - 4)
+  const other = page.locator(".calendar-day:not([aria-current])").first()
+  const day = (await other.boundingBox())!
+  await page.touchscreen.tap(day.x + day.width / 2, day.y + day.height - 4)
+  await expect.poll(() => page.url()).toMatch(/#\/journal\/[\d-]+$/)
+  await page.goBack()
+  await waitForDay(page, today)
+  expect(await page.locator("[data-object-cover]").count()).toBe(0)
+})
+
 test("another day gets its note only when asked for, with the keyboard alone", async () => {
   const device = await app.openDevice("Keys")
   const page = await openJournal(device, "/journal/2026-01-31")

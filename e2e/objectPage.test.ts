@@ -136,7 +136,17 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
   // The part comes with headings to write under.
   await page.keyboard.press("ArrowDown")
-  await page.keyboard.type("Water the seeds")
+  await page.keyboard.type("Water the")
+  // The caret goes along into the zoom and out of it.
+  await page.keyboard.press("Control+Alt+.")
+  await page.locator("[data-zoom-bar]").waitFor()
+  await page.keyboard.type(" see")
+  await page.keyboard.press("Control+Alt+,")
+  await page.locator("[data-zoom-bar] button").nth(1).waitFor({ state: "detached" })
+  await page.keyboard.type("d")
+  await page.keyboard.press("Control+Alt+,")
+  await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+  await page.keyboard.type("s")
   await page.getByRole("button", { name: "Collapse agency" }).click()
   await page.getByRole("button", { name: "Expand agency" }).getByText("Water the seeds").waitFor()
   await waitUntilSaved(page)

@@ -7,6 +7,7 @@ import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
+import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
 import { refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
@@ -86,6 +87,10 @@ export const startRemoteRefresh = (): void => {
     statusChanged: () => {
       if (hasCompletedBody()) requestRefresh(["blocks"])
     },
+  })
+  // What the server was asked before it had the last changes is asked again.
+  syncStatusStore.subscribe(({ pendingChanges }, previous) => {
+    if (previous.pendingChanges > 0 && pendingChanges === 0) bumpDataVersion()
   })
   // Much can have arrived since the workspace was read.
   requestRefresh(["objects", "blocks", ...settingTables])

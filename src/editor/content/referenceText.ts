@@ -18,10 +18,10 @@ const captionedKinds: Readonly<Record<string, MessageKey>> = {
 }
 
 export const blockRefText = (id: string): string => {
-  const { trees, refBlocks } = outlineStore.getState()
+  const { objects, trees, refBlocks } = outlineStore.getState()
   const block = findBlock(trees, id)?.block ?? refBlocks.get(id)
   if (!block) return "…"
-  const text = contentSearchText(block.content)
+  const text = contentSearchText(block.content, object => objects.get(object)?.title)
   if (text) return text
   if (!hasCaption(block.kind)) return translate("zoomBar.emptyBlock")
   return translate(captionedKinds[block.kind!] ?? "schema.image")

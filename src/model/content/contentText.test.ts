@@ -30,6 +30,7 @@ test("a content has one text for offsets, one for searching, one for people, one
   const titleOf = (id: string) => `T${id}`
   expect(contentPlainText(mixed)).toBe("ab\ufffc\n\ufffc\ufffcc")
   expect(contentSearchText(mixed)).toBe("ab L c")
+  expect(contentSearchText(mixed, titleOf)).toBe("abTx L c")
   expect(contentDisplayText(mixed, titleOf)).toBe("abTx\nL((b))c")
   expect(contentMarkupText(mixed, titleOf)).toBe("ab[[Tx]]\n[[Tx|L]]((b))c")
   expect(contentRefs(mixed)).toEqual({ objects: ["x"], blocks: ["b"] })

@@ -39,9 +39,12 @@ export const contentPlainText = (content: InlineContent): string =>
 
 export const collapseSpace = (text: string): string => text.replace(/\s+/g, " ").trim()
 
-export const contentSearchText = (content: InlineContent): string =>
+export const contentSearchText = (content: InlineContent, titleOf: TitleOf = noTitles): string =>
   collapseSpace(
-    nodesToText(content, node => (node.type === "wikiLink" && linkLabel(node.attrs)) || " "),
+    nodesToText(
+      content,
+      node => (node.type === "wikiLink" && linkText(node.attrs, titleOf)) || " ",
+    ),
   )
 
 /** The content as people read it, with every link written by `linkToText`. */

@@ -12,6 +12,7 @@ import {
   type PartChange,
   partPaneKey,
   type ResolvedPane,
+  resolvePane,
   selectionState,
 } from "./outlineState.ts"
 import type { OpResult } from "./runTreeOp.ts"
@@ -189,8 +190,14 @@ export const restoreCaret = (
   const cleared = { editing: null, ...selectionState(state, null) }
   if (!snapshot) return cleared
   const { pane: oldPane } = snapshot.selection ?? snapshot.editing
+  // Boxes are ticked and branches folded elsewhere than where one writes.
+  const written = snapshot.editing && resolvePane(state, oldPane)
+  const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
+  if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
+    return { ...cleared, editing: snapshot.editing }
+  }
   const base = basePaneKey(oldPane)
-  const pane = [oldPane, partPaneKey(base, part)].find(key => {
+  const pane = [oldPane, partPaneKey(base, part), base].find(key => {
     const shown = state.panes.get(key)
     return shown?.objectId === objectId && normalizePart(shown.part) === part
   })

@@ -20,15 +20,17 @@ export const ZoomBar = ({
   zoomId: string
 }) => {
   useLanguage()
-  const object = useOutlineStore(state => state.objects.get(objectId))
+  const objects = useOutlineStore(state => state.objects)
+  const object = objects.get(objectId)
   const tree = useOutlineStore(state =>
     state.trees.get(treeKey(objectId, partOfBlock(state.trees, objectId, zoomId) ?? "notes")),
   )
+  const titleOf = (target: string) => objects.get(target)?.title
   const ancestors: { id: string; text: string }[] = []
   for (let id = tree?.blocks.get(zoomId)?.parentId; id; ) {
     const block = tree?.blocks.get(id)
     if (!block) break
-    ancestors.unshift({ id, text: contentSearchText(block.content) })
+    ancestors.unshift({ id, text: contentSearchText(block.content, titleOf) })
     id = block.parentId
   }
   return (

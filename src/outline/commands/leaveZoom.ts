@@ -1,10 +1,17 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/router.ts"
 import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
-import { basePaneKey, type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
+import {
+  basePaneKey,
+  type CaretSnapshot,
+  partOfBlock,
+  partPaneKey,
+  resolvePane,
+} from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { scrollToRow } from "../selection/rowElements.ts"
+import { openPartDrawer } from "../state/partDrawers.ts"
 
 let stopWaiting = (): void => {}
 
@@ -32,14 +39,22 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
 export const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
   // A block of a part is zoomed into in the pane around the part.
   const zoomed = blockId ? basePaneKey(pane) : pane
-  const objectId = outlineStore.getState().panes.get(pane)?.objectId
+  const { panes, trees } = outlineStore.getState()
+  const objectId = panes.get(pane)?.objectId
+  const caretId = caret.selection?.head ?? caret.editing?.id
+  const part = (!blockId && objectId && partOfBlock(trees, objectId, caretId)) || "notes"
+  // In the whole note a part stands in its drawer.
+  const written = blockId ? zoomed : partPaneKey(basePaneKey(pane), part)
+  if (objectId && part !== "notes") openPartDrawer(basePaneKey(pane), objectId, part)
   stopWaiting()
   // The address changes first, and the pane gives up its caret when it follows.
   stopWaiting = outlineStore.subscribe(() => {
-    const shown = outlineStore.getState().panes.get(zoomed)
-    if (shown?.objectId === objectId && (shown?.scope ?? null) !== blockId) return
+    const { panes: now } = outlineStore.getState()
+    const shown = now.get(zoomed)
+    const isThere = (shown?.scope ?? null) === blockId && now.has(written)
+    if (shown?.objectId === objectId && !isThere) return
     stopWaiting()
-    if (shown?.objectId === objectId) showCaret(zoomed, caret)
+    if (shown?.objectId === objectId) showCaret(written, caret)
   })
   zoomPane(pane, blockId)
 }

@@ -3,7 +3,6 @@ import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
 import { zoomPane } from "#core/navigation/router.ts"
 import { linkTargetAt } from "#editor/content/linkRuns.ts"
 import { followLinkTarget } from "#editor/keys/followLink.ts"
-import { normalizePart } from "#model/blocks/block.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isSiblingRun } from "#model/ops/outlineMoves.ts"
@@ -67,10 +66,7 @@ const zoom = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
   const caret = captureCaret(state)
   const shown = state.panes.get(pane)
-  // The outline of a part that is no longer zoomed into may be closed.
-  const isLeavingPart = !blockId && normalizePart(shown?.part) !== "notes"
-  const isCaretKept = caret && !isLeavingPart && shown?.scope !== blockId
-  if (isCaretKept) zoomWithCaret(pane, blockId, caret)
+  if (caret && shown?.scope !== blockId) zoomWithCaret(pane, blockId, caret)
   else zoomPane(pane, blockId)
 }
 
