@@ -95,7 +95,16 @@ test("a title is kept when the page goes away under the caret", async () => {
   await isShown("Gardening at night")
 
   await titleField(page).click()
-  await page.keyboard.type(" and day")
+  await page.keyboard.type(" and ")
+  // A look at another window.
+  await page.evaluate(() => {
+    Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true })
+    document.dispatchEvent(new Event("visibilitychange"))
+  })
+  await page.waitForFunction(() =>
+    document.querySelector("[data-slot=sidebar]")?.textContent?.includes("night and"),
+  )
+  await page.keyboard.type("day")
   await page.reload()
   await waitUntilSaved(page)
   await isShown("Gardening at night and day")

@@ -34,6 +34,7 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["\\*a\\* \\`b\\`", "*a* `b`"],
     ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
     ["$x^*$, $\\{y^*\\}$ *z*", "$x^*$, $\\{y^*\\}$ |z{i}"],
+    ["**$A** and **$B**, set $x to `$y`", "$A{b}| and |$B{b}|, set $x to |$y{c}"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
     ["**a", "**a"],
@@ -66,6 +67,7 @@ test("lines become blocks", () => {
   const cases: readonly (readonly [string, readonly string[]])[] = [
     ["- a\n  - b\nc", ["text: a", "-text: b", "text: c"]],
     ["a\n$$\nb^* \\\\\nc^*\n$$\nd", ["text: a", "text: $$b^* \\\\ c^*$$", "text: d"]],
+    ["1. a\n   $$\n   b\n   $$\n2. c", ["numbered: a|⏎|$$b$$", "numbered: c"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
     [
       "1. a\n2) b\n- [ ] c\n- [x] d\n【x】 e\n- [] f",
@@ -221,7 +223,7 @@ test("formulas, but no prices", () => {
 
 test("no text takes long to read", { timeout: 60_000 }, () => {
   const units =
-    "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|\\t\\n|a\\tb\\n|[a](b)|x"
+    "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|- $$\\n|\\t\\n|a\\tb\\n|[a](b)|x"
       .split("|")
       .concat("|", "|\n|-|\n", " ")
       .map(unit => unit.replaceAll("\\n", "\n").replaceAll("\\t", "\t"))

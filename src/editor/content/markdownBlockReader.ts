@@ -97,11 +97,19 @@ const readEmbed = (text: string): ReadBlock | null => {
   return { spec: { kind: "embed", content: markdownToInline(link) }, lines: 0 }
 }
 
-/** A formula between lines of dollar signs is one line of text, in which it is typeset. */
-const readFormula = (text: string, lines: readonly string[], next: number): ReadBlock | null => {
-  let end = text === "$$" ? next : lines.length
-  while (end < lines.length && lines[end]!.trim() !== "$$") end++
-  if (end >= lines.length) return null
+/**
+ * A formula between lines of dollar signs is one line of text, in which it is typeset. `last` is the
+ * last line that ends one.
+ */
+const readFormula = (
+  text: string,
+  lines: readonly string[],
+  next: number,
+  last: number,
+): ReadBlock | null => {
+  if (text !== "$$" || next > last) return null
+  let end = next
+  while (lines[end]!.trim() !== "$$") end++
   const tex = lines.slice(next, end).map(line => line.trim())
   return { spec: { content: markdownToInline(`$$${tex.join(" ")}$$`) }, lines: end + 1 - next }
 }
@@ -211,6 +219,7 @@ export const markdownToBlocks = (
   options: MarkdownBlockOptions = {},
 ): readonly BlockSpec[] => {
   const lines = normalizeLineEnds(text).split("\n")
+  const lastFormulaEnd = lines.findLastIndex(line => line.trim() === "$$")
   const outline = new OutlineDraft()
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index]!
@@ -221,18 +230,20 @@ export const markdownToBlocks = (
     const indent = indentOf(line)
     const isInside = outline.isInsideLast(indent)
     const column = marker ? whole.length - source.length : indent
+    const formula = readFormula(trimmed, lines, index + 1, lastFormulaEnd)
     const block =
-      readTable(source, lines, index + 1, options) ??
-      readImage(trimmed) ??
-      readEmbed(trimmed) ??
-      readFormula(trimmed, lines, index + 1)
+      readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
     const code = block ? null : readCode(trimmed, lines, index + 1, column)
-    if (block) outline.add(block.spec, marker ? indent : 0, Boolean(marker))
+    if (formula) {
+      // Like a line of text, it goes on with the list item that it is written in.
+      const isContinued = !marker && isInside && outline.continueItem(formula.spec.content)
+      if (!isContinued) outline.add(formula.spec, marker ? indent : 0, Boolean(marker))
+    } else if (block) outline.add(block.spec, marker ? indent : 0, Boolean(marker))
     else if (code) outline.add(code.spec, marker || isInside ? indent : 0, Boolean(marker))
     else if (marker || !isInside || !outline.continueItem(markdownToInline(source, [], options))) {
       outline.add(readLine(source, marker, options), marker ? indent : 0, Boolean(marker))
     }
-    index += (block ?? code)?.lines ?? 0
+    index += (formula ?? block ?? code)?.lines ?? 0
   }
   return outline.specs
 }

@@ -85,6 +85,8 @@ const plainRun = /[^\\#[(`*_~=:$\n]+/y
 const escaped = /\\([!-/:-@[-`{-~])/y
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
+/** What lies between the dollar signs of two prices or variables rather than in a formula. */
+const neverInFormula = /\[\[|\]\(\w+:|\*\*|(?<!\\)`/
 /** As our own writer leaves a text; in any other formula every sign counts. */
 const writtenHere = /^(?:[^\\*`~]|\\[\\*`~])*$/
 const delimiterRun = /\*+|__+|~~+|==+/y
@@ -227,7 +229,7 @@ class PieceReader {
   #readFormula(at: number): number {
     const { rawLength } = formulaAt(this.#text, at) ?? { rawLength: 0 }
     const source = this.#text.slice(at, at + rawLength)
-    if (!source || source.includes("[[")) return 0
+    if (!source || neverInFormula.test(source)) return 0
     this.#addText(writtenHere.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source)
     return rawLength
   }

@@ -5,7 +5,12 @@ import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentPane, findBlock, resolvePane } from "#model/store/outlineState.ts"
-import { breakHistoryGroup, outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
+import {
+  breakHistoryGroup,
+  outlineStore,
+  setRefBlocks,
+  setUndoCaret,
+} from "#model/store/outlineStore.ts"
 import { contentSchema } from "../content/schema.ts"
 import { marksAtCaret } from "../keys/editorText.ts"
 import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
@@ -42,9 +47,10 @@ export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
 
 /** What is typed next looks as it would have before. */
 const replaceText = ({ state, dispatch }: EditorView, from: number, to: number, node: Node): void =>
-  historyGroup(() =>
-    dispatch(state.tr.replaceWith(from, to, node).ensureMarks(marksAtCaret(state))),
-  )
+  historyGroup(() => {
+    dispatch(state.tr.replaceWith(from, to, node).ensureMarks(marksAtCaret(state)))
+    setUndoCaret(state.selection.from - 1)
+  })
 
 /** Without an end it replaces everything up to the caret. */
 export const insertObjectLink = (

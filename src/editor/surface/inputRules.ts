@@ -5,7 +5,7 @@ import type { EditorView } from "prosemirror-view"
 import { isOpenableHref, linkWindowTarget, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
-import { breakHistoryGroup } from "#model/store/outlineStore.ts"
+import { breakHistoryGroup, setUndoCaret } from "#model/store/outlineStore.ts"
 import { splitMath } from "../content/formulas.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
@@ -42,7 +42,7 @@ const isInFormula = (text: string, index: number): boolean => {
   for (const piece of splitMath(text)) {
     const length = "text" in piece ? piece.text.length : piece.rawLength
     if (index < from + length) {
-      return !("text" in piece) || /(?<!\\)\$(?![\s\d])[^\s$]*$/.test(text.slice(from, index))
+      return !("text" in piece) || /(?<!\\)\$(?![\s\d])[!-#%-~]*$/.test(text.slice(from, index))
     }
     from += length
   }
@@ -72,7 +72,8 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
-    if (isInFormula(text, match.index)) continue
+    // Of the delimiters, formulas have only these.
+    if (/^(?:\*|~~)$/.test(delimiter) && isInFormula(text, match.index)) continue
     const type = contentSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
     const start = match.index + firstPosition
@@ -198,8 +199,10 @@ const applyRules = (change: Transaction): Transaction | null => {
 const convertTyped = (view: EditorView): void => {
   const change = applyRules(view.state.tr)
   if (!change) return
+  const caret = view.state.selection.from - firstPosition
   breakHistoryGroup()
   view.dispatch(change)
+  setUndoCaret(caret)
   breakHistoryGroup()
 }
 

@@ -18,7 +18,10 @@ const copySources = (): void => {
     const drawn = [...formula.childNodes]
     const fence = formula.getAttribute("data-math") === "display" ? "$$" : "$"
     const tex = formula.querySelector("annotation")?.textContent ?? ""
+    const range = selection.getRangeAt(0)
     formula.replaceChildren(fence + tex + fence)
+    // A selection that ended in the formula ends before its new text.
+    if (range.endContainer === formula) range.setEndAfter(formula)
     setTimeout(() => formula.replaceChildren(...drawn), 0)
   }
 }

@@ -92,7 +92,10 @@ const caretBefore = (
   const snapshot = captureCaret(state)
   if (op.type !== "setContent" || !snapshot?.editing) return snapshot
   const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
-  const caret = commonStart(textIn(before), textIn(after))
+  const [old, changed] = [textIn(before), textIn(after)]
+  // New marks begin where the selection does, which the text can't tell.
+  if (old === changed && snapshot.editing.id === op.id) return snapshot
+  const caret = commonStart(old, changed)
   return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
 }
 

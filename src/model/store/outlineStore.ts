@@ -369,6 +369,16 @@ export const breakHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, mergeKey: null }] }
   })
 
+/** Undoing the newest step puts the caret here, where a conversion of typed text has found it. */
+export const setUndoCaret = (caret: number): void =>
+  setState(({ undoStack }) => {
+    const newest = undoStack.at(-1)
+    const editing = newest?.before?.editing
+    if (!editing) return {}
+    const before = { editing: { ...editing, caret } }
+    return { undoStack: [...undoStack.slice(0, -1), { ...newest, before }] }
+  })
+
 /** Lets the next edit of the same text join the newest step, however long the pause was. */
 export const holdHistoryGroup = (): void =>
   setState(({ undoStack }) => {

@@ -43,6 +43,14 @@ export interface InlineTextFieldProps
 
 const asOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ")
 
+/** The caret stays behind what was pasted; a new value from outside would send it to the end. */
+const joinLines = (field: HTMLInputElement | HTMLTextAreaElement): void => {
+  if (!/[\r\n]/.test(field.value)) return
+  const { length } = asOneLine(field.value.slice(0, field.selectionEnd ?? undefined))
+  field.value = asOneLine(field.value)
+  field.setSelectionRange(length, length)
+}
+
 /**
  * Text that is edited where it stands. What was typed is committed when the field is left, be it that
  * the whole page goes away under the caret; the browser has no event for that.
@@ -76,12 +84,13 @@ export const InlineTextField = ({
     setRefused(null)
   }
 
+  const isChange = (text: string | null): text is string =>
+    text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
+
   const commit = async () => {
     const text = typed.current
     typed.current = null
-    const isChanged =
-      text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
-    const isAccepted = !isChanged || (await onCommit(text))
+    const isAccepted = !isChange(text) || (await onCommit(text))
     // Somebody went on typing meanwhile.
     if (typed.current !== null) return
     if (isAccepted || !errorFor) {
@@ -93,19 +102,24 @@ export const InlineTextField = ({
     setRefused(text)
   }
 
-  const latestCommit = useRef(commit)
+  /** Whoever comes back to the window goes on in the text as it was left, blanks and all. */
+  const commitSoFar = () => {
+    if (isChange(typed.current)) void onCommit(typed.current)
+  }
+
+  const latest = useRef({ commit, commitSoFar })
   useEffect(() => {
-    latestCommit.current = commit
+    latest.current = { commit, commitSoFar }
   })
   useEffect(() => {
     const commitWhenHidden = () => {
       // The window may be about to close, and nothing else says so in time.
-      if (document.visibilityState === "hidden") void latestCommit.current()
+      if (document.visibilityState === "hidden") latest.current.commitSoFar()
     }
     document.addEventListener("visibilitychange", commitWhenHidden)
     return () => {
       document.removeEventListener("visibilitychange", commitWhenHidden)
-      void latestCommit.current()
+      void latest.current.commit()
     }
   }, [])
 
@@ -131,8 +145,10 @@ export const InlineTextField = ({
     autoComplete: "off",
     enterKeyHint: "done",
     ...input,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      edit(wrap ? asOneLine(target.value) : target.value),
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      if (wrap) joinLines(target)
+      edit(target.value)
+    },
     onFocus,
     onBlur: async () => {
       await commit()

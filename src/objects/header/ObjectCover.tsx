@@ -133,7 +133,7 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
     <div
       data-object-cover=""
       data-adjusting={isAdjusting ? "" : undefined}
-      className={classNames("cover-band group/cover", preset && schemeBackgroundClass)}
+      className={classNames("cover-band", preset && schemeBackgroundClass)}
       style={preset ? schemeBackground(preset.light, preset.dark) : undefined}
       onPointerDown={startDrag}
       onPointerMove={moveDrag}
@@ -168,9 +168,7 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
         <div
           className={classNames(
             "absolute end-3 bottom-3 flex gap-1.5 transition-opacity",
-            isAdjusting
-              ? "rounded-lg bg-background p-1"
-              : "opacity-0 group-focus-within/cover:opacity-100 group-hover/cover:opacity-100 has-aria-expanded:opacity-100",
+            isAdjusting ? "rounded-lg bg-background p-1" : "cover-actions",
           )}
         >
           {buttons()}
