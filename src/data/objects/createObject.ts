@@ -3,6 +3,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, removeObject, upsertObject } from "#model/store/outlineStore.ts"
+import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { rereadMarks, setBodyMark } from "../notes/bodyMarks.ts"
 import { objectFromRow, objectToRow } from "../rows/rowMappers.ts"
 import { notesTreeOf } from "../rows/treesFromRows.ts"
@@ -79,6 +80,8 @@ const finishCreation = async (
     await showStoredRecord(record)
     return emptyTree
   }
+  // Otherwise its body leaves the device with the upload, and is missing offline.
+  subscribeBodiesLater([id])
   if (objectClassId !== classIds.template) {
     emitEvent("object.created", { objectId: id, classId: objectClassId })
   }

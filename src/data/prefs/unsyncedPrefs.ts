@@ -2,8 +2,8 @@ import { storedJson } from "./localValues.ts"
 
 /** The account's rows of preferences: raw texts by item. */
 export interface AccountPrefRows {
-  /** Null stands for a row that holds no text. */
-  load(): Promise<ReadonlyMap<string, string | null>>
+  /** Null stands for a row that holds no text, and in place of the map for an account that isn't here. */
+  load(): Promise<ReadonlyMap<string, string | null> | null>
   save(item: string, raw: string | null): Promise<void>
   watch(onChange: () => void): () => void
 }

@@ -134,6 +134,7 @@ test("the account's rows need the user's row, and equal values upload nothing", 
   )
   for (const sql of [...metaStatements, ...schemaStatements]) await syncDatabase.execute(sql)
 
+  expect(await accountPrefRows.load()).toBeNull()
   await expect(accountPrefRows.save("theme", "dark")).rejects.toThrow("user not synced yet")
   await syncDatabase.execute("INSERT INTO users (id) VALUES ('ann')")
   await accountPrefRows.save("theme", "dark")
@@ -143,7 +144,7 @@ test("the account's rows need the user's row, and equal values upload nothing", 
     `INSERT INTO user_settings (id, user_id, key, item, value, version)
     VALUES ('x', 'ann', 'prefs', 'broken', '{', 0)`,
   )
-  expect([...(await accountPrefRows.load())]).toEqual([["theme", null]])
+  expect([...(await accountPrefRows.load())!]).toEqual([["theme", null]])
   const queue = await syncDatabase.getAll<{ op: string }>("SELECT data ->> 'op' AS op FROM ps_crud")
   expect(queue.map(({ op }) => op)).toEqual(["PUT", "PATCH", "PUT"])
   await syncDatabase.close()

@@ -22,6 +22,7 @@ let lastPull: Promise<void> = Promise.resolve()
 const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
   const writesBefore = new Map(accountPrefs.map(pref => [pref.key, prefWriteCount(pref.key)]))
   const texts = await rows.load()
+  if (!texts) return
   const changed: string[] = []
   const saves: Promise<void>[] = []
   for (const pref of accountPrefs) {
@@ -87,7 +88,9 @@ export const accountPrefRows: AccountPrefRows = {
         texts.set(item ?? "", typeof text === "string" ? text : null)
       } catch {}
     }
-    return texts
+    // Another tab has signed out, and took the account's rows off this device.
+    const user = await syncDatabase.getOptional("SELECT 1 FROM users LIMIT 1")
+    return user ? texts : null
   },
 
   save: async (item, raw) => {

@@ -84,9 +84,10 @@ test("the first connection of the page is no offline state, a lost one is", () =
   expect([
     connecting({}),
     connecting({ downloadError: new Error("refused") }),
+    connecting({ connecting: true, downloadError: new Error("refused") }),
     connecting({ connected: true }),
     connecting({}),
-  ]).toEqual([true, false, false, false])
+  ]).toEqual([true, false, false, false, false])
 })
 
 test("an upload that failed without a connection is no failure once there is one", () => {

@@ -76,8 +76,7 @@ export const applySyncStatus = (
   syncStatusStore.setState({
     connected,
     // The client tries again and again, also where the browser knows that there is no network.
-    connecting:
-      isBrowserOnline() && (status.connecting || (!everConnected && !status.downloadError)),
+    connecting: isBrowserOnline() && !status.downloadError && (status.connecting || !everConnected),
     downloading,
     uploading,
     uploadError: Boolean(status.uploadError) && !isErrorOld,
