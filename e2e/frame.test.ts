@@ -407,6 +407,18 @@ describe("keys", () => {
     expect(await line.innerText()).toMatch(/sssxx$/)
   })
 
+  test("belong to the side that was pressed last, not to a link that was followed", async () => {
+    const { page } = await openNotes("sides")
+    await mainColumn(page)
+      .getByRole("link", { name: "Beta" })
+      .click({ modifiers: ["Shift"] })
+    await expectTabs(panelTabs(page), "[Beta]")
+    await panel(page).locator(".row-bullet").first().click()
+    await page.keyboard.press("x")
+    await expectTabs(panelTabs(page))
+    await expectTabs(mainTabs(page), "[Alpha]")
+  })
+
   test("change nothing that the panel covers in a narrow window", async () => {
     const { page } = await openNotes("narrow")
     await page.setViewportSize({ width: 700, height: 800 })

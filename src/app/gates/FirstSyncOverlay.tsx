@@ -1,7 +1,8 @@
 import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
-import { firstSyncOverlayPhase, firstSyncStore } from "#data/sync/firstSync.ts"
+import { firstSyncOverlayPhase, firstSyncStore, isResyncReason } from "#data/sync/firstSync.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { isInside, textEntry } from "#shared/lib/overlays.ts"
 import { useTicking } from "./useTicking.ts"
 
 const FirstSyncScreen = lazyComponent(
@@ -15,7 +16,9 @@ export const FirstSyncOverlay = () => {
   const phase = firstSyncOverlayPhase(state, Date.now())
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
-  return phase === "none" || !state.reason ? null : (
+  // It would take the keys of whoever is writing, whose text can wait to be saved.
+  const isWriting = isResyncReason(state.reason) && isInside(document.activeElement, textEntry)
+  return phase === "none" || !state.reason || isWriting ? null : (
     <FirstSyncScreen state={state} fading={phase === "fading"} />
   )
 }

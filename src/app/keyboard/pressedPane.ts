@@ -22,6 +22,11 @@ const firstInPanel = (): string | null =>
 
 export const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)
+  // Bullets and buttons leave the focus to the caret. A link that was followed would keep the keys.
+  const { activeElement } = document
+  if (activeElement instanceof HTMLAnchorElement && !activeElement.contains(element)) {
+    activeElement.blur()
+  }
   const side = sideOfElement(element)
   if (side) setFocusedSide(side)
   lastPressed = paneAround(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")

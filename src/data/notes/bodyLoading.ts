@@ -8,7 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { showToast } from "#shared/lib/toasts.ts"
+import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
 import { withBlockIds } from "../deterministicIds.ts"
@@ -90,6 +90,8 @@ export const loadBody = async (objectId: string): Promise<void> => {
   await inBodyLoadChain(() => readBody(objectId, bodyUnknown))
 }
 
+const notCachedToast = "body-not-cached"
+
 const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {
   if (!isObject(objectId) || isLoaded(objectId)) return
   const found = treesFromRows(await readRows(objectId))
@@ -100,7 +102,7 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) return
   if (bodyUnknown) {
-    showToast(translate("errors.bodyNotCached"), { kind: "info", id: "body-not-cached" })
+    showToast(translate("errors.bodyNotCached"), { kind: "info", id: notCachedToast })
   }
   if (!createdHere.has(objectId) || seededHere.has(objectId)) {
     void scheduleReread(objectId, bodyUnknown || createdHere.has(objectId))
@@ -126,7 +128,9 @@ export const rereadPlaceholder = (objectId: string) =>
   inBodyLoadChain(async () => {
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
-    if (tree) adoptSeededTree(objectId, tree)
+    if (!tree) return
+    adoptSeededTree(objectId, tree)
+    dismissToast(notCachedToast)
   })
 
 // Parts

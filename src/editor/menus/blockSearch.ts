@@ -15,12 +15,16 @@ const limit = 10
 /** The block with the caret, which cannot mean itself. */
 let editedId: string | null = null
 
+/** With the titles of what it links to, as the reference will show it. */
+const textOf = (content: InlineContent): string =>
+  contentSearchText(content, id => outlineStore.getState().objects.get(id)?.title)
+
 const blocksOfNote = ({ tree, objectId }: ResolvedPane, query: string): BlockItem[] => {
   const wanted = query.toLowerCase()
   const objectTitle = outlineStore.getState().objects.get(objectId)?.title ?? ""
   const found: { item: BlockItem; time: number }[] = []
   for (const { id: blockId, content, lastUpdated: time } of tree.blocks.values()) {
-    const text = contentSearchText(content)
+    const text = textOf(content)
     if (blockId === editedId || !text.toLowerCase().includes(wanted)) continue
     found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })
   }
@@ -36,7 +40,7 @@ const blockOfHit = ({ id, object_id, content: json, title }: ServerHit): BlockIt
     kind: "block",
     blockId: id,
     objectId: object_id,
-    text: contentSearchText(content),
+    text: textOf(content),
     content,
     objectTitle: title ?? "",
   }
