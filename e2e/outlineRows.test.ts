@@ -230,6 +230,21 @@ test("whoever writes goes on while many rows come in above", async () => {
   expect(await text("b20").innerText()).toBe("b20 one two")
 })
 
+test("the caret stays in a row from which the page was just scrolled away", async () => {
+  await show(Array.from({ length: 660 }, (_, index) => line(`r${index}`)))
+  await row("r1").waitFor()
+  await page.waitForTimeout(300)
+  // The rows at the top are told to go, and have not gone yet.
+  await inPage(`
+    const box = document.querySelector("[data-scroll]")
+    box.scrollTop = box.scrollHeight
+    for (const event of ["scroll", "scroll"]) document.dispatchEvent(new Event(event))
+    playground.setEditing({ id: "r1", caret: "end", pane: "main" })`)
+  await page.waitForTimeout(300)
+  await page.keyboard.type("!")
+  expect(await text("r1").innerText()).toBe("r1!")
+})
+
 test("in reading mode a press on the text only reads it", async () => {
   await show([line("a", "a", { children: [line("b")] })])
   await inPage(`

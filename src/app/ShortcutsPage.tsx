@@ -110,7 +110,7 @@ export const ShortcutsPage = () => {
       <h1 className="page-title">{translate("appSidebar.keyboardShortcuts")}</h1>
       <p className="mt-1.5 text-muted-foreground">{translate("shortcutsPage.intro")}</p>
       <div className="mt-5 flex flex-wrap items-center gap-2.5">
-        <div className="relative min-w-60 flex-1">
+        <div className="relative min-w-[min(15rem,100%)] flex-1">
           <Search
             aria-hidden
             className="pointer-events-none absolute inset-y-0 start-2.5 my-auto text-muted-foreground"

@@ -33,13 +33,31 @@ export const saveLeftFavorites = (): Promise<boolean> =>
     ({ after }) => setFavoritesList(after),
   )
 
+/** The same change to a list that another tab has changed since: what that one did stays. */
+const rebaseFavorites = (
+  { before, after }: FavoritesChange,
+  json: string | null,
+): readonly string[] => {
+  const stored = json === null ? [] : parseJsonText(json)
+  if (!Array.isArray(stored) || sameValue(stored, before)) return after
+  const added = stored.filter(id => !before.includes(id) && !after.includes(id))
+  return [...after.filter(id => stored.includes(id) || !before.includes(id)), ...added]
+}
+
 /** Shows the list and writes it. False when it could not be written and was taken back. */
-export const setFavoritesList = async (ids: readonly string[]): Promise<boolean> => {
+const saveFavorites = async (
+  ids: readonly string[],
+  written: (change: FavoritesChange, stored: string | null) => readonly string[],
+): Promise<boolean> => {
   const before = outlineStore.getState().favorites
+  const change = { before, after: ids }
   setFavorites(ids)
   try {
-    await favoritesJournal.keepUntilWritten([{ before, after: ids }], () =>
-      dataStore.setSetting({ ...setting, value: JSON.stringify(ids) }),
+    await favoritesJournal.keepUntilWritten([change], () =>
+      dataStore.setSetting({
+        ...setting,
+        value: stored => JSON.stringify(written(change, stored)),
+      }),
     )
     return true
   } catch (error) {
@@ -51,13 +69,17 @@ export const setFavoritesList = async (ids: readonly string[]): Promise<boolean>
   }
 }
 
-export const reorderFavorites = setFavoritesList
+export const setFavoritesList = (ids: readonly string[]): Promise<boolean> =>
+  saveFavorites(ids, ({ after }) => after)
+
+export const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
+  saveFavorites(ids, rebaseFavorites)
 
 /** A new favourite comes first. */
 export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
   const { favorites } = outlineStore.getState()
   const others = favorites.filter(id => id !== objectId)
-  return setFavoritesList(others.length < favorites.length ? others : [objectId, ...favorites])
+  return reorderFavorites(others.length < favorites.length ? others : [objectId, ...favorites])
 }
 
 /** Restored objects return to where they were among those that stayed. */

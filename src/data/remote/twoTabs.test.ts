@@ -58,6 +58,10 @@ test("two tabs follow each other, offline too, and keep what both write", async 
   const renaming = left.data.updateObjectFields(note, { title: "Plans" })
   await right.data.updateObjectFields(note, { properties: { icon: "🌱" } })
   await renaming
+  await Promise.all([
+    left.data.toggleFavoriteObject(note),
+    right.data.toggleFavoriteObject("starred on the right"),
+  ])
   for (const tab of tabs) await tab.data.flushSaves()
   for (const tab of tabs) await tab.goOnline()
 
@@ -66,6 +70,7 @@ test("two tabs follow each other, offline too, and keep what both write", async 
     await shows(tab, note, "offline", "from the left")
     await waitUntil(() => stateOf(tab).objects.get(note)?.properties.icon, "the icon")
     expect(stateOf(tab).objects.get(note)?.title).toBe("Plans")
+    await waitUntil(() => stateOf(tab).favorites.length === 2, "both favourites")
   }
   expect(JSON.stringify(conflictsOf(server.store!, note))).toContain("from the right")
 })

@@ -191,9 +191,15 @@ export const getSetting = async ({
   value: await readSetting(syncDatabase, key, scope),
 })
 
-export const setSetting = async ({ key, scope, value }: SettingArgs & { value: string }) => {
+type NewValue = string | ((stored: string | null) => string)
+
+/** A function makes the value from the stored one, which another tab may just have changed. */
+export const setSetting = async ({ key, scope, value }: SettingArgs & { value: NewValue }) => {
   const ownerId = scope === "user" ? currentUserId() : currentSpaceId()
-  await syncDatabase.writeTransaction(tx => writeSettingRows(tx, { key, scope, value, ownerId }))
+  await syncDatabase.writeTransaction(async tx => {
+    const next = typeof value === "string" ? value : value(await readSetting(tx, key, scope))
+    await writeSettingRows(tx, { key, scope, value: next, ownerId })
+  })
   return {}
 }
 

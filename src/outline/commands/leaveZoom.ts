@@ -1,5 +1,7 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/router.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { treeHasContent } from "#model/blocks/bodyContent.ts"
 import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
 import {
   basePaneKey,
@@ -11,7 +13,7 @@ import {
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { scrollToRow } from "../selection/rowElements.ts"
-import { openPartDrawer } from "../state/partDrawers.ts"
+import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 
 let stopWaiting = (): void => {}
 
@@ -45,7 +47,13 @@ export const zoomWithCaret = (pane: string, blockId: string | null, caret: Caret
   const part = (!blockId && objectId && partOfBlock(trees, objectId, caretId)) || "notes"
   // In the whole note a part stands in its drawer.
   const written = blockId ? zoomed : partPaneKey(basePaneKey(pane), part)
-  if (objectId && part !== "notes") openPartDrawer(basePaneKey(pane), objectId, part)
+  if (objectId && part !== "notes") {
+    // Without content it would show no outline.
+    if (!treeHasContent(trees.get(treeKey(objectId, part)))) {
+      markPartStarted(basePaneKey(pane), objectId, part)
+    }
+    openPartDrawer(basePaneKey(pane), objectId, part)
+  }
   stopWaiting()
   // The address changes first, and the pane gives up its caret when it follows.
   stopWaiting = outlineStore.subscribe(() => {

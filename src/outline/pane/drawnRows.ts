@@ -143,8 +143,8 @@ export const drawRow = (pane: string, id: string): void => {
   if (!tree) return
   wanted = new Set([id, ...ancestorsOf(tree, id)])
   for (const stretch of watched) {
-    const isOnPath = stretch.pane === pane && stretch.ids.some(each => wanted.has(each))
-    if (isOnPath && !stretch.isDrawn) stretch.draw()
+    // Also one that is still drawn: it may have been told to go, which takes some frames.
+    if (stretch.pane === pane && stretch.ids.some(each => wanted.has(each))) stretch.draw()
   }
 }
 

@@ -65,7 +65,7 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
     const { editing, selection } = state
     const caret = editing?.pane === pane ? editing.id : selection?.pane === pane && selection.head
     // Rows that come or go may take its row to a stretch that would not be drawn at once.
-    if (caret && (isReordered || (isCaretMoved && !drawn.has(caret)))) drawRow(pane, caret)
+    if (caret && (isReordered || isCaretMoved)) drawRow(pane, caret)
 
     for (const [id, row] of drawn) {
       const isFollowing =
