@@ -1,5 +1,11 @@
 /** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
-import { type BlockTree, emptyTree, normalizePart, parseTreeKey } from "#model/blocks/block.ts"
+import {
+  type BlockTree,
+  emptyTree,
+  normalizePart,
+  parseTreeKey,
+  treeKey,
+} from "#model/blocks/block.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
@@ -125,11 +131,20 @@ const readWholeBody = async (objectId: string): Promise<readonly BlockRow[] | nu
   }
 }
 
+/** The parts that have got their first rows since the note was read, on another device or in another tab. */
+const begunParts = (objectId: string, rows: readonly BlockRow[]) => {
+  const { trees } = getState()
+  return [...new Set(rows.map(row => normalizePart(row.part)))].flatMap(part => {
+    const key = treeKey(objectId, part)
+    return trees.has(key) ? [] : [{ part, key, tree: emptyTree }]
+  })
+}
+
 /** False when the caret keeps a part of it from being shown. */
 const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
   const shown = loadedParts(objectId)
   // What was never written isn't compared. It gives way to the first rows that there are.
-  const stored = shown.filter(part => part.stored)
+  const stored = [...shown.filter(part => part.stored), ...begunParts(objectId, rows)]
   if (shown.some(({ part }) => part === "notes") && !stored.some(({ part }) => part === "notes")) {
     const body = treesFromRows(rows).get(objectId)
     if (body) adoptSeededTree(objectId, body)
@@ -148,9 +163,13 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
 
   if (merged && !sameRows(local, next)) {
     const found = treesFromRows(next)
+    const isLoaded = ({ key }: { readonly key: string }) =>
+      found.has(key) || getState().trees.has(key)
     replaceTreesQuietly(
       new Map(
-        stored.map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
+        stored
+          .filter(isLoaded)
+          .map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
       ),
     )
     if (caret === null) endEditingIfGone(stored)

@@ -90,6 +90,18 @@ test("what is edited in a line keeps what was changed beside it elsewhere", asyn
   expect(topBlocks(b, note)).toEqual([one])
 })
 
+test("a line that begins a part elsewhere is found there, in a note that is open", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a, b], note)
+  const [one] = topBlocks(a, note) as [string]
+  await a.data.loadPart(note, "agency")
+  a.data.setPane("main", { objectId: note, scope: null })
+  expect(a.data.moveBlocksToPart("main", [one], "agency")).toBe(true)
+  await waitUntil(() => stateOf(b).trees.get(`${note}#agency`)?.blocks.has(one), "the line")
+  await shows(b, note, "two")
+})
+
 test("folding elsewhere arrives, but not above the caret", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one", line("child")), line("two"))

@@ -37,7 +37,7 @@ type RowStamps = Readonly<Record<string, string>>
 
 const stampQuery = `SELECT json_group_object(
     id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredRows("blocks")}))
-  ) AS stamps FROM blocks WHERE object_id = ? AND ifnull(part, 'notes') ${inIds}`
+  ) AS stamps FROM blocks WHERE object_id = ?`
 
 interface SeenBody {
   readonly stamps: RowStamps
@@ -55,7 +55,7 @@ export const rememberBody = (objectId: string, stamps: RowStamps): void => {
 }
 
 export const readStamps = async (objectId: string): Promise<RowStamps> => {
-  const params = () => [objectId, idList(loadedParts(objectId).map(({ part }) => part))]
+  const params = () => [objectId]
   const { rows } = await dataStore.queryRows<{ stamps: string }>({ sql: stampQuery, params })
   return JSON.parse(rows[0]!.stamps)
 }

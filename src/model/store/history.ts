@@ -1,6 +1,6 @@
 import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
-import { isInScope } from "../blocks/treeReading.ts"
+import { isInScope, isVisible } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { captureCaret, leaveZoom, openPartPane } from "./outlineHooks.ts"
@@ -197,7 +197,9 @@ export const restoreCaret = (
   const written = snapshot.editing && resolvePane(state, oldPane)
   const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
   if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
-    return { ...cleared, editing: snapshot.editing }
+    // Someone who has zoomed in since goes on writing there.
+    const isShown = isVisible(written.tree, written.scope, snapshot.editing.id)
+    return isShown ? { ...cleared, editing: snapshot.editing } : {}
   }
   const base = basePaneKey(oldPane)
   const pane = [oldPane, partPaneKey(base, part), base].find(key => {
