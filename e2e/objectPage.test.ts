@@ -101,9 +101,7 @@ test("a title is kept when the page goes away under the caret", async () => {
     Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true })
     document.dispatchEvent(new Event("visibilitychange"))
   })
-  await page.waitForFunction(() =>
-    document.querySelector("[data-slot=sidebar]")?.textContent?.includes("night and"),
-  )
+  await page.waitForFunction(() => document.title.includes("at night and"))
   await page.keyboard.type("day")
   await page.reload()
   await waitUntilSaved(page)
