@@ -211,6 +211,16 @@ test("tags are read as typed: a text with blanks is no tag until one chooses it"
   expect(await rows()).toEqual([])
 })
 
+test("a list that Enter has closed takes no further Enter from the text", async () => {
+  await type("buy #milk")
+  await press("Enter")
+  await type(" eggs")
+  await press("Enter")
+  await type("bread")
+  const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
+  expect(lines).toMatchObject([{ text: "buy #milk eggs" }, { text: "bread" }])
+})
+
 test("blocks are searched for 250 ms after the last key, and late answers are dropped", async () => {
   const { page } = playground
   const asked: string[] = []

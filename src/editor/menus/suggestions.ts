@@ -230,7 +230,8 @@ export const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
   else if (key === "Escape") dismiss(menu)
   else if (item) chooseSuggestion(view, from, item)
-  else closeSuggestions()
+  // The next letter would open the list again, and it would take the next Enter too.
+  else dismiss(menu)
 }
 
 export const suggestMenuKey: MenuKey = (view, event) =>
