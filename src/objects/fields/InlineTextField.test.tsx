@@ -86,3 +86,22 @@ test("a refused text stays with the reason, until it is mended", async () => {
   await type("newer")
   expect(document.querySelector("[role=alert]")).toBeNull()
 })
+
+const look = (state: string) =>
+  act(async () => {
+    Object.defineProperty(document, "visibilityState", { value: state, configurable: true })
+    document.dispatchEvent(new Event("visibilitychange"))
+  })
+
+test("a title renamed elsewhere while the window was left keeps its new name", async () => {
+  await draw({ wrap: true })
+  await type("Plan A")
+  await look("hidden")
+  expect(onCommit.mock.calls.flat()).toEqual(["Plan A"])
+  await draw({ wrap: true, value: "Plan A" })
+  await draw({ wrap: true, value: "Plan B" })
+  await look("visible")
+  await act(async () => field().blur())
+  expect(onCommit.mock.calls.flat()).toEqual(["Plan A"])
+  expect(field().value).toBe("Plan B")
+})

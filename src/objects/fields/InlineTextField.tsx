@@ -103,9 +103,14 @@ export const InlineTextField = ({
   }
 
   /** Whoever comes back to the window goes on in the text as it was left, blanks and all. */
-  const commitSoFar = () => {
-    if (isChange(typed.current)) void onCommit(typed.current)
+  const commitSoFar = async () => {
+    const text = typed.current
+    if (isChange(text) && (await onCommit(text)) && typed.current === text) typed.current = null
   }
+  // What was handed over so may be changed elsewhere before anybody comes back.
+  useEffect(() => {
+    if (typed.current === null) setDraft(shown => (shown?.trim() === value.trim() ? shown : null))
+  }, [value])
 
   const latest = useRef({ commit, commitSoFar })
   useEffect(() => {
@@ -114,7 +119,7 @@ export const InlineTextField = ({
   useEffect(() => {
     const commitWhenHidden = () => {
       // The window may be about to close, and nothing else says so in time.
-      if (document.visibilityState === "hidden") latest.current.commitSoFar()
+      if (document.visibilityState === "hidden") void latest.current.commitSoFar()
     }
     document.addEventListener("visibilitychange", commitWhenHidden)
     return () => {
