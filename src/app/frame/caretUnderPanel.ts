@@ -1,28 +1,24 @@
 import { panelStore } from "#core/navigation/panel.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
+import { resumeWriting } from "../resumeWriting.ts"
 
 /**
  * In a narrow window the panel hides the text and takes the caret from it. Whoever closes the panel
- * goes on writing: the next letters would be commands. Answers the function that stops watching.
+ * goes on writing. Answers the function that stops watching.
  */
 export const keepCaretUnderPanel = (): (() => void) => {
-  let left: { readonly caret: ReturnType<typeof captureCaret>; readonly address: string } | null =
-    null
+  let left: { readonly caret: CaretSnapshot | null; readonly address: string } | null = null
   return panelStore.subscribe(({ open }, previous) => {
     if (open === previous.open || !isPhoneWeb()) return
-    const { caret, address } = left ?? {}
+    const before = left
     left = open ? { caret: captureCaret(outlineStore.getState()), address: location.hash } : null
-    const editing = caret?.editing
-    if (open || !editing) return
+    if (open || !before) return
     // By then the text is shown again and can have the focus.
     requestAnimationFrame(() => {
-      const state = outlineStore.getState()
-      const isFree = !state.editing && !state.selection && location.hash === address
-      const tree = resolvePane(state, editing.pane ?? "main")?.tree
-      if (isFree && tree?.blocks.has(editing.id)) setEditing(editing)
+      if (location.hash === before.address) resumeWriting(before.caret)
     })
   })
 }

@@ -1,9 +1,9 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { resumeWriting } from "../resumeWriting.ts"
 
 /** Answers the function that gives them back. */
 const makeSiblingsInert = (element: Element): (() => void) => {
@@ -25,13 +25,6 @@ const stopKeysOutside = (element: Element): (() => void) =>
     }
   })
 
-/** The text loses its caret with the focus; without one the next letters would be commands. */
-const writeOn = (caret: CaretSnapshot | null): void => {
-  const state = outlineStore.getState()
-  const editing = state.editing || state.selection ? null : caret?.editing
-  if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) setEditing(editing)
-}
-
 const useBlocking = (ref: RefObject<HTMLElement | null>, everything: boolean): void =>
   useLayoutEffect(() => {
     const element = ref.current
@@ -46,7 +39,7 @@ const useBlocking = (ref: RefObject<HTMLElement | null>, everything: boolean): v
       endKeys()
       endInert()
       if (before instanceof HTMLElement && before.isConnected) before.focus()
-      writeOn(caret)
+      resumeWriting(caret)
     }
   }, [ref, everything])
 
