@@ -43,6 +43,10 @@ export const writeAndSplitOps: OpHandlers<
       return addBlock(tree, now, spotBelow(tree, id, scope), after)
     }
     const atStart = isContentEmpty(before)
+    // The rules for a caret at the start leave the text, but selected text goes in any case.
+    if (atStart && contentLength(after) < contentLength(block.content)) {
+      tree.edit(id, { content: contentForKind(block.kind, titleOf, after) }, now)
+    }
     const isEmpty = atStart && isContentEmpty(after)
     const { enterNext } = kindCaps(block.kind)
     if (isEmpty && enterNext && !(block.kind === "bullet" && bulletAsPlain)) {
