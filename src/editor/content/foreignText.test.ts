@@ -35,8 +35,8 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
     ["$x^*$, $\\{y^*\\}$ *z*", "$x^*$, $\\{y^*\\}$ |z{i}"],
     [
-      "$X^{**}$, $\\{Y^{**}\\}$, $\\text{``a''} \\\\$",
-      "$X^{**}$, $\\{Y^{**}\\}$, $\\text{``a''} \\\\$",
+      "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
+      "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
     ],
     ["**$A** and **$B**, set $x to `$y`", "$A{b}| and |$B{b}|, set $x to |$y{c}"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],

@@ -85,8 +85,8 @@ const plainRun = /[^\\#[(`*_~=:$\n]+/y
 const escaped = /\\([!-/:-@[-`{-~])/y
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
-/** Between the dollar signs of two prices or variables; formulas have exponents "**" and quotes "``". */
-const neverInFormula = /\[\[|\]\(\w+:|(?<![*^]|\^\{)\*\*|(?<![\\`])`(?!`[^`$]*'')/
+/** Between the dollar signs of two prices or variables; formulas have indices "**" and quotes "``". */
+const neverInFormula = /\[\[|\]\(\w+:|(?<![*^])\*\*(?!\**\})|(?<![\\`])`(?!`[^`$]*'')/
 /** As our own writer leaves a text; in any other formula every sign counts. */
 const writtenHere = /^(?:[^\\*`~]|\\[\\*`~])*$/
 const delimiterRun = /\*+|__+|~~+|==+/y

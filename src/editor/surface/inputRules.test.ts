@@ -50,7 +50,7 @@ test.each([
   ["\\*a* \\`b`", "\\*a* \\`b`"],
   ["`a*b*c` `x==y==z`", "<co: a*b*c> <co: x==y==z>"],
   ["$x^*$ and $y^*$, $a*b*c$, $5 *d*", "$x^*$ and $y^*$, $a*b*c$, $5 <it: d>"],
-  ["$X^{**}$ and $Y^{**}$", "$X^{**}$ and $Y^{**}$"],
+  ["$X^{**}$ and $Y_{1**}$, $Z^**$", "$X^{**}$ and $Y_{1**}$, $Z^**$"],
   ["变量$a是**重要**的，set $b to `$c`", "变量$a是<bo: 重要>的，set $b to <co: $c>"],
 ])("emphasis is written with its delimiters: %s", (typed, expected) => {
   expect(typeText(typed).map(drawn).join("")).toBe(expected)

@@ -72,8 +72,9 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
-    // Of the delimiters, formulas have only these, and two asterisks as an exponent.
-    const isTex = /^(?:\*|~~)$/.test(delimiter) || /\^\{?$/.test(text.slice(0, match.index))
+    // Of the delimiters, formulas have only these, and two asterisks as an index.
+    const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
+    const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex
     if (isTex && isInFormula(text, match.index)) continue
     const type = contentSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
