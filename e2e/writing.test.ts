@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
@@ -100,4 +101,38 @@ test("a day's note has every key since the click that began it", async () => {
   )
   expect(typed).toEqual(["d", "gt!"])
   expect(await write("2024-03-06", () => compose(devtools, "ni'hao", "你好"))).toEqual(["你好!"])
+})
+
+test("a part has every key since the press that began it, until another line is pressed", async () => {
+  const { device, ids } = await openWithNotes(app, "Dora", [{ title: "Note", lines: [""] }])
+  const page = await openPage(device, `/o/${ids.Note}`)
+  const devtools = await device.newCDPSession(page)
+  const type = (...keys: string[]) => keys.flatMap(key => press(devtools, key))
+  /** Answers how to press there without waiting for the page. */
+  const pressOn = async (target: Locator) => {
+    const { x, y } = (await target.boundingBox())!
+    const place = { x: x + 9, y: y + 9, button: "left", clickCount: 1 } as const
+    return () =>
+      (["mousePressed", "mouseReleased"] as const).map(event =>
+        devtools.send("Input.dispatchMouseEvent", { type: event, ...place }),
+      )
+  }
+  const startOf = (part: string) => page.getByRole("button", { name: `Start writing ${part}` })
+  const linesOf = (part: string) => page.locator(`[data-part="${part}"] [data-block-text]`)
+  await startOf("agency").waitFor()
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+
+  // "d" and "g t" are commands where nothing is written.
+  const pressAgency = await pressOn(startOf("agency"))
+  await Promise.all([...pressAgency(), ...type("Enter", "d", "x", "Backspace", "Enter", "g", "t")])
+  await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+  await page.keyboard.type("!")
+  expect((await linesOf("agency").allInnerTexts()).slice(1, 3)).toEqual(["d", "gt!"])
+
+  const pressReference = await pressOn(startOf("reference"))
+  const pressLine = await pressOn(linesOf("notes"))
+  await Promise.all([...pressReference(), ...type("d", "a"), ...pressLine(), ...type("g", "t")])
+  await linesOf("reference").getByText("da").waitFor()
+  await page.keyboard.type("!")
+  expect(await linesOf("notes").allInnerTexts()).toEqual(["gt!"])
 })

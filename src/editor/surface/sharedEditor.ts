@@ -35,7 +35,7 @@ import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { textReader } from "./textReader.ts"
 import { tagTrigger, wikiLinkTrigger } from "./triggerTracker.ts"
-import { focusWithKeys } from "./typeAhead.ts"
+import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused } from "./viewInternals.ts"
 import "./editor.css"
 
@@ -144,6 +144,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
   const doc = documentOf(next)
   if (!doc) {
     setSelection({ anchor: id, head: id }, pane)
+    leaveExpectedCaret()
     return
   }
   const isSameText = activeEditor?.id === id && view.state.doc.eq(doc)

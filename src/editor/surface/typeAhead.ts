@@ -3,6 +3,7 @@
  * the focus: what is typed is text from the first key on, and a phone shows its keyboard at once.
  */
 import type { EditorView } from "prosemirror-view"
+import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { pressKey } from "./pressKey.ts"
 
 let field: HTMLTextAreaElement | null = null
@@ -23,11 +24,12 @@ let leave: (() => void) | null = null
 export const expectCaret = (
   beside: Element,
   keepText: (text: string) => Promise<void>,
+  label: string | null = beside.textContent,
 ): (() => void) => {
   leave?.()
   const { left, top } = beside.getBoundingClientRect()
   const made = document.createElement("textarea")
-  made.ariaLabel = beside.textContent
+  made.ariaLabel = label
   // Browsers of phones zoom in on smaller letters.
   made.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
   made.addEventListener("keydown", event => {
@@ -48,6 +50,14 @@ export const expectCaret = (
     if (made.value) keepText(made.value).catch(error => console.error(error))
   }
   leave = leaveMade
+  // Another text that is pressed takes the caret, but not what was typed for this one.
+  const endPresses = onOutsidePress(
+    () => {
+      endPresses()
+      leaveMade()
+    },
+    { ref: { current: made } },
+  )
   // Whoever comes back to the window goes on in it.
   made.addEventListener("blur", () => document.hasFocus() && leaveMade())
   document.body.append(made)
@@ -56,7 +66,7 @@ export const expectCaret = (
   return leaveMade
 }
 
-/** For a page that is left: the keys of the next one are its own. */
+/** For a block without text, and for a page that is left: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
 
 const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }

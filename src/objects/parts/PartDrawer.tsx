@@ -81,7 +81,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
           type="button"
           aria-label={translate("parts.start", { v0: label })}
           className="part-button"
-          onClick={() => void openPartAndEdit(host, objectId, part)}
+          onClick={event => void openPartAndEdit(host, objectId, part, event.currentTarget)}
         >
           <span className="part-name">
             <Plus aria-hidden />

@@ -1,11 +1,17 @@
 /** Writing in a part of a note that may not be loaded, begun or shown yet. */
+import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/router.ts"
 import { loadPart } from "#data/notes/bodyLoading.ts"
+import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { writeTypedText } from "#editor/surface/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/bodyContent.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { isInside, textEntry } from "#shared/lib/overlays.ts"
+import { drawRow } from "../pane/drawnRows.ts"
+import { partLabel } from "../pane/PartLabels.tsx"
 import { rowElement } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 import { leaveZoomForCaret } from "./leaveZoom.ts"
@@ -15,17 +21,18 @@ const { getState } = outlineStore
 const shows = (pane: string, objectId: string): boolean =>
   getState().panes.get(pane)?.objectId === objectId
 
-/** Runs the action once the pane shows the object, or never when that takes too long. */
+/** Runs the action once the pane shows the object, or the other one when that takes too long. */
 export const whenPaneShows = (
   pane: string,
   objectId: string,
   action: () => void,
+  giveUp: () => void = () => {},
   frames = 6,
 ): void => {
   if (shows(pane, objectId)) action()
   else if (frames > 0) {
-    requestAnimationFrame(() => whenPaneShows(pane, objectId, action, frames - 1))
-  }
+    requestAnimationFrame(() => whenPaneShows(pane, objectId, action, giveUp, frames - 1))
+  } else giveUp()
 }
 
 /** The pane that shows the part below the given one, or null when the note has gone from there. */
@@ -35,34 +42,52 @@ const ensurePartPane = async (
   part: ObjectPart,
 ): Promise<string | null> => {
   if (part === "notes") return pane
-  await loadPart(objectId, part)
-  const tree = getState().trees.get(treeKey(objectId, part))
+  const key = treeKey(objectId, part)
+  // What is loaded needs no turn behind the notes that are being read.
+  if (!getState().trees.has(key)) await loadPart(objectId, part)
+  const tree = getState().trees.get(key)
   if (!tree || !shows(pane, objectId)) return null
   if (!treeHasContent(tree)) markPartStarted(pane, objectId, part)
   openPartDrawer(pane, objectId, part)
   return partPaneKey(pane, part)
 }
 
+/**
+ * To be called in the event itself: what is typed from then on is text of the part. `beside` is what
+ * was pressed.
+ */
 export const openPartAndEdit = async (
   pane: string,
   objectId: string,
   part: ObjectPart,
+  beside: Element = document.activeElement ?? document.body,
 ): Promise<void> => {
+  const keepText = (text: string) => writeTypedText(objectId, text, part)
+  const giveUpCaret = expectCaret(beside, keepText, partLabel(part))
+  const expecting = document.activeElement
+  /** Whoever has turned to another text meanwhile goes on there. */
+  const isWritingElsewhere = () =>
+    document.activeElement !== expecting && isInside(document.activeElement, textEntry)
   try {
     const isZoomed = Boolean(getState().panes.get(pane)?.scope)
     if (isZoomed && part !== "notes") zoomPane(pane, null)
     const partPane = await ensurePartPane(pane, objectId, part)
-    if (!partPane) return
-    whenPaneShows(partPane, objectId, () => {
+    if (!partPane) return giveUpCaret()
+    const edit = () => {
       const tree = getState().trees.get(treeKey(objectId, part))
       const first = tree && childrenOf(tree, null)[0]
-      if (!first) return
+      if (!first || isWritingElsewhere()) return giveUpCaret()
       const editing = { id: first, caret: "end", pane: partPane } as const
       if (isZoomed && part === "notes") leaveZoomForCaret(pane, { editing })
       else setEditing(editing)
-      requestAnimationFrame(() => rowElement(partPane, first)?.scrollIntoView({ block: "center" }))
-    })
+      requestAnimationFrame(() => {
+        flushSync(() => drawRow(partPane, first))
+        rowElement(partPane, first)?.scrollIntoView({ block: "center" })
+      })
+    }
+    whenPaneShows(partPane, objectId, edit, giveUpCaret)
   } catch (error) {
+    giveUpCaret()
     console.error("[parts] open", error)
   }
 }

@@ -1,4 +1,5 @@
 import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
+import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { isAncestor } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -29,7 +30,9 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const [hasReferences, setReferences] = useState(false)
   const isCaretRefused = view?.isEditing && !takesCaret(view.block)
   useLayoutEffect(() => {
-    if (isCaretRefused) setSelection({ anchor: id, head: id }, pane)
+    if (!isCaretRefused) return
+    setSelection({ anchor: id, head: id }, pane)
+    leaveExpectedCaret()
   }, [isCaretRefused, id, pane])
   if (!view) return null
 
