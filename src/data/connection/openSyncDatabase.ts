@@ -1,4 +1,4 @@
-import type { SyncStatus } from "@powersync/common"
+import type { LockContext, SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
 import { pause } from "#shared/lib/pause.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
@@ -70,10 +70,12 @@ const uploadBeforeUpgrade = async () => {
   stopShowing()
 }
 
+/** Sent together: to wait for each answer takes the page longer than the statements themselves. */
+const executeAll = (tx: LockContext, statements: readonly string[]) =>
+  Promise.all(statements.map(statement => tx.execute(statement)))
+
 const runStatements = (statements: readonly string[]) =>
-  syncDatabase.writeTransaction(async tx => {
-    for (const statement of statements) await tx.execute(statement)
-  })
+  syncDatabase.writeTransaction(tx => executeAll(tx, statements))
 
 /** Clearing fires triggers; what they queued must not reach the server. */
 const clearSyncedData = async (...ownTables: string[]) => {
@@ -122,7 +124,7 @@ const open = async (userId: string) => {
     if (otherOwner) removeNotices(() => true)
   }
   await syncDatabase.writeTransaction(async tx => {
-    for (const statement of schemaStatements) await tx.execute(statement)
+    await executeAll(tx, schemaStatements)
     await moveUntypedGuideRows(tx)
     await tx.execute(
       "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",

@@ -126,10 +126,13 @@ const deleteNode = <V>(
   return { bits: child ? node.bits : node.bits & ~bit, slots, owner }
 }
 
-function* leavesOf<V>(node: Node<V> | null): Generator<Leaf<V>> {
-  if (!node) return
-  if (isBranch(node)) for (const slot of node.slots) yield* leavesOf(slot)
-  else for (let leaf: Leaf<V> | null = node; leaf; leaf = leaf.next) yield leaf
+function* leavesOf<V>(root: Node<V> | null): Generator<Leaf<V>> {
+  // One generator with a list of its own: one for each branch takes six times as long.
+  const waiting = root ? [root] : []
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    if (isBranch(node)) for (let i = node.slots.length; i--; ) waiting.push(node.slots[i]!)
+    else for (let leaf: Leaf<V> | null = node; leaf; leaf = leaf.next) yield leaf
+  }
 }
 
 const visitLeaves = <V>(node: Node<V>, visit: (leaf: Leaf<V>) => void): void => {
