@@ -60,6 +60,7 @@ test("lists, headings and code arrive as what they were", () => {
       `<ul>a<!-- b --><li>c</li></ul><pre><code>d</code>\n<code>e</code></pre>${link}`,
       ["a", "c", "code: d⏎e", written],
     ],
+    ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, [`a⏎b⏎c ${written}`]],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [
       "a row of this application",
@@ -87,6 +88,10 @@ test("tables keep their grid within the limits of a paste", () => {
     [
       "<table><tr><td>a<table><tr><td>b</td><td> c </td></tr><tr><td></td></tr></table></td><td>d<button>x</button></td></tr></table>",
       ["table: a\nb c|d"],
+    ],
+    [
+      "<table><tr><td>a<h3>b</h3> c<p>d</p> <p>e</p></td><td><table><tr><td><p>f</p><p>g</p>h</td></tr></table></td></tr></table>",
+      ["table: a\nb\nc\nd\ne|f g h"],
     ],
     ["<p>x</p><table><tr><td> </td></tr></table>", []],
   ]

@@ -91,6 +91,14 @@ test("lines become blocks", () => {
       ['code:   a\n    b {"lang":"typescript"}', "text: c"],
     ],
     [
+      "- a\n\t```py\n\tb:\n\t\tc\n\t```\n-\t```\n\td\n\t\te",
+      ["text: a", '-code: b:\n\tc {"lang":"python"}', 'code: d\n\te {"lang":"text"}'],
+    ],
+    [
+      '```select a\nfrom b\n```\n```js title="c"\nd',
+      ['code: select a\nfrom b {"lang":"text"}', 'code: d {"lang":"javascript"}'],
+    ],
+    [
       "- a\n  ~~~\n  *b*\n  ~~~\n```\nc",
       ["text: a", '-code: *b* {"lang":"text"}', 'code: c {"lang":"text"}'],
     ],

@@ -30,15 +30,20 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
   // Browsers copy the blanks beside bold text, links and code as blanks that don't break the line.
   const textOf = (text: string) => (preserveWhitespace ? text : text.replaceAll("\u00a0", " "))
   const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
-  slice.content.descendants(node => {
-    if (node.isTextblock) {
-      const last = nodes.at(-1)
-      if (last && last.type !== "hardBreak") nodes.push({ type: "hardBreak" })
-      return true
-    }
+  let isAfterParagraph = false
+  slice.content.descendants((node, _from, paragraph) => {
+    // Text may follow a paragraph without being in one.
+    const isLoose = isAfterParagraph && !paragraph && node.type.name !== "hardBreak"
+    const text = isLoose ? node.text?.trimStart() : node.text
+    if (text === "") return false
+    const last = nodes.at(-1)
+    const isNewLine = (node.isTextblock || isLoose) && last && last.type !== "hardBreak"
+    if (isNewLine) nodes.push({ type: "hardBreak" })
+    if (!paragraph) isAfterParagraph = node.isTextblock
+    if (node.isTextblock) return true
     const stored = editorNodeToContent(node.toJSON())
     if (stored.type !== "text") nodes.push(stored)
-    else for (const part of textLines(textOf(stored.text), stored.marks ?? [])) nodes.push(part)
+    else for (const part of textLines(textOf(text!), stored.marks ?? [])) nodes.push(part)
     return false
   })
   return withoutCountlessRuns(joinContent(nodes))
@@ -54,8 +59,16 @@ export const tableRows = (table: Element): Element[] =>
 
 export const rowCells = (row: Element): Element[] => childrenNamed(row, /^t[dh]$/i)
 
+const lineTags =
+  "article, blockquote, br, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, p, pre, section, summary, td, th"
+
 /** A table inside a cell is read as one line of text for each of its rows. */
 const flattenTable = (table: Element): void => {
+  // What stands on lines of its own stays apart.
+  for (const line of table.querySelectorAll(lineTags)) {
+    line.before(" ")
+    line.after(" ")
+  }
   const lines = table.ownerDocument.createElement("div")
   for (const row of tableRows(table)) {
     const texts = rowCells(row).map(cell => (cell.textContent ?? "").trim())

@@ -114,24 +114,34 @@ const readFormula = (
   return { spec: { content: markdownToInline(`$$${tex.join(" ")}$$`) }, lines: end + 1 - next }
 }
 
+/** A tab goes on to the next multiple of four. */
+const columnAfter = (column: number, character: string): number =>
+  column + (character === "\t" ? 4 - (column % 4) : 1)
+
+const withoutIndent = (line: string, columns: number): string => {
+  let at = 0
+  for (let column = 0; column < columns && /\s/.test(line.charAt(at)); at++) {
+    column = columnAfter(column, line[at]!)
+  }
+  return line.slice(at)
+}
+
 const fenceStart = /^(`{3,}|~{3,})(?![`~])([^`]*)$/
 
 /** An open fence runs to the end. The code loses the indentation that its fence has. */
-const readCode = (
-  text: string,
-  lines: readonly string[],
-  next: number,
-  column: number,
-): ReadBlock | null => {
+const readCode = (text: string, lines: readonly string[], next: number): ReadBlock | null => {
   const [, fence, info] = fenceStart.exec(text) ?? []
   if (!fence) return null
   let end = next
   while (end < lines.length && lines[end]!.trim() !== fence) end++
-  const indent = new RegExp(`^\\s{0,${column}}`)
-  const code = lines.slice(next, end).map(line => line.replace(indent, ""))
-  const props = { lang: resolveCodeLanguage(info) }
+  const before = lines[next - 1]!.split(fence, 1)[0]!
+  const column = [...before].reduce(columnAfter, 0)
+  const code = lines.slice(next, end).map(line => withoutIndent(line, column))
+  const lang = resolveCodeLanguage(info)
+  // In chats the code begins right behind its fence.
+  if (lang === "text" && !/^[\w+#.-]*$/.test(info!.trim())) code.unshift(info!)
   return {
-    spec: { kind: "code", content: textToContent(code.join("\n")), props },
+    spec: { kind: "code", content: textToContent(code.join("\n")), props: { lang } },
     lines: Math.min(end + 1, lines.length) - next,
   }
 }
@@ -224,16 +234,15 @@ export const markdownToBlocks = (
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index]!
     if (!line.trim()) continue
-    const [whole = "", marker, itemText] = listItem.exec(line) ?? []
+    const [, marker, itemText] = listItem.exec(line) ?? []
     const source = itemText ?? line.trim()
     const trimmed = source.trim()
     const indent = indentOf(line)
     const isInside = outline.isInsideLast(indent)
-    const column = marker ? whole.length - source.length : indent
     const formula = readFormula(trimmed, lines, index + 1, lastFormulaEnd)
     const block =
       readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
-    const code = block ? null : readCode(trimmed, lines, index + 1, column)
+    const code = block ? null : readCode(trimmed, lines, index + 1)
     if (formula) {
       // Like a line of text, it goes on with the list item that it is written in.
       const isContinued = !marker && isInside && outline.continueItem(formula.spec.content)

@@ -28,7 +28,8 @@ const nodes = {
   doc: { content: "paragraph | codeBlock" },
   paragraph: {
     content: "inline*",
-    parseDOM: [{ tag: "p" }],
+    // The framework knows most other elements that are lines of their own.
+    parseDOM: [{ tag: "p, dt, summary" }],
     toDOM: () => ["p", 0],
   },
   codeBlock: {
