@@ -10,6 +10,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 /** What a later build has changed, by path. */
@@ -77,6 +78,47 @@ test("the application opens without its server, and what is written then arrives
 
   await app.server.restart()
   await other.getByText("Written offline").waitFor()
+})
+
+test("a note that isn't here says so until it is, whatever is written in it", async () => {
+  const { device, ids } = await openWithNotes(app, "Far", [
+    { title: "Near", lines: ["Near line"] },
+    { title: "Far", lines: ["Far line"] },
+  ])
+  const page = await openPage(device, `/o/${ids.Near}`)
+  await page.getByText("Near line").waitFor()
+  await waitUntilSaved(page)
+  await waitForWorker(page)
+  await app.server.stop()
+  await device.setOffline(true)
+  const goTo = (title: string) => page.evaluate(`location.hash = "#/o/${ids[title]}"`)
+  await goTo("Far")
+  const notice = page.locator("[data-offline-uncached-notice]")
+  await notice.waitFor()
+  await writeLine(page, "Written meanwhile")
+  await waitUntilSaved(page)
+  // The notes on the device are counted anew every two seconds.
+  await page.waitForTimeout(2500)
+  await goTo("Near")
+  await page.getByText("Near line").waitFor()
+  expect(await notice.count()).toBe(0)
+  await goTo("Far")
+  await page.getByText("Written meanwhile").waitFor()
+  await notice.waitFor()
+  await page.reload()
+  await page.getByText("Written meanwhile").waitFor()
+  await notice.waitFor()
+  await goTo("Near")
+  await page.getByText("Near line").waitFor()
+  await page.waitForTimeout(2500)
+  expect(await notice.count()).toBe(0)
+  await goTo("Far")
+
+  await app.server.restart()
+  await device.setOffline(false)
+  await page.getByText("Far line").waitFor()
+  await notice.waitFor({ state: "detached" })
+  await device.close()
 })
 
 test("a new build is offered and loses nothing that was just written", async () => {

@@ -1,4 +1,5 @@
 import { createStateStore } from "#model/store/stateStore.ts"
+import { rereadMarks } from "../notes/bodyMarks.ts"
 import { createdHere } from "../saving/creations.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
@@ -25,10 +26,14 @@ const isOffline = () => {
 
 /** Notes with blocks, notes made here, and notes known to be empty. */
 const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
+  // What was written into a note that isn't here doesn't make it whole.
+  const awaited = JSON.stringify([...rereadMarks.getState().ids])
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT DISTINCT object_id AS id FROM blocks
+    WHERE object_id NOT IN (SELECT value FROM json_each(?))
     UNION SELECT data ->> 'id' FROM ${uploadQueueTable}
     WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`,
+    [awaited],
   )
   const synced = followedStreams(syncDatabase.currentStatus.syncStreams).filter(
     ({ hasSynced }) => hasSynced,
@@ -53,6 +58,7 @@ const goOffline = () => {
   offlineStore.setState({ offline: true })
   const refresh = () => refreshCachedBodies().catch(() => {})
   const stops = ["blocks", "objects"].map(table => watchTable(table, refresh, 2000))
+  stops.push(rereadMarks.subscribe(refresh))
   stopWatching = () => {
     for (const stop of stops) stop()
   }

@@ -9,7 +9,7 @@ import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
-import { waitForBodyForever } from "../bodies/bodySubscriptions.ts"
+import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
 import { withBlockIds } from "../deterministicIds.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
@@ -20,6 +20,7 @@ import { treesFromRows } from "../rows/treesFromRows.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { memoryOnlyParts, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
 import { loadingMarks, rereadMarks, setBodyMark } from "./bodyMarks.ts"
 
 const { getState, setState } = outlineStore
@@ -100,7 +101,12 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   if (isMissing) found.set(objectId, unwrittenTree(objectId, "notes"))
   // A part may have been made meanwhile, and edited.
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
-  if (!isMissing) return
+  if (!isMissing) {
+    // In an earlier page someone may have written into a note that wasn't here.
+    const isHere = bodyStreamHasSynced(objectId) || (await createdHereNotUploaded(objectId))
+    if (!isHere) void scheduleReread(objectId, true)
+    return
+  }
   if (bodyUnknown) {
     showToast(translate("errors.bodyNotCached"), { kind: "info", id: notCachedToast })
   }

@@ -34,6 +34,7 @@ const operationsInSteps: ReadonlySet<string> = new Set([
   "mergeObjects",
   "mergeHistory",
   "convertSnapshot",
+  "convertApply",
 ])
 
 let last: Promise<unknown> = Promise.resolve()

@@ -145,6 +145,22 @@ test("a block whose parent never came doesn't stand in the way of a merge", asyn
   expect(blockCount(snapshot, target.id)).toBe(3)
 })
 
+test("a conversion can be undone once it is uploaded", async () => {
+  const { id, blockId } = await createNote("Grown")
+  await uploaded()
+  const { snapshot: before } = await store.convertSnapshot({ ids: [id] })
+  const note = { id: crypto.randomUUID(), title: "Grown out", classId: "RootPage", template: [] }
+  const after = client.data.convertBlockToObject(before, id, blockId, note, Date.now())
+  await store.convertApply({ before, after })
+  await uploaded()
+  const isHere = async () => (await store.readBlocks({ objectId: note.id })).rows.length > 0
+  await expect.poll(isHere).toBe(false)
+
+  await store.convertApply({ before: after, after: before })
+  const { rows } = await store.readBlocks({ objectId: id })
+  expect(rows).toMatchObject([{ id: blockId, content: '[{"type":"text","text":"Grown"}]' }])
+})
+
 test("a note isn't deleted with what was written into it since", async () => {
   const note = await createNote("Converted")
   await uploaded()

@@ -19,7 +19,7 @@ import {
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { markAtomicTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
-import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
 import { upsertBlocks } from "./blockRows.ts"
 import { insertObjects, updateStoredObjects } from "./objectRows.ts"
 import { takeTurn } from "./requestQueue.ts"
@@ -225,8 +225,11 @@ export const convertSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
 }
 
+/** The blocks of a new note leave the device after the upload, and undoing compares them. */
 export const convertApply = async ({ before, after }: Snapshots) => {
-  requireOnline()
-  await writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after))
+  await requireBodies(snapshotObjectIds(before))
+  await takeTurn(() =>
+    writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after)),
+  )
   return {}
 }

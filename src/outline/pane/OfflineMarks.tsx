@@ -1,6 +1,6 @@
 /** Marks for notes that can't be shown until the connection is back. */
 import { CloudOff } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useEffect } from "react"
 import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
 import { rereadMarks } from "#data/notes/bodyMarks.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -35,14 +35,9 @@ export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) =
 /** Above the notes themselves. It stays until the connection or the notes are there. */
 export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
   useEffect(watchOffline, [])
-  const isOffline = useStateStore(offlineStore, state => state.offline)
   const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
   const isPending = useIsPending(objectId)
-  const [shownFor, setShownFor] = useState<string | null>(null)
-  const isWaiting = isOffline && isPending
-  const next = isWaiting ? (isUncached ? objectId : shownFor) : null
-  if (next !== shownFor) setShownFor(next)
-  if (next !== objectId) return null
+  if (!isUncached || !isPending) return null
   return (
     <p
       role="status"
