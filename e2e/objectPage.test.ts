@@ -76,6 +76,20 @@ test("a name that is taken stays in the field, with the note that has it", async
   await device.close()
 })
 
+test("a line pasted over a title can be undone", async () => {
+  const { device, ids } = await openWithNotes(app, "Paste", notes)
+  await device.grantPermissions(["clipboard-read", "clipboard-write"])
+  const page = await openPage(device, `/o/${ids.Gardening}`)
+  await titleField(page).click()
+  await page.evaluate(() => navigator.clipboard.writeText("a whole\nline\n"))
+  await page.keyboard.press("Control+a")
+  await page.keyboard.press("Control+v")
+  expect(await titleField(page).inputValue()).toBe("a whole line ")
+  await page.keyboard.press("Control+z")
+  expect(await titleField(page).inputValue()).toBe("Gardening")
+  await device.close()
+})
+
 test("a title is kept when the page goes away under the caret", async () => {
   const { device, ids } = await openWithNotes(app, "Leave", notes)
   const page = await openPage(device, `/o/${ids["Reading list"]}`)

@@ -93,15 +93,46 @@ const look = (state: string) =>
     document.dispatchEvent(new Event("visibilitychange"))
   })
 
-test("a title renamed elsewhere while the window was left keeps its new name", async () => {
-  await draw({ wrap: true })
-  await type("Plan A")
-  await look("hidden")
-  expect(onCommit.mock.calls.flat()).toEqual(["Plan A"])
-  await draw({ wrap: true, value: "Plan A" })
-  await draw({ wrap: true, value: "Plan B" })
-  await look("visible")
-  await act(async () => field().blur())
-  expect(onCommit.mock.calls.flat()).toEqual(["Plan A"])
-  expect(field().value).toBe("Plan B")
+test.each([
+  ["Plan A", ["Plan A"]],
+  ["old ", []],
+])(
+  "a title renamed elsewhere while the window was left keeps its new name: %j",
+  async (text, committed) => {
+    await draw({ wrap: true })
+    await type(text)
+    await look("hidden")
+    expect(onCommit.mock.calls.flat()).toEqual(committed)
+    await draw({ wrap: true, value: text.trim() })
+    await draw({ wrap: true, value: "Plan B" })
+    await look("visible")
+    await act(async () => field().blur())
+    expect(onCommit.mock.calls.flat()).toEqual(committed)
+    expect(field().value).toBe("Plan B")
+  },
+)
+
+test("a text that was shown as the value until it could not be written stays to be mended", async () => {
+  const props = { errorFor: () => "not saved", keepRejectedDraft: true }
+  let refuse = () => {}
+  onCommit.mockReturnValueOnce(new Promise(resolve => (refuse = () => resolve(false))))
+  await draw(props)
+  await type("new")
+  await press("Enter")
+  await draw({ ...props, value: "new" })
+  await draw({ ...props, value: "old" })
+  await act(async () => refuse())
+  expect(field().value).toBe("new")
+})
+
+test("whoever looks at another window goes on in the field", async () => {
+  await draw()
+  await type("new ")
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false)
+  await act(async () => void field().dispatchEvent(new FocusEvent("focusout", { bubbles: true })))
+  hasFocus.mockRestore()
+  expect(onCommit.mock.calls.flat()).toEqual(["new "])
+  expect(onDone).not.toHaveBeenCalled()
+  await draw({ value: "new" })
+  expect(field().value).toBe("new ")
 })

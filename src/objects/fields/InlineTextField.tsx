@@ -1,5 +1,6 @@
 import {
   type ChangeEvent,
+  type ClipboardEvent,
   type ComponentProps,
   type KeyboardEvent,
   type ReactNode,
@@ -51,6 +52,13 @@ const joinLines = (field: HTMLInputElement | HTMLTextAreaElement): void => {
   field.setSelectionRange(length, length)
 }
 
+/** What the browser itself has put there it can also undo. */
+const pasteOneLine = (event: ClipboardEvent): void => {
+  const text = event.clipboardData.getData("text/plain")
+  const isMended = /[\r\n]/.test(text) && document.execCommand("insertText", false, asOneLine(text))
+  if (isMended) event.preventDefault()
+}
+
 /**
  * Text that is edited where it stands. What was typed is committed when the field is left, be it that
  * the whole page goes away under the caret; the browser has no event for that.
@@ -97,15 +105,16 @@ export const InlineTextField = ({
       setDraft(null)
       return
     }
-    if (keepRejectedDraft) typed.current = text
-    else setDraft(null)
+    typed.current = keepRejectedDraft ? text : null
+    setDraft(typed.current)
     setRefused(text)
   }
 
   /** Whoever comes back to the window goes on in the text as it was left, blanks and all. */
   const commitSoFar = async () => {
     const text = typed.current
-    if (isChange(text) && (await onCommit(text)) && typed.current === text) typed.current = null
+    const isAccepted = !isChange(text) || (await onCommit(text))
+    if (isAccepted && typed.current === text) typed.current = null
   }
   // What was handed over so may be changed elsewhere before anybody comes back.
   useEffect(() => {
@@ -156,6 +165,8 @@ export const InlineTextField = ({
     },
     onFocus,
     onBlur: async () => {
+      // The browser gives the focus back with the window.
+      if (!document.hasFocus()) return commitSoFar()
       await commit()
       onDone?.()
     },
@@ -179,6 +190,7 @@ export const InlineTextField = ({
           <textarea
             rows={1}
             {...control}
+            onPaste={pasteOneLine}
             className={classNames(
               "block w-full min-w-0 resize-none overflow-hidden bg-transparent wrap-anywhere outline-none placeholder:text-muted-foreground",
               inputClassName,
