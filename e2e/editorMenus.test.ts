@@ -98,6 +98,33 @@ test("a list opens only for what was typed just now", async () => {
   expect(await playground.page.locator("[data-tag-hint]").count()).toBe(0)
 })
 
+test.each(["Files are in /text", "so sad :((", "see ((something", "作者/标签"])(
+  "a text that was there before keeps its end and lets the caret pass: %s",
+  async text => {
+    await playground.show([line("a", "above"), line("b", text), line("c", "below")], "a")
+    await press("ArrowDown", "End", "ArrowDown", "End")
+    await type("!")
+    await press("ArrowUp", "End")
+    // Blocks are searched for after a pause.
+    await pause(400)
+    await press("Enter")
+    await type("next")
+    const lines = (await playground.read()).map(({ content: [node] }) => node)
+    expect(lines).toMatchObject(["above", text, "next", "below!"].map(text => ({ text })))
+  },
+)
+
+test("a path that is pasted stays a path", async () => {
+  await playground.page.evaluate(`{
+    const clipboardData = new DataTransfer()
+    clipboardData.setData("text/plain", "Files are in /text")
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector("[data-block-editor]").dispatchEvent(event)
+  }`)
+  await press("Enter")
+  expect(await written()).toBe("Files are in /text")
+})
+
 test("the keys of a list choose from it and leave the text alone", async () => {
   await type("[[Kyo")
   expect(await highlighted()).toEqual(["Places/Kyoto"])
@@ -150,6 +177,20 @@ test("a line that ends with an address ends with a link, whatever command its la
   const [first, second] = await playground.read()
   expect(first!.content).toEqual([link, { type: "hardBreak" }, link])
   expect(second!.content).toEqual([{ type: "text", text: "next" }])
+})
+
+test("a line may end with code, whatever list its characters would open", async () => {
+  const lines = ["mount it at `/`", "run `ls /text`", "then `a[[0`", "and `f((some`", "in `C #one`"]
+  for (const line of lines) {
+    await type(line)
+    // Blocks are searched for after a pause.
+    await pause(400)
+    await press("Enter")
+  }
+  const texts = (await playground.read()).map(({ content }) =>
+    content.map(node => (node.type === "text" ? node.text : "?")).join(""),
+  )
+  expect(texts).toEqual([...lines.map(line => line.replaceAll("`", "")), "", "something else"])
 })
 
 test("under a picture the slash keeps the picture as it is", async () => {
@@ -219,6 +260,15 @@ test("a list that Enter has closed takes no further Enter from the text", async 
   await type("bread")
   const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
   expect(lines).toMatchObject([{ text: "buy #milk eggs" }, { text: "bread" }])
+})
+
+test("a tag that was mistyped is found once it is corrected, even after Enter", async () => {
+  await type("#on")
+  await press("ArrowDown", "Enter")
+  await type(" #no")
+  await press("Enter", "Backspace", "Backspace")
+  await type("on")
+  expect(await highlighted()).toEqual(["on"])
 })
 
 test("blocks are searched for 250 ms after the last key, and late answers are dropped", async () => {

@@ -10,10 +10,15 @@ import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
-import { holdsCode, marksAtCaret, textBefore, textEnd } from "../keys/editorText.ts"
+import { holdsCode, marksAtCaret, textEnd } from "../keys/editorText.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
-import { isInOpenCode } from "../surface/inputRules.ts"
-import { tagTrigger, wikiLinkTrigger } from "../surface/triggerTracker.ts"
+import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
+import {
+  blockRefTrigger,
+  slashTrigger,
+  tagTrigger,
+  wikiLinkTrigger,
+} from "../surface/triggerTracker.ts"
 import { startBlockSearch } from "./blockSearch.ts"
 import { caretAnchorAt, insertSuggestion } from "./linkInsertion.ts"
 import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
@@ -78,9 +83,7 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   const link = typedWikiLink(text)
   if (!link || !wikiLinkTrigger.allows(positionOf(link.at))) return false
   // In code, brackets are brackets.
-  const { doc, schema, selection } = view.state
-  const isCode = doc.rangeHasMark(positionOf(link.at), selection.from, schema.marks.code!)
-  if (isCode || isInOpenCode(text.slice(0, link.at))) return false
+  if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
   const found = findNote(title)
   const isAlias = found && titleKey(found.title) !== titleKey(title)
@@ -118,7 +121,7 @@ const openObjectMenu: OpenList = typed => {
 
 const openBlockMenu: OpenList = typed => {
   const found = blockQuery(typed.text)
-  if (!found) return false
+  if (!found || !blockRefTrigger.allows(positionOf(found.at))) return false
   const isOpen = isOpenAt("block", found)
   const isChanged = !isOpen || getState().query !== found.query
   openMenu(typed, "block", found, { moreFor: null, ...(!isOpen && { items: [], index: 0 }) })
@@ -126,12 +129,17 @@ const openBlockMenu: OpenList = typed => {
   return true
 }
 
+/** What Enter has left as text, with nothing highlighted. It stays text while one only writes on. */
+let leftAsText: TypedQuery | null = null
+
 const openTagMenu: OpenList = typed => {
   const { view, text } = typed
   const found = tagQuery(text)
   if (!found || !tagTrigger.allows(positionOf(found.at)) || isInFormula(text)) return false
   if (marksAtCaret(view.state).some(({ type }) => ["code", "link"].includes(type.name)))
     return false
+  if (leftAsText?.at === found.at && found.query.startsWith(leftAsText.query)) return false
+  leftAsText = null
   const { objects } = outlineStore.getState()
   const isSpaced = /\s/.test(found.query) && !beginsTag(objects, found.query)
   if (isSpaced && isLongForTag(found.query)) return false
@@ -150,7 +158,7 @@ const endsInWord = /[\p{Script=Latin}\p{N}]$/u
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
-  if (!found) return false
+  if (!found || !slashTrigger.allows(positionOf(found.at))) return false
   const { doc, selection } = typed.view.state
   const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
   const before = typed.text.slice(0, found.at)
@@ -187,7 +195,7 @@ export const updateSuggestions = (view: EditorView, blockId: string): void => {
   }
   wikiLinkTrigger.cancelLeadingSpaces(state.doc)
   tagTrigger.cancelLeadingSpaces(state.doc)
-  const typed = { view, blockId, text: textBefore(state) }
+  const typed = { view, blockId, text: writtenText(state.doc, state.selection.from) }
   if (!lists.some(open => open(typed))) closeSuggestions()
 }
 
@@ -230,8 +238,11 @@ export const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
   else if (key === "Escape") dismiss(menu)
   else if (item) chooseSuggestion(view, from, item)
-  // The next letter would open the list again, and it would take the next Enter too.
-  else dismiss(menu)
+  else {
+    // The next letter would open the list again, and it would take the next Enter too.
+    if (menu.kind === "tag") leftAsText = { at: from - 1, query: menu.query }
+    closeSuggestions()
+  }
 }
 
 export const suggestMenuKey: MenuKey = (view, event) =>

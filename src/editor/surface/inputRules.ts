@@ -24,7 +24,7 @@ type InputRule = (change: Transaction, text: string) => boolean
 const firstPosition = 1
 
 /** The text before the caret. Nothing in inline code or in a link to an object is markup. */
-const writtenText = (doc: Node, caret: number): string => {
+export const writtenText = (doc: Node, caret: number): string => {
   let text = ""
   doc.firstChild!.forEach(node => {
     const isText = node.isText && !code.isInSet(node.marks)

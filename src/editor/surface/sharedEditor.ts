@@ -34,7 +34,7 @@ import { placeCaret, readDomSelection } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { textReader } from "./textReader.ts"
-import { tagTrigger, wikiLinkTrigger } from "./triggerTracker.ts"
+import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused } from "./viewInternals.ts"
 import "./editor.css"
@@ -114,8 +114,7 @@ const documentOf = ({ content, kind, props }: Shown): Node | null => {
 }
 
 const resetTriggers = (doc: Node): void => {
-  wikiLinkTrigger.reset(doc)
-  tagTrigger.reset(doc)
+  for (const trigger of allTriggers) trigger.reset(doc)
 }
 
 /** While it runs no block is active, or the new text would be written into the old one. */
@@ -218,8 +217,7 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
   const active = activeEditor
   if (!active) return
   for (const applied of transactions) {
-    wikiLinkTrigger.apply(applied)
-    tagTrigger.apply(applied)
+    for (const trigger of allTriggers) trigger.apply(applied)
   }
   const isChanged = transactions.some(({ docChanged }) => docChanged)
   if (isChanged) writeToStore(active)

@@ -96,3 +96,11 @@ export class TriggerTracker {
 export const wikiLinkTrigger = new TriggerTracker(/\[\[|【【/g, 2, false)
 
 export const tagTrigger = new TriggerTracker(/[#＃]/g, 1, true)
+
+/** Of any number of parentheses the last two open the list. */
+export const blockRefTrigger = new TriggerTracker(/\((?=\()/g, 1, false)
+
+/** A path that was pasted ends with a slash and a word too. */
+export const slashTrigger = new TriggerTracker(/[/、]/g, 1, true)
+
+export const allTriggers = [wikiLinkTrigger, tagTrigger, blockRefTrigger, slashTrigger]
