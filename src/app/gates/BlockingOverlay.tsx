@@ -25,9 +25,13 @@ const stopKeysOutside = (element: Element): (() => void) =>
     }
   })
 
-const useBlocking = (ref: RefObject<HTMLElement | null>, everything: boolean): void =>
+const useBlocking = (
+  ref: RefObject<HTMLElement | null>,
+  everything: boolean,
+  fading: boolean,
+): void =>
   useLayoutEffect(() => {
-    const element = ref.current
+    const element = fading ? null : ref.current
     const outermost = everything ? element?.parentElement : element
     if (!element || !outermost) return
     const before = document.activeElement
@@ -41,7 +45,7 @@ const useBlocking = (ref: RefObject<HTMLElement | null>, everything: boolean): v
       if (before instanceof HTMLElement && before.isConnected) before.focus()
       resumeWriting(caret)
     }
-  }, [ref, everything])
+  }, [ref, everything, fading])
 
 interface BlockingOverlayProps extends ComponentProps<"div"> {
   /** It stands in a root of its own and covers all others too. */
@@ -59,13 +63,15 @@ export const BlockingOverlay = ({
   ...props
 }: BlockingOverlayProps) => {
   const ref = useRef<HTMLDivElement>(null)
-  useBlocking(ref, everything)
+  useBlocking(ref, everything, fading)
   return (
     <div
       ref={ref}
       role="dialog"
       aria-modal="true"
       tabIndex={-1}
+      // React would give it the focus back, as long as it takes it.
+      inert={fading}
       onKeyDown={event => {
         onKeyDown?.(event)
         if (!isComposingKey(event.nativeEvent)) event.stopPropagation()

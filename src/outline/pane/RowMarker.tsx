@@ -56,7 +56,7 @@ export const RowMarker = ({
       onMouseDown={event => startBulletDrag(event, id)}
       onContextMenu={openMenu}
     >
-      {number ? `${number}.` : null}
+      {number ? <span>{number}.</span> : null}
     </button>
   )
 }
