@@ -50,22 +50,6 @@ const countedIconKeys: Plugin = {
   },
 }
 
-const stackCheck = /let \{ stack \} = new Error\("\/"\);/
-
-/**
- * The editor's package tells browsers apart by a stack trace. For that the browser reads the whole
- * script a second time, in the middle of the start: 100 ms. What it then does suits all browsers.
- */
-const noStackAtStart: Plugin = {
-  name: "no-stack-at-start",
-  apply: "build",
-  transform(code, id) {
-    if (!id.includes("/prosemirror-model/dist/")) return null
-    if (!stackCheck.test(code)) this.warn("prosemirror-model no longer asks for a stack trace")
-    return { code: code.replace(stackCheck, 'const stack = "\\n at ";'), map: null }
-  },
-}
-
 const ownSocket: Plugin = {
   name: "own-socket",
   config: () => ({
@@ -79,4 +63,4 @@ const ownSocket: Plugin = {
   }),
 }
 
-export const leanPackages = (): Plugin[] => [leftOut, countedIconKeys, noStackAtStart, ownSocket]
+export const leanPackages = (): Plugin[] => [leftOut, countedIconKeys, ownSocket]
