@@ -174,6 +174,14 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.reload()
   await page.getByRole("button", { name: "Expand agency" }).click()
   await page.locator('[data-part="agency"]').getByText("Water the seeds").waitFor()
+
+  // Also what is written into a heading is seen from then on.
+  await page.getByRole("button", { name: "Start writing reference" }).click()
+  await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
+  await page.keyboard.type(" of seeds")
+  await waitUntilSaved(page)
+  await page.reload()
+  await page.locator('[data-part="reference"]').getByText("inbox of seeds").waitFor()
   expect(errors).toEqual([])
   await device.close()
 })

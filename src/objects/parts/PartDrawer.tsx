@@ -3,11 +3,15 @@ import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useEffect, useMemo } from "react"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { partSkeletons } from "#data/rows/definitionStores.ts"
 import { type Block, type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { summarizeOutline, treeHasContent } from "#model/blocks/bodyContent.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
+import { isUntouchedPart } from "#model/objects/templateKeys.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
@@ -31,6 +35,14 @@ const nodeText = (node: InlineNode): string => {
 }
 
 const blockText = ({ content }: Block): string => content.map(nodeText).join("")
+
+/** Headings alone are no content, but what somebody has made of those of a new part must be seen. */
+const isBegun = (tree: BlockTree | undefined, part: ObjectPart): boolean => {
+  if (!tree || treeHasContent(tree)) return tree !== undefined
+  const hasHeadings = [...tree.blocks.values()].some(({ content }) => content.length > 0)
+  const specs = () => specsFromTree(tree, childrenOf(tree, null))
+  return hasHeadings && !isUntouchedPart(partSkeletons(), part, specs())
+}
 
 /** What the first lines of a closed drawer say. */
 const PartSummary = ({ tree }: { readonly tree: BlockTree | undefined }) => {
@@ -63,6 +75,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
   const key = partDrawerKey(host, objectId, part)
   const pane = partPaneKey(host, part)
   const tree = useOutlineStore(({ trees }) => trees.get(treeKey(objectId, part)))
+  const isWritten = useMemo(() => isBegun(tree, part), [tree, part])
   const hasCaret = useOutlineStore(
     ({ editing, selection }) => editing?.pane === pane || selection?.pane === pane,
   )
@@ -73,7 +86,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
 
   const label = partLabel(part)
   const Icon = partIcons[part]
-  if (!treeHasContent(tree) && !drawers.started.has(key) && !hasCaret) {
+  if (!isWritten && !drawers.started.has(key) && !hasCaret) {
     if (layout === "document") return null
     return (
       <div data-part-drawer={part} data-part-empty="" className="part-start">
