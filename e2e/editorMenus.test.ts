@@ -72,6 +72,13 @@ test("behind a link the text goes on as before it, and in code there is none", a
   expect(look).toEqual(["see ,bold", "◆", " now ,bold", "and ", "a[[0]],code"])
 })
 
+test("a link may stand in brackets", async () => {
+  await type("[[[Foo]], p. 3] [[[Kyo")
+  await press("Enter")
+  await type("]")
+  expect(await written()).toBe("[<Foo>, p. 3] [<Places/Kyoto>]")
+})
+
 test("a name that several notes share stays text", async () => {
   await playground.page.evaluate(`import("/model/store/outlineStore.ts").then(store => {
     const foo = store.outlineStore.getState().objects.get("foo")
@@ -98,6 +105,16 @@ test("a list opens only for what was typed just now", async () => {
   expect(await playground.page.locator("[data-tag-hint]").count()).toBe(0)
 })
 
+test("links and tags are written into the middle of a sentence as well", async () => {
+  await edit("see in May")
+  await press(...Array.from(" in May", () => "ArrowLeft"))
+  await type(" [[Foo]] #wor")
+  await press("ArrowDown", "Enter")
+  await type(" [[Kyo")
+  await press("Enter")
+  expect(await written()).toBe("see <Foo> <wor> <Places/Kyoto> in May")
+})
+
 test.each(["Files are in /text", "so sad :((", "see ((something", "作者/标签"])(
   "a text that was there before keeps its end and lets the caret pass: %s",
   async text => {
@@ -114,15 +131,16 @@ test.each(["Files are in /text", "so sad :((", "see ((something", "作者/标签
   },
 )
 
-test("a path that is pasted stays a path", async () => {
+test.each(["Files are in /text", "see ((something"])("what is pasted stays: %s", async text => {
   await playground.page.evaluate(`{
     const clipboardData = new DataTransfer()
-    clipboardData.setData("text/plain", "Files are in /text")
+    clipboardData.setData("text/plain", "${text}")
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
     document.querySelector("[data-block-editor]").dispatchEvent(event)
   }`)
   await press("Enter")
-  expect(await written()).toBe("Files are in /text")
+  expect(await written()).toBe(text)
+  expect(await playground.read()).toHaveLength(3)
 })
 
 test("the keys of a list choose from it and leave the text alone", async () => {

@@ -81,6 +81,23 @@ test("one goes on writing behind a pasted table", async () => {
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
 })
 
+test("one goes on writing in the panel behind a link to a new page", async () => {
+  const notes = [{ title: "Note", lines: [{ to: "Beside" }] }, { title: "Beside" }]
+  const { device, ids } = await openWithNotes(app, "Emil", notes)
+  const page = await openPage(device, `/o/${ids.Note}`)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
+  await page.locator("[data-panel-object]").getByText("A line").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" /subpage")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("New")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type(" and more")
+  await expect.poll(() => storedLines(ids.Beside!)).toEqual(["A line ? and more"])
+  await page.getByRole("tab", { name: "New" }).waitFor()
+})
+
 test("a day's note has every key since the click that began it", async () => {
   const page = await openPage(await app.openDevice("Ben"), "/journal/2024-03-05")
   const devtools = await page.context().newCDPSession(page)

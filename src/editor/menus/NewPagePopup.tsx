@@ -11,6 +11,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { textEnd } from "../keys/editorText.ts"
@@ -53,7 +54,8 @@ export const insertNewPageLink = (view: EditorView, page: LinkedObject): void =>
 const linkPage = (view: EditorView, title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
   insertNewPageLink(view, page)
-  openInPanel(page.id)
+  // In the panel one goes on writing, with the page in a tab beside.
+  openInPanel(page.id, null, "new", !isInRightPanel(view.dom))
 }
 
 // The popup

@@ -193,9 +193,10 @@ export const updateSuggestions = (view: EditorView, blockId: string): void => {
     closeSuggestions()
     return
   }
-  wikiLinkTrigger.cancelLeadingSpaces(state.doc)
-  tagTrigger.cancelLeadingSpaces(state.doc)
-  const typed = { view, blockId, text: writtenText(state.doc, state.selection.from) }
+  const { from: caret } = state.selection
+  wikiLinkTrigger.cancelLeadingSpaces(state.doc, caret)
+  tagTrigger.cancelLeadingSpaces(state.doc, caret)
+  const typed = { view, blockId, text: writtenText(state.doc, caret) }
   if (!lists.some(open => open(typed))) closeSuggestions()
 }
 

@@ -42,7 +42,9 @@ test("a pasted tag is text, a pasted link may open its menu", () => {
 test("a trigger that was dismissed stays so, and so does one before a blank", () => {
   change(tr => tr.insertText("#a# b", 1))
   tags.cancel(1)
-  tags.cancelLeadingSpaces(state.doc)
+  tags.cancelLeadingSpaces(state.doc, 4)
+  expect(tags.allows(3)).toBe(true)
+  tags.cancelLeadingSpaces(state.doc, 5)
   change(tr => tr.insertText("c", 2))
   expect([tags.allows(1), tags.allows(4)]).toEqual([false, false])
 })

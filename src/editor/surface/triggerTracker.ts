@@ -75,10 +75,10 @@ export class TriggerTracker {
     this.#cancelWhere(({ from }) => from === position)
   }
 
-  /** "[[ " and "# " are text. */
-  cancelLeadingSpaces(doc: Node): void {
+  /** "[[ " and "# " are text. A blank behind the caret belongs to the sentence that one writes into. */
+  cancelLeadingSpaces(doc: Node, caret: number): void {
     if (!this.#matches.some(({ active }) => active)) return
-    const text = documentText(doc)
+    const text = documentText(doc).slice(0, caret - 1)
     this.#cancelWhere(({ from }) => blanks.has(text[from - 1 + this.#width] ?? ""))
   }
 
@@ -93,12 +93,13 @@ export class TriggerTracker {
   }
 }
 
-export const wikiLinkTrigger = new TriggerTracker(/\[\[|【【/g, 2, false)
+/** Of any number of brackets the last two open the list. */
+export const wikiLinkTrigger = new TriggerTracker(/\[\[(?!\[)|【【(?!【)/g, 2, false)
 
 export const tagTrigger = new TriggerTracker(/[#＃]/g, 1, true)
 
 /** Of any number of parentheses the last two open the list. */
-export const blockRefTrigger = new TriggerTracker(/\((?=\()/g, 1, false)
+export const blockRefTrigger = new TriggerTracker(/\((?=\()/g, 1, true)
 
 /** A path that was pasted ends with a slash and a word too. */
 export const slashTrigger = new TriggerTracker(/[/、]/g, 1, true)
