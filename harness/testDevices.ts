@@ -1,5 +1,11 @@
 import { afterAll, afterEach, beforeAll } from "vitest"
-import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
+import {
+  createAccount,
+  openClient,
+  type PageOptions,
+  type TestAccount,
+  type TestClient,
+} from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 
 /**
@@ -33,8 +39,8 @@ export const testDevices = () => {
       return Promise.all([openDevice(account), openDevice(account)])
     },
     /** Opens the next page on the device of a killed one. */
-    reopen: async (killed: TestClient) => {
-      const client = await killed.reopen()
+    reopen: async (killed: TestClient, options?: PageOptions) => {
+      const client = await killed.reopen(options)
       clients.delete(killed)
       clients.add(client)
       await startPage(client)

@@ -50,6 +50,17 @@ export const isBodyComplete = (status: SyncStatus, objectId: string): boolean =>
   return Boolean(stream?.hasExplicitSubscription && stream.hasSynced)
 }
 
+/**
+ * Whether the note came from the server once and is still here. The sync client forgets a stream that
+ * nobody has used for a week, but without a network it keeps the rows.
+ */
+export const isBodyKept = async (objectId: string): Promise<boolean> =>
+  (await syncDatabase.getOptional(
+    `SELECT 1 FROM blocks b JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
+    WHERE b.object_id = ? AND o.data ->> 'object_id' = b.object_id LIMIT 1`,
+    [objectId],
+  )) !== null
+
 /** Resolves once they are; false when the signal comes first. */
 export const bodyCompletes = async (
   objectId: string,

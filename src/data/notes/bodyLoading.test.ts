@@ -13,7 +13,7 @@ import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice, openDevices } = testDevices()
+const { openDevice, openDevices, reopen } = testDevices()
 
 /** Two devices, of which the second knows the note by its title only. */
 const openPair = async () => {
@@ -95,6 +95,27 @@ test("what was written in place of a missing body stays, behind it", async () =>
   expect(linesOf(b, note)).toEqual(["one", "two", "", "typed"])
   await openOn([a], note)
   await shows(a, note, ...linesOf(b, note))
+})
+
+test("without a network a note that was last read long ago is still known to be here", async () => {
+  const { b, note } = await openPair()
+  await openOn([b], note)
+  await b.data.syncDatabase.execute("UPDATE ps_stream_subscriptions SET expires_at = 1")
+  b.kill()
+  // The first page lets the sync client forget the note, the next one no longer knows of it.
+  const before = await reopen(b, { isOffline: true })
+  await before.data.openNote(note)
+  before.kill()
+  const page = await reopen(before, { isOffline: true })
+  const { data } = page
+  data.watchOffline()
+  await data.openNote(note)
+  expect(linesOf(page, note)).toEqual(["one", "two"])
+  await waitUntil(() => data.offlineStore.getState().cached !== null, "the notes that are here")
+  await data.bodyLoadsEnd()
+  expect(data.bodyStreamHasSynced(note)).toBe(false)
+  expect(data.rereadMarks.getState().ids.has(note)).toBe(false)
+  expect(data.offlineStore.getState().cached?.has(note)).toBe(true)
 })
 
 test("a part begins with the same blocks on every device, and is written once", async () => {

@@ -9,6 +9,7 @@ import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
+import { isBodyKept } from "../bodies/bodyStream.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
 import { withBlockIds } from "../deterministicIds.ts"
@@ -103,7 +104,10 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) {
     // In an earlier page someone may have written into a note that wasn't here.
-    const isHere = bodyStreamHasSynced(objectId) || (await createdHereNotUploaded(objectId))
+    const isHere =
+      bodyStreamHasSynced(objectId) ||
+      (await createdHereNotUploaded(objectId)) ||
+      (await isBodyKept(objectId))
     if (!isHere) void scheduleReread(objectId, true)
     return
   }
