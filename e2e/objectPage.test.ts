@@ -76,6 +76,23 @@ test("a name that is taken stays in the field, with the note that has it", async
   await device.close()
 })
 
+test("a taken name that was left with the window can be taken back", async () => {
+  const { device, ids } = await openWithNotes(app, "Away", [{ title: "A/B" }, { title: "A/C" }])
+  const page = await openPage(device, `/o/${ids["A/B"]}`)
+  await page.locator("[data-path-title] button").last().click()
+  await titleField(page).fill("A/C")
+  await titleField(page).evaluate(async (field: HTMLElement) => {
+    document.hasFocus = () => false
+    field.blur()
+    await new Promise(done => setTimeout(done, 300))
+    document.hasFocus = () => true
+    field.focus()
+  })
+  await page.keyboard.press("Escape")
+  await page.locator("[data-path-title]").waitFor()
+  await device.close()
+})
+
 test("a line pasted over a title can be undone", async () => {
   const { device, ids } = await openWithNotes(app, "Paste", notes)
   await device.grantPermissions(["clipboard-read", "clipboard-write"])

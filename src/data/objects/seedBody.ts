@@ -6,6 +6,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { withBlockIds } from "../deterministicIds.ts"
 import {
@@ -108,7 +109,7 @@ export const adoptSeededTree = (objectId: string, tree: BlockTree): void => {
   if (!placeholder) return
   const { editing } = outlineStore.getState()
   replaceTreesQuietly(new Map([[objectId, tree]]))
-  const [first] = childrenOf(tree, null)
+  const first = firstLineOf(tree)
   if (first !== undefined && editing?.id === placeholder.blockId) {
     setEditing({ pane: editing.pane, id: first, caret: "end" })
   }

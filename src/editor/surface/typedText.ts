@@ -7,7 +7,7 @@ import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts
 
 /**
  * Puts what was typed for a note before it was there into its first lines. A caret that stands there
- * goes behind it.
+ * goes behind it, as it does when that line took none and was selected.
  */
 export const writeTypedText = async (
   objectId: string,
@@ -28,7 +28,8 @@ export const writeTypedText = async (
   if (blocks.length) {
     dispatch({ type: "insertAfter", afterId: first, blocks }, undefined, { objectId, part })
   }
-  const { editing, trees } = outlineStore.getState()
+  const { editing, selection, trees } = outlineStore.getState()
   const last = childrenOf(trees.get(key)!, null)[isEmpty ? lineCount - 1 : lineCount]
-  if (editing?.id === first && last) setEditing({ ...editing, id: last, caret: "end" })
+  const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
+  if (pane && last) setEditing({ pane, id: last, caret: "end" })
 }

@@ -1,5 +1,6 @@
-import type { Block } from "../blocks/block.ts"
+import type { Block, TreeView } from "../blocks/block.ts"
 import { hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { childrenOf } from "../blocks/treeReading.ts"
 import { isContentEmpty, joinContent, type TitleOf, textToContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import { contentMarkupText } from "../content/linkMarkup.ts"
@@ -28,6 +29,12 @@ export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTa
 /** The others are selected as a whole, and then letters are commands. */
 export const holdsCaret = (block: Block): boolean =>
   block.kind !== "divider" && (!isUnit(block) || hasCaption(block.kind))
+
+/** Where one begins to write: not on a table, of which the next letters might be commands. */
+export const firstLineOf = (tree: TreeView, parent: string | null = null): string | undefined => {
+  const ids = childrenOf(tree, parent)
+  return ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
+}
 
 /** Text that ran into a divider would never be seen again. */
 export const pastesApart = (kind: string | undefined): boolean =>

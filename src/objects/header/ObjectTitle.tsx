@@ -4,11 +4,11 @@ import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing as setEditedBlock } from "#model/store/outlineStore.ts"
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
@@ -32,22 +32,22 @@ const refusalReason = (): string => {
 }
 
 /** Null in a note without lines, and undefined until the note's text is there. */
-const firstLineOf = (pane: string, objectId: string): string | null | undefined => {
+const firstLineIn = (pane: string, objectId: string): string | null | undefined => {
   const shown = resolvePane(outlineStore.getState(), pane)
   if (shown?.objectId !== objectId) return undefined
-  return childrenOf(shown.tree, shown.scope)[0] ?? null
+  return firstLineOf(shown.tree, shown.scope) ?? null
 }
 
 /** Whoever goes on typing behind a title writes text, not the single keys of the page. */
 const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): void => {
   const edit = (id: string) => setEditedBlock({ id, caret: "start", pane })
-  const first = firstLineOf(pane, objectId)
+  const first = firstLineIn(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
   const giveUpCaret = expectCaret(title, text => writeTypedText(objectId, text))
   const expecting = document.activeElement
   const stop = outlineStore.subscribe(() => {
-    const line = firstLineOf(pane, objectId)
+    const line = firstLineIn(pane, objectId)
     const isExpected = document.activeElement === expecting
     if (isExpected && line === undefined) return
     stop()
@@ -106,6 +106,8 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   }
 
   const startEditing = () => {
+    // Whoever left the window meanwhile may still take back what was refused then.
+    isRefused.current = false
     if (!isReading) setEditing(true)
   }
 

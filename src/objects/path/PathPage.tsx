@@ -7,10 +7,10 @@ import { openNote } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
@@ -28,7 +28,7 @@ const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<v
     return
   }
   const tree = outlineStore.getState().trees.get(objectId)
-  const [first] = tree ? childrenOf(tree, null) : []
+  const first = tree && firstLineOf(tree)
   if (first === undefined) return leaveCaret()
   flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
 }

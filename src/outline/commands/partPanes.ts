@@ -6,7 +6,7 @@ import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/bodyContent.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isInside, textEntry } from "#shared/lib/overlays.ts"
@@ -75,7 +75,7 @@ export const openPartAndEdit = async (
     if (!partPane) return giveUpCaret()
     const edit = () => {
       const tree = getState().trees.get(treeKey(objectId, part))
-      const first = tree && childrenOf(tree, null)[0]
+      const first = tree && firstLineOf(tree)
       if (!first || isWritingElsewhere()) return giveUpCaret()
       const editing = { id: first, caret: "end", pane: partPane } as const
       if (isZoomed && part === "notes") leaveZoomForCaret(pane, { editing })

@@ -5,10 +5,10 @@ import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isTouched } from "#model/objects/datedNoteChoice.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -95,7 +95,7 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
   useLayoutEffect(() => {
     if (!isShown || !hasBody || !noteId || justCreated !== noteId) return
     setJustCreated(null)
-    const [first] = childrenOf(outlineStore.getState().trees.get(noteId)!, null)
+    const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
     if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])
 
