@@ -60,6 +60,21 @@ test("lists, headings and code arrive as what they were", () => {
       `<ul>a<!-- b --><li>c</li></ul><pre><code>d</code>\n<code>e</code></pre>${link}`,
       ["a", "c", "code: d⏎e", written],
     ],
+    [
+      "code whose lines are elements",
+      `<pre><code><div>a</div><div>  <b>b</b></div><div><br></div><div>c</div></code></pre><pre><span style="display: block;">d</span><span style="display: block;">e</span></pre>${link}`,
+      ["code: a⏎  b⏎⏎c", "code: d⏎e", written],
+    ],
+    [
+      "a list of links",
+      '<p>a</p><a href="https://e.com/" style="display: block;">e</a><a href="https://e.com/" style="display: block;"><span style="display: block;">e</span>f</a>',
+      ["a", written, `${written}⏎[f](https://e.com/)`],
+    ],
+    [
+      "posts",
+      `<div style="white-space: pre-wrap;">a ${link}\n  b</div><div style="white-space: normal;">c\nd</div>`,
+      [`a ${written}⏎  b`, "c d"],
+    ],
     ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, [`a⏎b⏎c ${written}`]],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [

@@ -98,6 +98,7 @@ test("lines become blocks", () => {
       '```select a\nfrom b\n```\n```js title="c"\nd',
       ['code: select a\nfrom b {"lang":"text"}', 'code: d {"lang":"javascript"}'],
     ],
+    ["```plain text\na", ['code: a {"lang":"text"}']],
     [
       "- a\n  ~~~\n  *b*\n  ~~~\n```\nc",
       ["text: a", '-code: *b* {"lang":"text"}', 'code: c {"lang":"text"}'],

@@ -45,6 +45,17 @@ const dropOwnLooks = (root: Element): void => {
   }
 }
 
+/** Lists of links, cards and code may have their lines from their looks alone. */
+const styledLines = "a[style*='display: block'], span[style*='display: block']:not([data-math])"
+
+const keepStyledLines = (root: Element): void => {
+  for (const element of root.querySelectorAll(styledLines)) {
+    const line = element.ownerDocument.createElement("div")
+    element.replaceWith(line)
+    line.append(element)
+  }
+}
+
 /**
  * The parsed HTML, in a document of its own in which nothing runs or loads. Browsers nest elements up to
  * a few hundred levels, so the readers may go down from level to level.
@@ -54,6 +65,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   const { body } = new DOMParser().parseFromString(html, "text/html")
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
   dropOwnLooks(body)
+  keepStyledLines(body)
   return htmlMatchesText(body, text) ? body : null
 }
 
@@ -219,6 +231,10 @@ const readCode = (pre: Element): BlockSpec => {
   // Beside a single one there may be a button or line numbers; several are a line each.
   const code = first && !others.length ? first : pre
   for (const lineEnd of code.querySelectorAll("br")) lineEnd.replaceWith("\n")
+  // Lines that are elements have no other end.
+  for (const line of [...code.querySelectorAll("div, li, p, tr")].reverse()) {
+    if (line.nextSibling?.nodeType === 1 && !line.textContent?.endsWith("\n")) line.append("\n")
+  }
   const language = /(?:^|\s)language-(\S+)/.exec((first ?? pre).getAttribute("class") ?? "")?.[1]
   return {
     kind: "code",

@@ -23,12 +23,19 @@ const textLines = (text: string, marks: readonly InlineMark[]): InlineNode[] =>
 /** Copied from a note, in the editor or outside of it: there every blank counts. */
 const noteText = "[data-pm-slice], [style*='break-spaces']"
 
+/** Posts and chats show the line ends of their text as they are. */
+const keepsLines = (element: Element): boolean => {
+  const styled = element.closest<HTMLElement>("[style*='white-space']")
+  return Boolean(styled?.style.whiteSpace.startsWith("pre"))
+}
+
 /** The text of an element, its paragraphs joined by line breaks. */
 export const htmlFragmentToContent = (element: Element, schema: Schema): InlineContent => {
   const nodes: InlineNode[] = []
-  const preserveWhitespace = Boolean(element.closest(noteText) ?? element.querySelector(noteText))
+  const isNoteText = Boolean(element.closest(noteText) ?? element.querySelector(noteText))
   // Browsers copy the blanks beside bold text, links and code as blanks that don't break the line.
-  const textOf = (text: string) => (preserveWhitespace ? text : text.replaceAll("\u00a0", " "))
+  const textOf = (text: string) => (isNoteText ? text : text.replaceAll("\u00a0", " "))
+  const preserveWhitespace = isNoteText || keepsLines(element)
   const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
   let isAfterParagraph = false
   slice.content.descendants((node, _from, paragraph) => {

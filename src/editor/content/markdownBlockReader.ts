@@ -139,7 +139,7 @@ const readCode = (text: string, lines: readonly string[], next: number): ReadBlo
   const code = lines.slice(next, end).map(line => withoutIndent(line, column))
   const lang = resolveCodeLanguage(info)
   // In chats the code begins right behind its fence.
-  if (lang === "text" && !/^[\w+#.-]*$/.test(info!.trim())) code.unshift(info!)
+  if (lang === "text" && !/^(?:plain text|[\w+#.-]*)$/i.test(info!.trim())) code.unshift(info!)
   return {
     spec: { kind: "code", content: textToContent(code.join("\n")), props: { lang } },
     lines: Math.min(end + 1, lines.length) - next,

@@ -60,6 +60,13 @@ const cases: readonly Case[] = [
     "[see](https://e.com) #1|",
     '<a href="https://e.com">see</a> #1',
   ],
+  [
+    "links in several lines of one paragraph stay",
+    "a|b",
+    "c\nd\ne",
+    "ac⏎[d](https://e.com/d)⏎[e](https://e.com/e)|b",
+    '<p>c<br><a href="https://e.com/d">d</a><br><a href="https://e.com/e">e</a></p>',
+  ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]

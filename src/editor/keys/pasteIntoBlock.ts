@@ -63,6 +63,8 @@ const readSpecs = (
     html &&
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
+      // The plain text has the same lines, but none of their links.
+      html[0]!.content.some(node => node.type === "hardBreak") ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }

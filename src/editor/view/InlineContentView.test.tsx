@@ -1,6 +1,7 @@
 import { renderToStaticMarkup } from "react-dom/server"
 import { beforeEach, expect, test } from "vitest"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
@@ -69,12 +70,14 @@ test("references show their text, and a circle of them ends", () => {
   setRefBlocks(
     new Map([
       ["circle", block],
+      ["empty", { ...block, content: [] }],
       ["deleted", null],
     ]),
   )
   const words = (content: InlineContent) => draw(content).replace(/<[^>]*>/g, "")
   expect(words([blockRef("circle")])).toBe("me me ((…))")
   expect(words([blockRef("unknown")])).toBe("…")
+  expect(words([blockRef("empty")])).toBe(translate("zoomBar.emptyBlock"))
   expect(draw([blockRef("deleted")])).not.toContain("data-block-ref")
 })
 

@@ -12,7 +12,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { blockRefClass } from "../content/linkElement.ts"
-import { objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
+import { blockRefText, objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
 import { ReferencePreview } from "./referencePreview.ts"
 import { missingReason } from "./wikiLinkLook.ts"
 
@@ -79,7 +79,9 @@ export const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => 
       const caption = contentDisplayText(block.content, objectTitleOrMissing)
       return <ReferencePreview props={block.props} caption={caption} />
     }
-    return depth < deepestReference ? renderInline(block.content, depth + 1) : "((…))"
+    if (depth >= deepestReference) return "((…))"
+    // Without a text, as a video may be, there would be nothing to see.
+    return block.content.length ? renderInline(block.content, depth + 1) : blockRefText(id)
   }
   const open = (event: MouseEvent) => {
     if (objectId && !event.defaultPrevented) handleObjectLinkClick(objectId, id, event)
