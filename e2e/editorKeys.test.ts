@@ -121,6 +121,45 @@ test("a link copied from a block that isn't edited stays a link to its note", as
   ])
 })
 
+test("one goes on writing behind what comes in at a line's start", async () => {
+  const { page, show, compose } = playground
+  const begin = () => show([line("a", "one")], "a", "start")
+  await begin()
+  await page.keyboard.press("Shift+Enter")
+  await page.keyboard.type("two ")
+  expect(await texts()).toEqual(["?two one"])
+  const pasteLink = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData("text/plain", "https://e.com/")
+      const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+      document.activeElement!.dispatchEvent(event)
+    })
+  await begin()
+  await pasteLink()
+  await page.keyboard.type(" two ")
+  expect(await texts()).toEqual(["https://e.com/ two one"])
+  await begin()
+  await pasteLink()
+  await compose("ni", "你")
+  expect(await texts()).toEqual(["https://e.com/你one"])
+})
+
+test("an input method writes over a selected link, and undo gives it back", async () => {
+  const { page, show, compose } = playground
+  const content: BlockSpec["content"] = [
+    { type: "text", text: "see " },
+    { type: "wikiLink", attrs: { id: "foo" } },
+  ]
+  await show([{ id: "a", content }], "a")
+  await page.keyboard.press("Control+a")
+  await compose("ni", "你")
+  await page.keyboard.type("!")
+  expect(await texts()).toEqual(["你!"])
+  await page.keyboard.press("Control+z")
+  expect(await contents()).toEqual([content])
+})
+
 test("an empty clipboard leaves the caret where it is", async () => {
   const { page, show } = playground
   await show([line("a", "one ")], "a")

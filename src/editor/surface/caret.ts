@@ -26,6 +26,16 @@ export const placeCaret = (view: EditorView, place: CaretPlace): void => {
   view.dispatch(state.tr.setSelection(caret))
 }
 
+/**
+ * Where a script has set the caret before a text, Chromium keeps it before all that comes in there
+ * until it is set again. The view doesn't, as the page names the same place as before.
+ */
+export const renewCaret = ({ dom, composing }: EditorView): void => {
+  const shown = dom.ownerDocument.getSelection()
+  if (composing || !shown?.isCollapsed || shown.anchorOffset > 0) return
+  if (dom.contains(shown.anchorNode)) shown.collapse(shown.anchorNode, 0)
+}
+
 /** The view's state with the selection that the page shows, which the view may not know of yet. */
 export const readDomSelection = (view: EditorView): EditorState => {
   const { state, dom } = view

@@ -30,7 +30,7 @@ import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/dom
 import { isInside } from "#shared/lib/overlays.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { placeCaret, readDomSelection } from "./caret.ts"
+import { placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { textReader } from "./textReader.ts"
@@ -220,7 +220,10 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
     for (const trigger of allTriggers) trigger.apply(applied)
   }
   const isChanged = transactions.some(({ docChanged }) => docChanged)
-  if (isChanged) writeToStore(active)
+  if (isChanged) {
+    renewCaret(view)
+    writeToStore(active)
+  }
   if (!isChanged && state.selection.eq(selection)) return
   updateSuggestions(active)
   editorHooks.showToolbar(view, active.id)
@@ -341,9 +344,13 @@ const createView = (): EditorView =>
     // Of a clipboard without text the framework would make one itself, for which it takes the focus.
     handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
-      compositionstart: () => {
+      compositionstart: view => {
         closeMenus()
         composition = "begun"
+        // The browser would leave a link to an object that ends the selected text.
+        const { selection, tr } = readDomSelection(view)
+        const endsInLink = !selection.empty && selection.$to.nodeBefore?.isText === false
+        if (endsInLink) view.dispatch(tr.deleteSelection())
         return false
       },
       compositionend: view => {
