@@ -192,6 +192,13 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.getByRole("button", { name: "Expand agency" }).click()
   await page.locator('[data-part="agency"]').getByText("Water the seeds").waitFor()
 
+  // An empty line more is nothing written.
+  await page.getByRole("button", { name: "Start writing reference" }).click()
+  await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
+  await page.keyboard.press("Enter")
+  await waitUntilSaved(page)
+  await page.reload()
+
   // Also what is written into a heading is seen from then on.
   await page.getByRole("button", { name: "Start writing reference" }).click()
   await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()

@@ -56,7 +56,8 @@ export const isBodyComplete = (status: SyncStatus, objectId: string): boolean =>
  */
 export const isBodyKept = async (objectId: string): Promise<boolean> =>
   (await syncDatabase.getOptional(
-    `SELECT 1 FROM blocks b JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
+    // A cross join begins with the blocks of the note; the other way round all that there are are read.
+    `SELECT 1 FROM blocks b CROSS JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
     WHERE b.object_id = ? AND o.data ->> 'object_id' = b.object_id LIMIT 1`,
     [objectId],
   )) !== null

@@ -3,15 +3,21 @@ import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useEffect, useMemo } from "react"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
-import { partSkeletons } from "#data/rows/definitionStores.ts"
-import { type Block, type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { partSkeleton } from "#data/rows/definitionStores.ts"
+import {
+  type Block,
+  type BlockSpec,
+  type BlockTree,
+  type ObjectPart,
+  treeKey,
+} from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { summarizeOutline, treeHasContent } from "#model/blocks/bodyContent.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
-import { isUntouchedPart } from "#model/objects/templateKeys.ts"
+import { partTemplates } from "#model/objects/templateKeys.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
@@ -34,14 +40,17 @@ const nodeText = (node: InlineNode): string => {
   return node.attrs.label || (outlineStore.getState().objects.get(node.attrs.id)?.title ?? "")
 }
 
-const blockText = ({ content }: Block): string => content.map(nodeText).join("")
+const blockText = ({ content }: Pick<Block, "content">): string => content.map(nodeText).join("")
 
-/** Headings alone are no content, but what somebody has made of those of a new part must be seen. */
-const isBegun = (tree: BlockTree | undefined, part: ObjectPart): boolean => {
+const textsOf = (specs: readonly BlockSpec[]): string[] =>
+  specs.flatMap(spec => [blockText(spec), ...textsOf(spec.children ?? [])])
+
+/** Headings alone are no content, but those that a new part doesn't come with must be seen. */
+const isBegun = (tree: BlockTree | undefined, part: PartDrawerProps["part"]): boolean => {
   if (!tree || treeHasContent(tree)) return tree !== undefined
-  const hasHeadings = [...tree.blocks.values()].some(({ content }) => content.length > 0)
-  const specs = () => specsFromTree(tree, childrenOf(tree, null))
-  return hasHeadings && !isUntouchedPart(partSkeletons(), part, specs())
+  const given = textsOf([...partTemplates[part], ...partSkeleton(part)])
+  const texts = textsOf(specsFromTree(tree, childrenOf(tree, null)))
+  return texts.some(text => text.trim() !== "" && !given.includes(text))
 }
 
 /** What the first lines of a closed drawer say. */
