@@ -175,14 +175,17 @@ test("the slash offers what fits, and takes itself away", async () => {
   expect(await written()).toBe(`word <${today}>`)
 })
 
-test("a word with a slash in it stays a word", async () => {
-  await type("and/or")
-  await press("Enter")
-  await type("next")
-  const [first, second] = await playground.read()
-  expect(first!.content).toEqual([{ type: "text", text: "and/or" }])
-  expect(second!.content).toEqual([{ type: "text", text: "next" }])
-})
+test.each(["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "100元/日"])(
+  "a slash in a text stays text: %s",
+  async text => {
+    await type(text)
+    await press("Enter")
+    await type("next")
+    const [first, second] = await playground.read()
+    expect(first!.content).toEqual([{ type: "text", text }])
+    expect(second!.content).toEqual([{ type: "text", text: "next" }])
+  },
+)
 
 test("a line that ends with an address ends with a link, whatever command its last word names", async () => {
   const href = "https://e.com/text"
@@ -278,6 +281,22 @@ test("a list that Enter has closed takes no further Enter from the text", async 
   await type("bread")
   const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
   expect(lines).toMatchObject([{ text: "buy #milk eggs" }, { text: "bread" }])
+})
+
+test("a sad face begins no search for blocks", async () => {
+  await edit("", "seen again today")
+  await type("not again :(( again")
+  // Blocks are searched for after a pause.
+  await pause(400)
+  await press("Enter")
+  await type("sad :((")
+  await press("Enter")
+  await type("next")
+  await press("Enter")
+  await type("last")
+  const lines = (await playground.read()).map(({ content: [node] }) => node)
+  const texts = ["not again :(( again", "sad :((", "next", "last", "seen again today"]
+  expect(lines).toMatchObject(texts.map(text => ({ text })))
 })
 
 test("a tag that was mistyped is found once it is corrected, even after Enter", async () => {

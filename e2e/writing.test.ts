@@ -98,6 +98,22 @@ test("one goes on writing in the panel behind a link to a new page", async () =>
   await page.getByRole("tab", { name: "New" }).waitFor()
 })
 
+test("one goes on writing in a narrow window behind a link to a new page", async () => {
+  const { device, ids } = await openWithNotes(app, "Finn", [{ title: "Note" }], {
+    viewport: { width: 700, height: 800 },
+  })
+  const page = await openPage(device, `/o/${ids.Note}`)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.getByText("A line").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" /subpage")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("New")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type(" and more")
+  await expect.poll(() => storedLines(ids.Note!)).toEqual(["A line ? and more"])
+})
+
 test("a day's note has every key since the click that began it", async () => {
   const page = await openPage(await app.openDevice("Ben"), "/journal/2024-03-05")
   const devtools = await page.context().newCDPSession(page)

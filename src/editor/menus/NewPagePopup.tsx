@@ -14,6 +14,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
+import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { textEnd } from "../keys/editorText.ts"
 import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
@@ -54,8 +55,10 @@ export const insertNewPageLink = (view: EditorView, page: LinkedObject): void =>
 const linkPage = (view: EditorView, title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
   insertNewPageLink(view, page)
-  // In the panel one goes on writing, with the page in a tab beside.
-  openInPanel(page.id, null, "new", !isInRightPanel(view.dom))
+  // One goes on writing: in the panel with the page in a tab beside, and a panel that would cover the
+  // text stays closed.
+  const isBeside = isInRightPanel(view.dom)
+  if (isBeside || !isPhoneWeb()) openInPanel(page.id, null, "new", !isBeside)
 }
 
 // The popup

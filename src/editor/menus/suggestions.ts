@@ -1,5 +1,6 @@
 /** Watches the text at the caret and opens, fills, steers and closes the list that it asks for. */
 import type { EditorView } from "prosemirror-view"
+import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { recentTagsStore } from "#data/prefs/recentTags.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
@@ -154,7 +155,9 @@ const openTagMenu: OpenList = typed => {
   return true
 }
 
-const endsInWord = /[\p{Script=Latin}\p{N}]$/u
+/** Behind these a slash is mostly text, as in "and/or", "25 €/h", "../text" and "100元/日". */
+const beforeTextSlash =
+  /(?:[\p{Script=Latin}\p{N}\p{Sc}%~*)]|(?<![^\s/])\.\.?|\p{N}\p{Script=Han}{1,2})$/u
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
@@ -170,8 +173,7 @@ const openSlashMenu: OpenList = typed => {
   if (!items.length) return false
   openMenu(typed, "slash", found, {
     items,
-    // "and/or" and "km/h" are mostly meant as text.
-    index: keptIndex("slash", found, items.length, endsInWord.test(before) ? -1 : 0),
+    index: keptIndex("slash", found, items.length, beforeTextSlash.test(before) ? -1 : 0),
     moreFor: null,
   })
   return true
@@ -212,9 +214,11 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 // Keys
 
 export const suggestKeyHandled = (key: string): boolean => {
-  const { open, kind, items, index, moreFor } = getState()
+  const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
   if (key === "Enter" && kind === "slash" && index < 0) return false
+  // Nothing is searched for yet, and a line may end with a sad face.
+  if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
   if (key === "ArrowLeft") return moreFor !== null
   return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)

@@ -16,6 +16,7 @@ test.each([
   ["note", wikiQuery, "[[b\ufffc", null],
   ["block", blockQuery, "x ((some text", 2, "some text"],
   ["block", blockQuery, "f((x) ", null],
+  ["block", blockQuery, "sad :(( again", null],
   ["command", slashQuery, "/", 0, ""],
   ["command", slashQuery, "and/or", 3, "or"],
   ["command", slashQuery, "/123456789012", 0, "123456789012"],

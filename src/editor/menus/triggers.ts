@@ -23,7 +23,8 @@ const queryReader =
 
 export const wikiQuery = queryReader(/(?:\[\[|【【)([^[\]【】\r\n\ufffc]*)$/)
 
-export const blockQuery = queryReader(/\(\(([^()\n\ufffc]*)$/)
+/** "(( " is text, as are "[[ " and "# ": mostly a sad face. */
+export const blockQuery = queryReader(/\(\((?!\s)([^()\n\ufffc]*)$/)
 
 /** The ideographic comma is what the key of the slash types in Chinese. */
 const readSlash = queryReader(/\/([^\s/\ufffc]{0,12})$/, /(?<!\S)、([^\s、\ufffc]{0,12})$/)
