@@ -160,6 +160,36 @@ test("an input method writes over a selected link, and undo gives it back", asyn
   expect(await contents()).toEqual([content])
 })
 
+test("an input method writes over a selection wherever links begin and end", async () => {
+  const { page, show, compose } = playground
+  const foo = { type: "wikiLink", attrs: { id: "foo" } } as const
+  const site = { type: "link", attrs: { href: "https://e.com/" } } as const
+  const a = { type: "text", text: "a" } as const
+  const contents: readonly BlockSpec["content"][] = [
+    [a, foo, { type: "text", text: "b" }],
+    [a, { type: "text", text: "bc", marks: [site] }],
+  ]
+  for (const content of contents) {
+    await show([{ id: "a", content }], "a", 1)
+    await page.keyboard.press("Shift+End")
+    await compose("ni", "你")
+    await page.keyboard.type("!")
+    expect(await texts()).toEqual(["a你!"])
+  }
+})
+
+test("one writes on behind a link after taking back what an input method began", async () => {
+  const { page, show, devtools, compose } = playground
+  await show([{ id: "a", content: [{ type: "wikiLink", attrs: { id: "foo" } }] }], "a")
+  for (const text of ["n", ""]) {
+    const caret = { selectionStart: text.length, selectionEnd: text.length }
+    await devtools.send("Input.imeSetComposition", { text, ...caret })
+  }
+  await page.keyboard.type("a")
+  await compose("ni", "你")
+  expect(await texts()).toEqual(["?a你"])
+})
+
 test("an empty clipboard leaves the caret where it is", async () => {
   const { page, show } = playground
   await show([line("a", "one ")], "a")

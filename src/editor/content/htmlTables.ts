@@ -53,6 +53,8 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
     else for (const part of textLines(textOf(text!), stored.marks ?? [])) nodes.push(part)
     return false
   })
+  // Pages end a text with a break that doesn't show.
+  if (!isNoteText && nodes.at(-1)?.type === "hardBreak") nodes.pop()
   return withoutCountlessRuns(joinContent(nodes))
 }
 

@@ -67,6 +67,14 @@ const cases: readonly Case[] = [
     "ac⏎[d](https://e.com/d)⏎[e](https://e.com/e)|b",
     '<p>c<br><a href="https://e.com/d">d</a><br><a href="https://e.com/e">e</a></p>',
   ],
+  ["a page's line ends without a new one", "a|b", "c", "ac|b", "<div>c<br></div>"],
+  [
+    "nor does one with a link",
+    "a|b",
+    "c",
+    "a[c](https://e.com)|b",
+    '<p><a href="https://e.com">c</a><br></p>',
+  ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]

@@ -30,7 +30,7 @@ import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/dom
 import { isInside } from "#shared/lib/overlays.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { textReader } from "./textReader.ts"
@@ -347,13 +347,16 @@ const createView = (): EditorView =>
       compositionstart: view => {
         closeMenus()
         composition = "begun"
-        // The browser would leave a link to an object that ends the selected text.
+        // Beyond a single text the browser may leave some of what is selected, or lose what comes.
         const { selection, tr } = readDomSelection(view)
-        const endsInLink = !selection.empty && selection.$to.nodeBefore?.isText === false
-        if (endsInLink) view.dispatch(tr.deleteSelection())
+        const { $from, $to, from, to } = selection
+        if (to - from > $to.textOffset) {
+          view.dispatch(tr.deleteSelection().setStoredMarks($from.marksAcross($to)))
+        }
         return false
       },
       compositionend: view => {
+        leaveLink(view)
         recheckTriggers(view)
         return false
       },
