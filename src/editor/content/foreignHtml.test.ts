@@ -75,6 +75,21 @@ test("lists, headings and code arrive as what they were", () => {
       `<div style="white-space: pre-wrap;">a ${link}\n  b</div><div style="white-space: normal;">c\nd</div>`,
       [`a ${written}⏎  b`, "c d"],
     ],
+    [
+      "boxes side by side",
+      `<a href="https://e.com/" style="display: flex;"><span>e</span><span><svg></svg></span></a><a href="https://e.com/" style="display: flex;">e</a><div style="display: flex;"><span>a</span><span>b ${link}</span></div>`,
+      [written, written, "a", `b ${written}`],
+    ],
+    [
+      "elements of a page's own",
+      `<x-post style="display: block;"><x-line style="display: block;">a</x-line><x-line style="display: block;">b ${link}</x-line></x-post>`,
+      ["a", `b ${written}`],
+    ],
+    [
+      "a post with a card below its text",
+      `<div style="white-space: pre-wrap;">a\nb ${link}\nc<div>card</div></div>`,
+      [`a⏎b ${written}⏎c`, "card"],
+    ],
     ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, [`a⏎b⏎c ${written}`]],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [

@@ -46,10 +46,20 @@ const dropOwnLooks = (root: Element): void => {
 }
 
 /** Lists of links, cards and code may have their lines from their looks alone. */
-const styledLines = "a[style*='display: block'], span[style*='display: block']:not([data-math])"
+const styledLines = [
+  "[style*='display: block']",
+  // What lies in a flexible box or a grid is a block of its own.
+  ...["[style*='display: flex']", "[style*='display: grid']"].flatMap(box => [box, `${box} > *`]),
+].join(", ")
+
+/** Web pages also have elements of their own making, which have a hyphen in their names. */
+const inlineTag = /^(?:a|span|.+-.+)$/i
 
 const keepStyledLines = (root: Element): void => {
   for (const element of root.querySelectorAll(styledLines)) {
+    if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
+    // An icon is no line, but code has empty ones.
+    if (isBlank(element) && !element.closest("pre")) continue
     const line = element.ownerDocument.createElement("div")
     element.replaceWith(line)
     line.append(element)
@@ -142,6 +152,8 @@ class HtmlBlockReader {
       const [first] = line
       if (!first) return
       const paragraph = first.ownerDocument!.createElement("div")
+      // It stays where it was: how its blanks are to be read may stand on an element around it.
+      first.parentNode!.insertBefore(paragraph, first)
       for (const node of line) paragraph.appendChild(node)
       if (!isBlank(paragraph)) specs.push(this.#paragraph(paragraph))
       line = []
