@@ -14,6 +14,7 @@ import {
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { summarizeOutline, treeHasContent } from "#model/blocks/bodyContent.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
@@ -40,10 +41,11 @@ const nodeText = (node: InlineNode): string => {
   return node.attrs.label || (outlineStore.getState().objects.get(node.attrs.id)?.title ?? "")
 }
 
-const blockText = ({ content }: Pick<Block, "content">): string => content.map(nodeText).join("")
+const blockText = ({ content }: Block): string => content.map(nodeText).join("")
 
+/** To compare by: a link counts also when its note is gone and has no title any more. */
 const textsOf = (specs: readonly BlockSpec[]): string[] =>
-  specs.flatMap(spec => [blockText(spec), ...textsOf(spec.children ?? [])])
+  specs.flatMap(spec => [contentPlainText(spec.content), ...textsOf(spec.children ?? [])])
 
 /** Headings alone are no content, but those that a new part doesn't come with must be seen. */
 const isBegun = (tree: BlockTree | undefined, part: PartDrawerProps["part"]): boolean => {
