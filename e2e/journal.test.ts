@@ -132,6 +132,9 @@ test("today is there on a fresh account, and the next day and back moves nothing
 test("a finger presses what it sees, not the buttons of the page's head", async () => {
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Finger", phone))
+  // The note of a new day takes the place of the page that shows until it is there.
+  await waitForDay(page, today)
+  await waitUntilSaved(page)
   const unseen = page.getByRole("button", { name: "Add cover" })
   const { x, y, width, height } = (await unseen.boundingBox())!
   await page.touchscreen.tap(x + width / 2, y + height - 4)
