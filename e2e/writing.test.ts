@@ -1,4 +1,4 @@
-import type { Locator } from "playwright-core"
+import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
@@ -81,6 +81,15 @@ test("one goes on writing behind a pasted table", async () => {
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
 })
 
+const linkNewPage = async ({ keyboard }: Page): Promise<void> => {
+  await keyboard.press("End")
+  await keyboard.type(" /subpage")
+  await keyboard.press("Enter")
+  await keyboard.type("New")
+  await keyboard.press("Enter")
+  await keyboard.type(" and more")
+}
+
 test("one goes on writing in the panel behind a link to a new page", async () => {
   const notes = [{ title: "Note", lines: [{ to: "Beside" }] }, { title: "Beside" }]
   const { device, ids } = await openWithNotes(app, "Emil", notes)
@@ -88,12 +97,7 @@ test("one goes on writing in the panel behind a link to a new page", async () =>
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
   await page.locator("[data-panel-object]").getByText("A line").click()
-  await page.keyboard.press("End")
-  await page.keyboard.type(" /subpage")
-  await page.keyboard.press("Enter")
-  await page.keyboard.type("New")
-  await page.keyboard.press("Enter")
-  await page.keyboard.type(" and more")
+  await linkNewPage(page)
   await expect.poll(() => storedLines(ids.Beside!)).toEqual(["A line ? and more"])
   await page.getByRole("tab", { name: "New" }).waitFor()
 })
@@ -105,12 +109,7 @@ test("one goes on writing in a narrow window behind a link to a new page", async
   const page = await openPage(device, `/o/${ids.Note}`)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   await page.getByText("A line").click()
-  await page.keyboard.press("End")
-  await page.keyboard.type(" /subpage")
-  await page.keyboard.press("Enter")
-  await page.keyboard.type("New")
-  await page.keyboard.press("Enter")
-  await page.keyboard.type(" and more")
+  await linkNewPage(page)
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["A line ? and more"])
 })
 
