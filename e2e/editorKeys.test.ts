@@ -79,12 +79,12 @@ test("keys that lead out of sight take the page along", async () => {
 test("undo gives back what was typed and not meant as Markdown", async () => {
   const { page, show } = playground
   await show([line("a", "")], "a")
-  await page.keyboard.type("2*3*")
-  expect(await contents()).toMatchObject([[{ text: "2" }, { text: "3" }]])
+  await page.keyboard.type("a*b*")
+  expect(await contents()).toMatchObject([[{ text: "a" }, { text: "b" }]])
   await page.keyboard.press("Control+z")
   await page.keyboard.press("End")
-  await page.keyboard.type("4 = 24")
-  expect(await texts()).toEqual(["2*3*4 = 24"])
+  await page.keyboard.type("c = 24")
+  expect(await texts()).toEqual(["a*b*c = 24"])
 })
 
 test("a fence opens a block of code, which goes when it is emptied", async () => {

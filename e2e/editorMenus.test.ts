@@ -90,6 +90,19 @@ test("a name that several notes share stays text", async () => {
   expect(await written()).toBe("[[Twins]] and <Romulus>")
 })
 
+test("the list doesn't cover what one types for it", async () => {
+  const { page } = playground
+  const size = page.viewportSize()!
+  await page.setViewportSize({ width: 390, height: 700 })
+  await edit("今天和朋友聊了很久，")
+  await type("[[all the places that we saw")
+  const list = (await page.locator("[data-suggest]").boundingBox())!
+  const text = (await page.locator("[data-block-editor]").boundingBox())!
+  await page.setViewportSize(size)
+  expect(text.height).toBeGreaterThan(30)
+  expect(list.y).toBeGreaterThanOrEqual(text.y + text.height)
+})
+
 test("a list opens only for what was typed just now", async () => {
   await edit("a [[Fo")
   await type("o")
@@ -175,17 +188,35 @@ test("the slash offers what fits, and takes itself away", async () => {
   expect(await written()).toBe(`word <${today}>`)
 })
 
-test.each(["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "100元/日"])(
-  "a slash in a text stays text: %s",
-  async text => {
-    await type(text)
-    await press("Enter")
-    await type("next")
-    const [first, second] = await playground.read()
-    expect(first!.content).toEqual([{ type: "text", text }])
-    expect(second!.content).toEqual([{ type: "text", text: "next" }])
-  },
-)
+test.each([
+  "and/or",
+  "25 €/h",
+  "50%/d",
+  "cd ~/text",
+  "see ./list",
+  "100元/日",
+  "60 公里/h",
+  "过敏史：有/无",
+  "p53 -/-",
+  "not great :/",
+])("a slash in a text stays text: %s", async text => {
+  await type(text)
+  await press("Enter")
+  await type("next")
+  const [first, second] = await playground.read()
+  expect(first).toMatchObject({ content: [{ type: "text", text }] })
+  expect(first!.kind).toBeUndefined()
+  expect(second!.content).toEqual([{ type: "text", text: "next" }])
+})
+
+test("behind Chinese a command needs no blank", async () => {
+  await type("第 2 次会议/bt")
+  await press("Enter")
+  expect((await playground.read())[0]).toMatchObject({
+    kind: "h2",
+    content: [{ text: "第 2 次会议" }],
+  })
+})
 
 test("a line that ends with an address ends with a link, whatever command its last word names", async () => {
   const href = "https://e.com/text"
@@ -240,11 +271,11 @@ test("a day is chosen by keys or by mouse while the caret stays in the text", as
   expect(await written()).toBe(`on <${today}> <${today.slice(0, 8)}15>.`)
 
   // Any other key is text.
-  await type("/date")
+  await type(" /date")
   await press("Enter")
   await type("x")
   expect(await page.locator("[data-date-pick]").count()).toBe(0)
-  expect(await written()).toMatch(/\.x$/)
+  expect(await written()).toMatch(/\. x$/)
 })
 
 test("a new page gets its title in a field of its own and is linked where the caret was", async () => {
@@ -254,7 +285,7 @@ test("a new page gets its title in a field of its own and is linked where the ca
   await press("Enter")
   await type("Foo")
   expect(await playground.page.locator("[role=dialog] p").innerText()).toContain("exists")
-  await press("Enter")
+  await press("Tab", "Enter")
   await type("!")
   expect(await written()).toBe("before <Foo>! after")
 })

@@ -17,6 +17,7 @@ const plan = ["a", "b", "c", "d", "e"]
 
 const notes = [
   { title: "Long", lines: numbered(80) },
+  { title: "Wheel", lines: numbered(80) },
   { title: "Levels", lines: plan },
   { title: "From", lines: plan },
   { title: "To", lines: ["x", "y"] },
@@ -24,6 +25,9 @@ const notes = [
   { title: "Zoomed", lines: ["x", "y"] },
   { title: "Far", lines: numbered(600) },
   { title: "Files", lines: ["a", "b"] },
+  { title: "Links", lines: [{ to: "To" }, "a", "b"] },
+  { title: "Twice", lines: ["a", "b"] },
+  { title: "Pressed", lines: ["a", "b"] },
 ]
 
 let app: TestApp
@@ -118,6 +122,19 @@ test("a drag selects text in its block, and beyond it whole blocks as far as it 
   await page.mouse.up()
 })
 
+test("a drag that begins on a link selects blocks, and opens nothing where it comes back", async () => {
+  await showNote("Links")
+  await page.mouse.move(...(await pointIn("To", 0.02)))
+  await page.mouse.down()
+  await page.mouse.move(...(await pointIn("a", 0.3)), { steps: 6 })
+  await expectSelected("To", "a")
+  await page.mouse.move(...(await pointIn("To", 0.02)), { steps: 6 })
+  await page.mouse.up()
+  await expectSelected("To")
+  await page.locator(`${outline} [data-wiki-link]`).click()
+  await expectLines("x", "y")
+})
+
 test("a branch is moved between levels, by the mouse and by keys, and undone", async () => {
   await showNote("Levels")
   await row("c").locator("[data-block-text]").click()
@@ -151,6 +168,33 @@ test("a branch is moved between levels, by the mouse and by keys, and undone", a
   await expectLines("a", "-b", "--c", "d", "e")
   for (let step = 0; step < 5; step++) await page.keyboard.press("Control+z")
   await expectLines("a", "b", "c", "d", "e")
+})
+
+test("what the wheel brings under the pointer is where a drag goes", async () => {
+  await showNote("Wheel")
+  const scrollBy = async (distance: number) => {
+    const { y } = (await row("Line 20").boundingBox())!
+    await page.mouse.wheel(0, distance)
+    await expect.poll(async () => (await row("Line 20").boundingBox())!.y).toBe(y - distance)
+  }
+  await page.mouse.move(...(await pointIn("Line 3", 0.1)))
+  await page.mouse.down()
+  await page.mouse.move(...(await pointIn("Line 5", 0.1)), { steps: 3 })
+  await expectSelected("Line 3", "Line 4", "Line 5")
+  await scrollBy(56)
+  await expectSelected("Line 3", "Line 4", "Line 5", "Line 6", "Line 7")
+  await page.mouse.up()
+
+  const bullet = (await row("Line 8").locator("[data-bullet]").boundingBox())!
+  await page.mouse.move(bullet.x + 10, bullet.y + 14)
+  await page.mouse.down()
+  await page.mouse.move(...(await pointIn("Line 10", 0, 0.9)), { steps: 5 })
+  await scrollBy(56)
+  await page.mouse.up()
+  await expect
+    .poll(async () => (await lines()).slice(10, 13))
+    .toEqual(["Line 11", "Line 12", "Line 8"])
+  await page.keyboard.press("Control+z")
 })
 
 test("cut blocks move to another note, through twenty steps back and forth and a reload", async () => {
@@ -242,6 +286,16 @@ test("the key of the main part leaves the zoom and writes in the first line", as
   await expectLines("x", "y")
 })
 
+test("whoever zooms with the mouse while writing goes on writing", async () => {
+  await showNote("Pressed")
+  await row("b").locator("[data-block-text]").click()
+  await page.keyboard.press("End")
+  await row("b").locator("[data-bullet]").click()
+  await expectLines("b")
+  await page.keyboard.type("2")
+  await expectLines("b2")
+})
+
 test("whoever zooms out far down goes on writing there", async () => {
   await showNote("Far")
   const zoomed = await page.evaluate(id => {
@@ -295,4 +349,16 @@ test("files dropped on the upper half of a row come before it", async () => {
       .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-kind")))
   await expect.poll(kinds).toEqual([null, "file", null])
   expect(await page.locator("[data-file-drop]").count()).toBe(0)
+})
+
+test("a branch folded on one side leaves the caret in sight on the other", async () => {
+  await showNote("Twice")
+  await row("b").locator("[data-block-text]").click()
+  for (const key of ["Tab", "Escape", "Shift+O"]) await page.keyboard.press(key)
+  const branch = page.locator('[data-pane^="panel:"] .row-parent')
+  await branch.waitFor()
+  await row("b").locator("[data-block-text]").click()
+  await branch.getByRole("button", { name: "Fold" }).click()
+  await page.keyboard.type("!")
+  await expectLines("a!")
 })

@@ -61,9 +61,19 @@ export const openLink = (
 /** A press that moves farther selects text. */
 const clickTolerance = 4
 
+const externalLink = `a${attributeSelector("externalLink")}`
+const textLinks = [
+  externalLink,
+  attributeSelector("wikiLink"),
+  attributeSelector("blockRef"),
+].join()
+
 let uninstall: (() => void) | null = null
 
-/** For all links in texts, edited ones too; they have no handlers of their own. */
+/**
+ * For all links in texts, edited ones too. Those that lead out of the notes have no handlers of their
+ * own.
+ */
 export const installExternalLinkHandler = (): (() => void) => {
   if (uninstall) return uninstall
   let pressed = { x: 0, y: 0 }
@@ -79,13 +89,14 @@ export const installExternalLinkHandler = (): (() => void) => {
   }
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button !== (event.type === "click" ? 0 : 1)) return
-    const link = elementOf(event.target)?.closest(`a${attributeSelector("externalLink")}`)
+    const link = elementOf(event.target)?.closest(textLinks)
     if (!link || isInside(link, ["inert"])) return
+    // The keyboard's clicks have no count, and no press before them.
+    const hasSelected = isDrag && event.detail > 0
+    if (!hasSelected && !link.matches(externalLink)) return
     event.preventDefault()
     event.stopPropagation()
-    // The keyboard's clicks have no count, and no press before them.
-    if (isDrag && event.detail > 0) return
-    openLink(link.getAttribute("href") ?? "", link.parentElement, event)
+    if (!hasSelected) openLink(link.getAttribute("href") ?? "", link.parentElement, event)
   }
 
   const listeners = [

@@ -33,6 +33,10 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["**5*3** and 2*4, ==a *b== c*", "5*3{b}| and 2*4, |a *b{h}| c*"],
     ["\\*a\\* \\`b\\`", "*a* `b`"],
     ["C:\\Users\\me, $\\alpha$", "C:\\Users\\me, $\\alpha$"],
+    [
+      "C:\\_a\\*.txt, \\\\pc\\b and **Ann Lee\\.ssh** \\*.doc 1\\. c\\_d",
+      "C:\\_a\\*.txt, \\\\pc\\b and |Ann Lee\\.ssh{b}| *.doc 1. c_d",
+    ],
     ["$x^*$, $\\{y^*\\}$ *z*", "$x^*$, $\\{y^*\\}$ |z{i}"],
     [
       "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
@@ -42,9 +46,12 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
     ["**a", "**a"],
+    ["60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35", "60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35"],
+    ["name*, phone*，**138***1234**, *size 60*40", "name*, phone*，|138***1234{b}|, *size 60*40"],
     ["`a*b*` ``c`d`` `e", "a*b*{c}| |c`d{c}| `e"],
     ["[a *b*](https://e.com/x_(y)) [c](<https://e.com/a b>)", "a {l}|b{li}| |c{l}"],
     ["[a](javascript:alert(1)) ![b](pic.png)", "[a](javascript:alert(1)) ![b](pic.png)"],
+    ["[a](b/c.md) list[0](x) [备注](见附件)", "a{l}| list[0](x) [备注](见附件)"],
     ["https://e.com/?a=b==&c=d==&__e=f__", "https://e.com/?a=b==&c=d==&__e=f__{l}"],
     [
       "[[a]] [[b|c]] **[[d\\|e]]** [[f|]] [[ ]]",
@@ -56,6 +63,9 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
   for (const [text, expected] of cases) {
     expect(runs(markdownToInline(text, [], { tags: true })), text).toBe(expected)
   }
+  expect(markdownToInline("[a](www.e.com)")).toEqual([
+    { type: "text", text: "a", marks: [{ type: "link", attrs: { href: "http://www.e.com" } }] },
+  ])
   expect(parseCodeSpan("`` a` `` b")).toEqual({ text: "a`", length: 8 })
 })
 
@@ -72,6 +82,7 @@ test("lines become blocks", () => {
     ["- a\n  - b\nc", ["text: a", "-text: b", "text: c"]],
     ["a\n$$\nb^* \\\\\nc^*\n$$\nd", ["text: a", "text: $$b^* \\\\ c^*$$", "text: d"]],
     ["1. a\n   $$\n   b\n   $$\n2. c", ["numbered: a|⏎|$$b$$", "numbered: c"]],
+    ["since\n1998. It is\n12. a", ["text: since", "text: 1998. It is", "numbered: a"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
     [
       "1. a\n2) b\n- [ ] c\n- [x] d\n【x】 e\n- [] f",
@@ -134,6 +145,12 @@ test("addresses are found where they begin and end", () => {
   const cases: readonly (readonly [string, readonly string[]])[] = [
     ["(see https://e.com/a_(b)), https://e.com/c.", ["https://e.com/a_(b)", "https://e.com/c"]],
     ["看https://e.com/中文。好 http://e.com）", ["https://e.com/中文", "http://e.com"]],
+    [
+      "(See https://e.com/a.) 'https://e.com/b' https://e.com/c…",
+      ["a", "b", "c"].map(page => `https://e.com/${page}`),
+    ],
+    ["访问https://e.com就可以了 https://例子.com", ["https://e.com", "https://例子.com"]],
+    ["We left.It rained on Mr.Li, M.Sc. and a@E.Com", ["mailto:a@E.Com"]],
     ["访问example.com，写信给我a@e.com吧", ["http://example.com", "mailto:a@e.com"]],
     ["note: x Title:www.e.com 1.2.3.4/a README.md", []],
     [
@@ -217,6 +234,7 @@ test("rows of cells are told from indented text", () => {
     ],
     ["a\tb", null],
     ["\ta\n\tb", null],
+    ["•\ta\n•\tb\n1.\tc\n(b)\td", null],
     ["a\tb\nc\td\n```", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)

@@ -212,7 +212,8 @@ class OutlineDraft {
   }
 }
 
-const listItem = /^\s*([-*+]|\d+[.)])\s+(.*)$/
+/** A longer number is the year at the end of a sentence or at the beginning of a date. */
+const listItem = /^\s*([-*+]|\d{1,3}[.)])\s+(.*)$/
 
 /** A tab counts as four blanks. */
 const indentOf = (line: string): number => {

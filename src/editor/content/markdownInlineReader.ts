@@ -1,4 +1,4 @@
-import { isOpenableHref, normalizeLinkInput, schemeOf } from "#core/navigation/fileLinks.ts"
+import { schemeOf } from "#core/navigation/fileLinks.ts"
 import { joinContent } from "#model/content/contentText.ts"
 import type {
   InlineContent,
@@ -14,6 +14,7 @@ import {
   linkifyText,
   type MarkdownLink,
   markdownLinkFinder,
+  openableHref,
   parseTypedTag,
   parseWikiLinkSyntax,
 } from "./textScanners.ts"
@@ -82,7 +83,10 @@ const anyMarkup = /[\\#[(`*_=~]/
 
 /** A text in which nothing else can begin. */
 const plainRun = /[^\\#[(`*_~=:$\n]+/y
-const escaped = /\\([!-/:-@[-`{-~])/y
+/** Before a name with a dot, as in "me\.ssh", a backslash belongs to a path or a pattern. */
+const escaped = /\\(?!\.[\w.])([!-/:-@[-`{-~])/y
+/** From the first backslash on, in "C:\_old" and "\\server\share". Our own writer doubles each. */
+const windowsPath = /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+)\\(?![\s\\*`~[\]])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
 /** Between the dollar signs of two prices or variables; formulas have indices "**" and quotes "``". */
@@ -113,16 +117,19 @@ const placeholder =
     ),
   ]
 
-/** A link that must not be opened, or a picture that isn't on the web, stays as it was written. */
+/**
+ * What leads nowhere stays as it was written, be it "[a](javascript:b)", "list[0](x)" or a picture that
+ * isn't on the web. Of links within some website the text remains.
+ */
 const linkNodes = (
   link: MarkdownLink,
   source: string,
   isPicture: boolean,
 ): MarkedPiece["nodes"] => {
-  const { href, error } = normalizeLinkInput(link.href, "markup")
-  const isRefused = error || (!isOpenableHref(href) && (isPicture || schemeOf(href)))
+  const isRelative = !isPicture && !schemeOf(link.href) && /[./#?]/.test(link.href)
+  const href = openableHref(link.href) ?? (isRelative ? link.href : null)
   return marks =>
-    isRefused
+    href === null
       ? [withMarks<InlineNode>({ type: "text", text: source }, marks)]
       : markdownToInline(link.text, [...marks, { type: "link", attrs: { href } }])
 }
@@ -142,6 +149,8 @@ class PieceReader {
   readonly #codeAt: ReturnType<typeof codeSpanFinder>
   /** Where the last bare address ends. It may hold characters that have a meaning elsewhere. */
   #addressEnd = 0
+  /** Where the last path ends. Its backslashes escape nothing. */
+  #pathEnd = 0
 
   constructor(text: string, isLinked: boolean, tags: boolean) {
     this.#text = text
@@ -190,6 +199,9 @@ class PieceReader {
   }
 
   #readEscape(at: number): number {
+    const path = at < this.#pathEnd ? null : matchAt(windowsPath, this.#text, at)
+    if (path) this.#addressEnd = this.#pathEnd = at + path[0].length
+    if (at < this.#pathEnd) return 0
     const character = matchAt(escaped, this.#text, at)?.[1]
     return character ? this.#addText(character) + 1 : 0
   }
@@ -244,7 +256,10 @@ class PieceReader {
   #readDelimiter(at: number): number {
     const run = matchAt(delimiterRun, this.#text, at)?.[0]
     if (!run) return 0
-    const [before, after] = [this.#text.charAt(at - 1), this.#text.charAt(at + run.length)]
+    const [before, after] = [
+      this.#text.slice(Math.max(0, at - 4), at),
+      this.#text.charAt(at + run.length),
+    ]
     // Emphasis can end in an address but not begin there.
     this.#emphasis.take(run, before, after, at >= this.#addressEnd)
     return run.length

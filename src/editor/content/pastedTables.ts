@@ -22,6 +22,9 @@ const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
   total: lines.length,
 })
 
+/** Word processors put a tab behind the bullets and numbers of their lists. */
+const listItem = /^\s*(?:[-*+•·◦○●▪■§o\uf000-\uf0ff]|\(?\w{1,3}[.)])\t/
+
 /** Null when the text holds no table. Text with code in it is never read as one. */
 export const detectPastedTables = (text: string): PastedPart[] | null => {
   if (!text.includes("\t")) return null
@@ -41,6 +44,7 @@ export const detectPastedTables = (text: string): PastedPart[] | null => {
     const run = lines.slice(from, to)
     // Tabs that only indent are no columns.
     if (run.length < 2 || !run.some(line => /\S\t/.test(line))) continue
+    if (tabs === 1 && run.every(line => listItem.test(line))) continue
     endText(from)
     parts.push(readRows(run, tabs))
     hasTable = true

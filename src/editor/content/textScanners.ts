@@ -2,7 +2,7 @@
  * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
  * every scan here takes time linear in the text.
  */
-import { isOpenableHref } from "#core/navigation/fileLinks.ts"
+import { isOpenableHref, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
 import { findBareAddresses } from "./bareAddresses.ts"
@@ -23,16 +23,28 @@ const schemeRun = new RegExp(`(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*:[^${addressStops
 
 const countOf = (text: string, character: string): number => text.split(character).length - 1
 
-/** Without the punctuation of the sentence around it. */
+const cjk = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}"
+/** Text that goes on behind the name of a site, which never ends in letters of two scripts. */
+const cjkBehindSite = new RegExp(
+  `^([a-z][a-z\\d+.-]*://[^/?#]*\\.[a-z]{2,}(?::\\d+)?)[${cjk}][^./?#]*$`,
+  "iu",
+)
+
+const sentenceMarks = ".,;:!?…'’"
+
+/** Without the punctuation of the sentence around it, as in "(see https://example.com.)". */
 const trimAddress = (run: string): string => {
-  let address = run.replace(/(?<![.,;:!?])[.,;:!?]+$/, "")
-  for (const [open, close] of ["()", "[]", "{}"] as const) {
-    let surplus = address.endsWith(close!) ? countOf(address, close!) - countOf(address, open!) : 0
-    let end = address.length
-    while (surplus-- > 0 && address[end - 1] === close) end--
-    address = address.slice(0, end)
+  const unopened = new Map(
+    ["()", "[]", "{}"].map(([open, close]) => [close, countOf(run, close!) - countOf(run, open!)]),
+  )
+  let end = run.length
+  for (; end > 0; end--) {
+    const last = run[end - 1]!
+    const surplus = unopened.get(last) ?? 0
+    if (surplus > 0) unopened.set(last, surplus - 1)
+    else if (!sentenceMarks.includes(last)) break
   }
-  return address
+  return run.slice(0, end)
 }
 
 const isAddress = (text: string): boolean =>
@@ -58,20 +70,22 @@ const dottedWords = (text: string): { start: number; word: string }[] => {
   return words
 }
 
-const cjk = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}"
 /** Text that is written directly before an address: the 看 of 看example.com. */
 const cjkPrefix = new RegExp(`^[^.@]*[${cjk}](?=[a-z\\d])`, "iu")
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /** These end both names of files and names of sites, and are mostly meant as files. */
 const fileName = /^[\w-]+\.(?:md|py|zip|mov)$/i
+/** Two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.". */
+const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
 const linksInWord = (start: number, word: string): FoundLink[] =>
   findBareAddresses(word).flatMap(match => {
     const prefix = cjkPrefix.exec(match.value)?.[0].length ?? 0
     const value = match.value.slice(prefix)
     const href = prefix ? findBareAddresses(value)[0]?.href : match.href
-    const isLink = match.isLink && href && !ipAddress.test(value) && !fileName.test(value)
+    const isOther = [ipAddress, fileName, capitalizedEnd].some(pattern => pattern.test(value))
+    const isLink = match.isLink && href && !isOther
     return isLink && isOpenableHref(href)
       ? [{ start: start + match.start + prefix, end: start + match.end, href }]
       : []
@@ -85,7 +99,7 @@ export const findLinks = (text: string): FoundLink[] => {
   if (text.includes(":")) {
     for (const { 0: run, index: start } of text.matchAll(schemeRun)) {
       covered.push(start)
-      const href = trimAddress(run)
+      const href = trimAddress(run).replace(cjkBehindSite, "$1")
       if (isAddress(href)) links.push({ start, end: start + href.length, href })
     }
   }
@@ -191,6 +205,15 @@ export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink 
       length: to + (isAngle ? 2 : 1) - at,
     }
   }
+}
+
+/** What a Markdown link leads to: "example.com" is an address, "x" in "list[0](x)" is none. */
+export const openableHref = (written: string): string | null => {
+  const { href, error } = normalizeLinkInput(written, "markup")
+  if (error) return null
+  if (isOpenableHref(href)) return href
+  const [found] = findLinks(written)
+  return found?.start === 0 && found.end === written.length ? found.href : null
 }
 
 export const parseMarkdownLink = (text: string): MarkdownLink | null => markdownLinkFinder(text)(0)

@@ -87,6 +87,8 @@ const NewPagePopup = ({ pick, view }: NewPagePopupProps) => {
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === "Escape") closeNewPagePick(view)
+    // There is nothing else here to go to, and on the page letters are commands.
+    if (event.key === "Tab") event.preventDefault()
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
     try {

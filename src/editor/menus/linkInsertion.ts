@@ -40,9 +40,11 @@ export const historyGroup = (run: () => void): void => {
   breakHistoryGroup()
 }
 
+/** Down to the caret: what one types for a list may go on to the next line, and stays in sight. */
 export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
   const { left, top, bottom } = view.coordsAtPos(from)
-  return { from, x: left, top, y: bottom }
+  const caret = view.coordsAtPos(view.state.selection.from, -1)
+  return { from, x: left, top, y: Math.max(bottom, caret.bottom) }
 }
 
 /** What is typed next looks as it would have before. */

@@ -155,9 +155,13 @@ const openTagMenu: OpenList = typed => {
   return true
 }
 
-/** Behind these a slash is mostly text, as in "and/or", "25 €/h", "../text" and "100元/日". */
-const beforeTextSlash =
-  /(?:[\p{Script=Latin}\p{N}\p{Sc}%~*)]|(?<![^\s/])\.\.?|\p{N}\p{Script=Han}{1,2})$/u
+/** Chinese has no blanks between its words. A unit belongs to its number, as in "60 公里/h". */
+const chineseBeforeCommand = /[，。：；！？]$|(?<!\p{N}\s?\p{Script=Han}?)\p{Script=Han}$/u
+
+/** A command begins where a word may. Other slashes are mostly text: "and/or", "-/-", "有/无", ":/". */
+const beginsCommand = (before: string, query: string): boolean =>
+  /(?:^|[\s\ufffc])$/.test(before) ||
+  (chineseBeforeCommand.test(before) && !/^\p{Script=Han}/u.test(query))
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
@@ -173,7 +177,7 @@ const openSlashMenu: OpenList = typed => {
   if (!items.length) return false
   openMenu(typed, "slash", found, {
     items,
-    index: keptIndex("slash", found, items.length, beforeTextSlash.test(before) ? -1 : 0),
+    index: keptIndex("slash", found, items.length, beginsCommand(before, found.query) ? 0 : -1),
     moreFor: null,
   })
   return true

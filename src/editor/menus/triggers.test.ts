@@ -45,8 +45,16 @@ test("what a tag's name may look like", () => {
   expect(isLongForTag("one two three four five")).toBe(true)
   expect(isLongForTag("a".repeat(45))).toBe(false)
   expect(isLongForTag(`${"a".repeat(40)} b`)).toBe(true)
-  expect(isInFormula("costs \\$5 and $x #")).toBe(true)
-  expect(isInFormula("$x$ #")).toBe(false)
+})
+
+test.each([
+  ["costs \\$5 and $x #", true],
+  ["$5 for $x + #", true],
+  ["$x$ #", false],
+  ["lunch $12.50 #", false],
+  ["two for 5$ #", false],
+])("tags are none of a formula's: %s", (text, isFormula) => {
+  expect(isInFormula(text)).toBe(isFormula)
 })
 
 test.each([

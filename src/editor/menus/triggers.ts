@@ -2,6 +2,7 @@
  * The characters that open a list at the caret, read from the text before it. In that text every
  * link and line break counts as one character, so that its indexes are those of the document.
  */
+import { splitMath } from "../content/formulas.ts"
 import { addressStops, parseWikiLinkSyntax } from "../content/textScanners.ts"
 
 export interface TypedQuery {
@@ -57,9 +58,11 @@ export const tagQuery = (text: string): TypedQuery | null => {
 export const isLongForTag = (query: string): boolean =>
   /\s/.test(query) && (query.length > 40 || query.trim().split(/\s+/).length > 4)
 
-/** The dollar signs of the text leave a formula open. */
-export const isInFormula = (text: string): boolean =>
-  (text.match(/(?<!\\)\$/g)?.length ?? 0) % 2 === 1
+/** The text leaves a formula open. The dollar sign of a price begins none. */
+export const isInFormula = (text: string): boolean => {
+  const rest = splitMath(text).at(-1)!
+  return "text" in rest && /(?<!\\)\$(?![\s\d$])/.test(rest.text)
+}
 
 // Links that are typed to their end
 

@@ -2,15 +2,16 @@
 import type { Mark, Node } from "prosemirror-model"
 import { Plugin, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { isOpenableHref, linkWindowTarget, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
+import { linkWindowTarget } from "#core/navigation/fileLinks.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 import { breakHistoryGroup, setUndoCaret } from "#model/store/outlineStore.ts"
+import { emphasisBegins } from "../content/emphasis.ts"
 import { splitMath } from "../content/formulas.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { contentSchema } from "../content/schema.ts"
-import { findLinks, markdownLinkFinder } from "../content/textScanners.ts"
+import { findLinks, markdownLinkFinder, openableHref } from "../content/textScanners.ts"
 import { isInCode } from "./markCommands.ts"
 
 const { code, link } = contentSchema.marks
@@ -72,6 +73,8 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
+    const [before, first] = [text.slice(0, match.index).slice(-4), match[1]!.charAt(0)]
+    if (/^[*~]/.test(delimiter) && !emphasisBegins(delimiter, before, first)) continue
     // Of the delimiters, formulas have only these, and two asterisks as an index.
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex
@@ -95,15 +98,6 @@ interface WrittenLink {
   readonly start: number
   readonly textLength: number
   readonly href: string
-}
-
-/** "example.com" is an address, "x" in "list[0](x)" is none. */
-const openableHref = (written: string): string | null => {
-  const { href, error } = normalizeLinkInput(written, "markup")
-  if (error) return null
-  if (isOpenableHref(href)) return href
-  const [found] = findLinks(written)
-  return found?.start === 0 && found.end === written.length ? found.href : null
 }
 
 /** The innermost link that ends with the text. */
@@ -155,7 +149,7 @@ const linkRule: InputRule = (change, text) => {
 const addressEnds = /[\s，。；！？、]/
 /** A line break or a link to an object ends a word too. */
 const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
-const sentenceEnd = /^[.,;:!?)\]}>"'”’）】」』》]*$/
+const sentenceEnd = /^[.,;:!?…)\]}>"'”’）】」』》]*$/
 
 const addressRule: InputRule = (change, text) => {
   if (!addressEnds.test(text.at(-1) ?? "")) return false

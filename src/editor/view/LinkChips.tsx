@@ -31,6 +31,8 @@ export const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
       data-wiki-link={id}
       data-wiki-label={label || undefined}
       data-class={objectClassToken(object)}
+      // A drag that begins on it selects, as everywhere in the text.
+      draggable={false}
       className="wiki-link"
       style={gone ? { textDecorationLine: "line-through" } : undefined}
       title={gone}

@@ -116,6 +116,19 @@ test("a long burst weighs no more than one edit, and its undo brings back text a
   expect(getState().editing).toEqual({ pane: "main", id: "a", caret: 7 })
 })
 
+test("undoing what was done before anybody wrote leaves the caret in sight", () => {
+  dispatch({ type: "setKind", ids: ["a"], kind: "todo" })
+  dispatch({ type: "toggleCollapse", id: "b" })
+  dispatch({ type: "toggleCollapse", id: "b" })
+  setEditing({ id: "c", caret: 1 })
+  undo()
+  expect(getState().editing).toEqual({ pane: "main", id: "b", caret: "end" })
+  const { editing } = getState()
+  undo()
+  undo()
+  expect(getState().editing).toBe(editing)
+})
+
 test("the last 200 steps are kept", () => {
   for (let step = 1; step <= 201; step++) {
     write("a", `${step}`)

@@ -1,12 +1,13 @@
 import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
-import { isInScope, isVisible } from "../blocks/treeReading.ts"
+import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { captureCaret, leaveZoom, openPartPane } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
+  editingState,
   type HistoryEntry,
   type OutlineState,
   type PartChange,
@@ -179,19 +180,31 @@ export const applyEntry = (
   return {
     trees,
     ...stacks,
-    ...restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry)),
+    ...(caret
+      ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
+      : keepCaret({ ...state, trees })),
   }
+}
+
+/** For a step of a time when nobody wrote: whoever writes by now goes on, where that can be seen. */
+const keepCaret = (
+  state: Pick<OutlineState, "panes" | "trees" | "editing">,
+): Partial<OutlineState> => {
+  const { editing } = state
+  const written = editing && resolvePane(state, editing.pane)
+  const id = written && nearestVisibleAncestor(written.tree, editing.id, written.scope)
+  if (!id) return { editing: null, ...selectionState(state, null) }
+  return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
 }
 
 /** The caret fields for a snapshot, in whichever pane shows its outline now. */
 export const restoreCaret = (
-  snapshot: CaretSnapshot | null,
+  snapshot: CaretSnapshot,
   state: Pick<OutlineState, "panes" | "trees">,
   objectId: string,
   part: ObjectPart,
 ): Partial<OutlineState> => {
   const cleared = { editing: null, ...selectionState(state, null) }
-  if (!snapshot) return cleared
   const { pane: oldPane } = snapshot.selection ?? snapshot.editing
   // Boxes are ticked and branches folded elsewhere than where one writes.
   const written = snapshot.editing && resolvePane(state, oldPane)

@@ -3,9 +3,11 @@ import { zoomPane } from "#core/navigation/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/bodyContent.ts"
 import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
+  currentPane,
   partOfBlock,
   partPaneKey,
   resolvePane,
@@ -38,7 +40,7 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
 }
 
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */
-export const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
+const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
   // A block of a part is zoomed into in the pane around the part.
   const zoomed = blockId ? basePaneKey(pane) : pane
   const { panes, trees } = outlineStore.getState()
@@ -65,6 +67,15 @@ export const zoomWithCaret = (pane: string, blockId: string | null, caret: Caret
     if (shown?.objectId === objectId) showCaret(written, caret)
   })
   zoomPane(pane, blockId)
+}
+
+/** Whoever zooms while writing on that side goes on writing, and a selection stays. */
+export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
+  const state = outlineStore.getState()
+  const isBeside = basePaneKey(currentPane(state)) === basePaneKey(pane)
+  const caret = isBeside ? captureCaret(state) : null
+  if (caret && state.panes.get(pane)?.scope !== blockId) zoomWithCaret(pane, blockId, caret)
+  else zoomPane(pane, blockId)
 }
 
 /** Shows the whole note again, with the caret where it would have been out of sight. */

@@ -1,12 +1,10 @@
 import { flushSync } from "react-dom"
 import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
-import { zoomPane } from "#core/navigation/router.ts"
 import { linkTargetAt } from "#editor/content/linkRuns.ts"
 import { followLinkTarget } from "#editor/keys/followLink.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isSiblingRun } from "#model/ops/outlineMoves.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import {
   dispatch,
@@ -19,7 +17,7 @@ import { inDesktopShell } from "#shared/lib/platform.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { scrollToRow } from "../selection/rowElements.ts"
 import type { CommandTarget, OutlineCommand } from "../state/outlineCommandsPort.ts"
-import { zoomWithCaret } from "./leaveZoom.ts"
+import { zoomWhileWriting } from "./leaveZoom.ts"
 
 interface CommandPlace extends ResolvedPane {
   readonly target?: CommandTarget
@@ -61,15 +59,6 @@ const move =
 
 const toggleFold = fold("toggle")
 
-/** Whoever zooms while writing goes on writing, and a selection stays. */
-const zoom = (pane: string, blockId: string | null): void => {
-  const state = outlineStore.getState()
-  const caret = captureCaret(state)
-  const shown = state.panes.get(pane)
-  if (caret && shown?.scope !== blockId) zoomWithCaret(pane, blockId, caret)
-  else zoomPane(pane, blockId)
-}
-
 /** What each command does to the rows of its pane. */
 const changes: Readonly<
   Record<Exclude<OutlineCommand, "followLink" | "followLinkRight">, (place: CommandPlace) => void>
@@ -85,10 +74,10 @@ const changes: Readonly<
     if (ids.length) setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
   },
   zoomIn: ({ pane, focus }) => {
-    if (focus) zoom(pane, focus)
+    if (focus) zoomWhileWriting(pane, focus)
   },
   zoomOut: ({ pane, tree, scope }) => {
-    if (scope) zoom(pane, tree.blocks.get(scope)?.parentId ?? null)
+    if (scope) zoomWhileWriting(pane, tree.blocks.get(scope)?.parentId ?? null)
   },
   moveUp: move("moveUp"),
   moveDown: move("moveDown"),

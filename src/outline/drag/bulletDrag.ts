@@ -3,6 +3,7 @@
 import { zoomPane } from "#core/navigation/router.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { createEdgeScroller, edgeScrollStep, scrollParentOf } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
@@ -74,6 +75,7 @@ export const startBulletDrag = (press: BulletPress, id: string): void => {
     if (event.button !== 0) return
     stop()
     if (isDragging) dropBlocks()
+    else if (outlineStore.getState().editing) zoomWhileWriting(pane, id)
     else zoomPane(pane, id)
   }
 

@@ -1,11 +1,11 @@
 import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
-import { isAncestor } from "#model/blocks/treeReading.ts"
+import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { editingState, resolvePane } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { type AfterEdit, dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
@@ -134,13 +134,18 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   )
 })
 
-/** A caret that would be hidden moves up to the folded block, so that one can go on writing. */
+/**
+ * A caret that would be hidden moves up to the folded block, so that one can go on writing: also the
+ * one on the other side, where the same note may be open.
+ */
 const toggleFold = (id: string, pane: string): void => {
-  const state = outlineStore.getState()
-  const { editing } = state
-  const tree = editing?.pane === pane && resolvePane(state, pane)?.tree
-  const isCaretUnder = tree && isAncestor(tree, id, editing.id)
-  const moveCaret = () => (isCaretUnder ? editingState({ id, caret: "end", pane }) : null)
+  const { editing } = outlineStore.getState()
+  const moveCaret: AfterEdit = (_result, _pane, next) => {
+    const written = editing && resolvePane(next, editing.pane)
+    if (!written || !isAncestor(written.tree, id, editing.id)) return null
+    if (isVisible(written.tree, written.scope, editing.id)) return null
+    return editingState({ id, caret: "end", pane: editing.pane })
+  }
   dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
 }
 

@@ -55,6 +55,10 @@ const ownDrags = [
 /** These see to the selection themselves. */
 const ownPresses = "button, .row-divider"
 
+/** Whoever scrolls on goes on with what is selected. */
+const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
+  target.scrollHeight > target.clientHeight && offsetX >= target.clientWidth
+
 interface Press {
   /** Where the selection starts. */
   readonly anchor: BlockPlace
@@ -140,7 +144,7 @@ const onDown = (event: MouseEvent): void => {
   if (event.button !== 0) return
   endPress()
   const target = elementOf(event.target)
-  if (!target || target.closest(ownDrags)) return
+  if (!target || target.closest(ownDrags) || isOnScrollbar(event, target)) return
   const text = target.closest(attributeSelector("blockText"))
   if (text) startPress(event, target, text)
   else if (!target.closest(ownPresses) && !isInside(target, ["menu", "dialog", "alertdialog"])) {

@@ -30,7 +30,10 @@ export interface EdgeScroller {
   readonly stop: () => void
 }
 
-/** Scrolls once in every frame until the step is 0 or the end is reached. */
+/**
+ * Scrolls once in every frame until the step is 0 or the end is reached. `onScroll` also hears of the
+ * wheel, which may turn while the pointer rests.
+ */
 export const createEdgeScroller = (
   container: Element | null,
   stepWithin: (container: Element) => number,
@@ -49,9 +52,11 @@ export const createEdgeScroller = (
   }
   return {
     start: () => {
+      container?.addEventListener("scroll", onScroll)
       frame ||= requestAnimationFrame(scroll)
     },
     stop: () => {
+      container?.removeEventListener("scroll", onScroll)
       cancelAnimationFrame(frame)
       frame = 0
     },
