@@ -42,7 +42,7 @@ test("lists, headings and code arrive as what they were", () => {
     ],
     [
       "a web page",
-      `<main><div><h1>A</h1><h3>B</h3></div><p>x ${link}<br>y</p><blockquote><p>q</p><p>r</p></blockquote><pre><code class="hljs language-ts">a\n<b>b</b></code></pre><hr><p> </p></main>`,
+      `<main><div><h1>A</h1><h3>B</h3></div><p>x ${link}<br>y</p><blockquote><p>q</p><p>r</p></blockquote><pre><code class="hljs language-ts">a\n<b>b</b>\n</code></pre><hr><p> </p></main>`,
       ["h2: A", "h4: B", `x ${written}⏎y`, "quote: q⏎r", "code: a⏎b", "divider: "],
     ],
     [
@@ -81,6 +81,26 @@ test("lists, headings and code arrive as what they were", () => {
       [written, written, "a", `b ${written}`],
     ],
     [
+      "words on lines of their own",
+      `<div><strong style="display: block;">a</strong>b<small style="display: block;">c</small>d<span style="display: block;"></span>e ${link}</div>`,
+      ["**a**", "b", "c", "d", `e ${written}`],
+    ],
+    [
+      "emoji that are pictures",
+      `<p>a<img alt="😀">b<img alt=":tada:"><img alt="[笑]">${link}<img alt="A street"></p>`,
+      [`a😀b:tada:[笑]${written}`],
+    ],
+    [
+      "formulas",
+      `<p>a <span><span><math><mi>r</mi><mn>2</mn></math></span><span aria-hidden="true"><span style="display: block;">r</span></span></span> b <img alt="{\\displaystyle \\pi r^{2}}"> ${link}</p>`,
+      [`a r2 b $\\\\pi r^{2}$ ${written}`],
+    ],
+    [
+      "boxes within a line",
+      `<div>a <div style="display: inline-flex;">${link}</div>, b <span style="display: inline-flex;"><span>c</span><span>d</span></span></div><div style="display: inline-flex;">e</div>`,
+      [`a ${written}, b c d`, "e"],
+    ],
+    [
       "elements of a page's own",
       `<x-post style="display: block;"><x-line style="display: block;">a</x-line><x-line style="display: block;">b ${link}</x-line></x-post>`,
       ["a", `b ${written}`],
@@ -106,6 +126,21 @@ test("lists, headings and code arrive as what they were", () => {
   ])
 })
 
+test("lists of word processors keep their levels and lose their marks", () => {
+  const item = (level: number, mark: string, text: string) =>
+    `<p class=MsoListParagraph style='mso-list:l0 level${level}\r\nlfo1'><![if !supportLists]><span><span style='mso-list:Ignore'>${mark}<span>&nbsp; </span></span></span><![endif]>${text}</p>\r\n`
+  const items = [item(1, "·", "a"), item(2, "o", "b"), item(3, "1.", "c"), item(2, "o", "d")]
+  const text = "•\ta\r\no\tb\r\n1.\tc\r\no\td\r\n2)\te\r\n"
+  expect(read([...items, item(1, "2)", "e")].join(""), text)).toEqual([
+    "a",
+    "-b",
+    "--numbered: c",
+    "-d",
+    "numbered: e",
+  ])
+  expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
+})
+
 test("tables keep their grid within the limits of a paste", () => {
   const toasts: Toast[] = []
   setToaster({ show: toast => void toasts.push(toast), dismiss: () => {} })
@@ -123,6 +158,7 @@ test("tables keep their grid within the limits of a paste", () => {
       "<table><tr><td>a<h3>b</h3> c<p>d</p> <p>e</p></td><td><table><tr><td><p>f</p><p>g</p>h</td></tr></table></td></tr></table>",
       ["table: a\nb\nc\nd\ne|f g h"],
     ],
+    ["<table><caption>a</caption><tr><td>b</td><td>c</td></tr></table>", ["a", "table: b|c"]],
     ["<p>x</p><table><tr><td> </td></tr></table>", []],
   ]
   for (const [html, expected] of cases) expect(read(html), html).toEqual(expected)
@@ -137,6 +173,14 @@ test("tables keep their grid within the limits of a paste", () => {
     [666, 3],
   ])
   expect(toasts.map(({ id, text }) => [id, /666/.test(text)])).toEqual([["table-paste-cut", true]])
+})
+
+test("text has the colours that someone gave it, not that of its page", () => {
+  const style = (color: string) => `color: ${color}; -webkit-text-stroke-width: 0px;`
+  const html = `<span style="${style("rgb(55, 65, 81)")}">some </span><b style="${style("red")}">red</b><span style="${style("rgb(55, 65, 81)")}"> text</span>`
+  const content = htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema)
+  const colors = content.map(node => node.marks?.map(({ type }) => type) ?? [])
+  expect(colors).toEqual([[], ["bold", "textColor"], []])
 })
 
 test("every blank of a note's own text arrives", () => {

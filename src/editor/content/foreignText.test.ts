@@ -234,8 +234,8 @@ test("rows of cells are told from indented text", () => {
     ],
     ["a\tb", null],
     ["\ta\n\tb", null],
-    ["•\ta\n•\tb\n1.\tc\n(b)\td", null],
     ["a\tb\nc\td\n```", null],
+    ["•\ta\n•\tb\n1.\tc\n一、\td", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
   const [table] = detectPastedTables("a\tb\tc\n".repeat(3000))!

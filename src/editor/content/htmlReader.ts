@@ -13,8 +13,9 @@ import {
   showTablePasteCut,
   tableRows,
 } from "./htmlTables.ts"
-import { normalizeLineEnds } from "./pastedTables.ts"
+import { normalizeLineEnds, withoutListMarks } from "./pastedTables.ts"
 import { objectTitleOrMissing } from "./referenceText.ts"
+import { restoreWordLists } from "./wordLists.ts"
 
 const isBlank = (node: Node): boolean => !node.textContent?.trim()
 
@@ -24,7 +25,7 @@ const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[
 
 /** Some applications leave HTML of an earlier copy beside the new text. */
 export const htmlMatchesText = (element: Element, text: string): boolean => {
-  const wanted = foreignCharacters(text)
+  const wanted = foreignCharacters(withoutListMarks(text))
   if (!wanted.size) return true
   // The plain text names the objects that its links lead to, also where they are called otherwise.
   const titles = [...element.querySelectorAll(attributeSelector("wikiLink"))].map(link =>
@@ -45,24 +46,77 @@ const dropOwnLooks = (root: Element): void => {
   }
 }
 
-/** Lists of links, cards and code may have their lines from their looks alone. */
-const styledLines = [
-  "[style*='display: block']",
+/** On whatever is copied without its surroundings, browsers write the colour that the page has there. */
+const dropPageColor = (root: Element): void => {
+  const copied = root.querySelectorAll<HTMLElement>(":scope > [style*='text-stroke-width']")
+  const lengths = new Map<string, number>()
+  for (const { style, textContent } of copied) {
+    lengths.set(style.color, (lengths.get(style.color) ?? 0) + textContent!.length)
+  }
+  const longest = [...lengths.values()].reduce((a, b) => Math.max(a, b), 0)
+  for (const { style } of copied) {
+    if (lengths.get(style.color) === longest) style.removeProperty("color")
+  }
+}
+
+/** Elements for words in a line, among them those that web pages make up, with a hyphen. */
+const inlineTag =
+  /^(?:a|abbr|b|button|cite|code|del|em|font|i|ins|kbd|label|mark|s|small|span|strong|sub|sup|time|u|.+-.+)$/i
+
+const isLineByLooks = (element: HTMLElement): boolean =>
+  /^(?:block|flex|flow-root|grid|list-item|table|-webkit-box)/.test(element.style.display) ||
   // What lies in a flexible box or a grid is a block of its own.
-  ...["[style*='display: flex']", "[style*='display: grid']"].flatMap(box => [box, `${box} > *`]),
-].join(", ")
+  /^(?:flex|grid)$/.test(element.parentElement!.style.display)
 
-/** Web pages also have elements of their own making, which have a hyphen in their names. */
-const inlineTag = /^(?:a|span|.+-.+)$/i
+const isWords = (node: Node | null): boolean =>
+  node !== null &&
+  (node.nodeType === 1
+    ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)
+    : isText(node))
 
+/** Posts have the names of people in boxes within their lines. */
+const joinBoxedWords = (root: Element): void => {
+  for (const part of root.querySelectorAll("[style*='display: inline-flex'] > :not(:last-child)")) {
+    if (!isBlank(part)) part.after(" ")
+  }
+  for (const box of root.querySelectorAll("div[style*='display: inline']")) {
+    if (!isWords(box.previousSibling) && !isWords(box.nextSibling)) continue
+    const words = box.ownerDocument.createElement("span")
+    for (const node of [...box.childNodes]) words.append(node)
+    box.replaceWith(words)
+  }
+}
+
+/** Cards, posts, lists of links and code may have their lines from their looks alone. */
 const keepStyledLines = (root: Element): void => {
-  for (const element of root.querySelectorAll(styledLines)) {
+  const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
+  for (const element of [...elements].filter(isLineByLooks)) {
     if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
-    // An icon is no line, but code has empty ones.
-    if (isBlank(element) && !element.closest("pre")) continue
     const line = element.ownerDocument.createElement("div")
     element.replaceWith(line)
     line.append(element)
+  }
+}
+
+/** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
+const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u
+
+/** Encyclopedias draw their formulas as pictures. */
+const formulaName = /^\{\\displaystyle (.*)\}$/s
+
+const readPictures = (root: Element): void => {
+  for (const picture of root.querySelectorAll("img[alt]")) {
+    const name = picture.getAttribute("alt")!
+    const formula = formulaName.exec(name)?.[1]
+    if (formula) picture.replaceWith(`$${formula.trim()}$`)
+    else if (emojiName.test(name)) picture.replaceWith(name)
+  }
+}
+
+/** Other formulas come twice: as MathML and, behind it, as a pile of boxes that look like it. */
+const dropFormulaLooks = (root: Element): void => {
+  for (const looks of root.querySelectorAll("[aria-hidden='true']")) {
+    if (looks.previousElementSibling?.firstElementChild?.localName === "math") looks.remove()
   }
 }
 
@@ -74,9 +128,15 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   if (!html) return null
   const { body } = new DOMParser().parseFromString(html, "text/html")
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
+  readPictures(body)
+  if (!htmlMatchesText(body, text)) return null
+  dropFormulaLooks(body)
   dropOwnLooks(body)
+  dropPageColor(body)
+  joinBoxedWords(body)
   keepStyledLines(body)
-  return htmlMatchesText(body, text) ? body : null
+  restoreWordLists(body)
+  return body
 }
 
 const hasFilledCell = (element: Element): boolean =>
@@ -201,11 +261,12 @@ class HtmlBlockReader {
     const rows = tableRows(table)
     const [cell, ...others] = rows[0] ? rowCells(rows[0]) : []
     if (cell && rows.length === 1 && !others.length) return this.readNodes([...cell.childNodes])
+    const caption = this.readNodes([...(table.querySelector(":scope > caption")?.childNodes ?? [])])
     const read = htmlTableToCells(table, this.#schema)
-    if (!read) return []
+    if (!read) return caption
     const { cells, cut } = read
     if (cut) showTablePasteCut(cells.length)
-    return [{ kind: "table", content: tableText(cells), props: { cells } }]
+    return [...caption, { kind: "table", content: tableText(cells), props: { cells } }]
   }
 
   #readList(list: Element): BlockSpec[] {
@@ -250,10 +311,15 @@ const readCode = (pre: Element): BlockSpec => {
   const language = /(?:^|\s)language-(\S+)/.exec((first ?? pre).getAttribute("class") ?? "")?.[1]
   return {
     kind: "code",
-    content: textToContent(normalizeLineEnds(code.textContent ?? "")),
+    // Pages end code with a line end that doesn't show.
+    content: textToContent(normalizeLineEnds(code.textContent ?? "").replace(/\n$/, "")),
     ...(language && { props: { lang: resolveCodeLanguage(language) } }),
   }
 }
+
+/** In the text of word processors, lists have marks of all kinds and no levels. */
+const isMarkedList = (root: Element, text: string): boolean =>
+  root.querySelector("li") !== null && /^[ \t]*\S{1,6}\t/m.test(text)
 
 /** Null when the HTML says no more than the plain text beside it. */
 export const htmlToBlocks = (
@@ -262,10 +328,11 @@ export const htmlToBlocks = (
   schema: Schema,
   { bullets = false }: { readonly bullets?: boolean } = {},
 ): readonly BlockSpec[] | null => {
-  if (!/<a\s|data-wiki-link|<t[dh]\b/i.test(html)) return null
+  if (!/<a\s|data-wiki-link|<t[dh]\b|<li\b|mso-list/i.test(html)) return null
   const root = parseClipboardHtml(html, text)
-  const hasLinks = root?.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
-  if (!root || (!hasLinks && !hasFilledCell(root))) return null
+  if (!root) return null
+  const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
+  if (!hasLinks && !hasFilledCell(root) && !isMarkedList(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null
 }

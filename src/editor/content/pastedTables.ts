@@ -13,7 +13,13 @@ export interface PastedRows {
 export const normalizeLineEnds = (text: string): string =>
   text.replace(/\r\n?|\u2028|\u2029/g, "\n")
 
-const countTabs = (line: string): number => line.split("\t").length - 1
+/** In plain text, list items have their marks, mostly with a tab behind them: •, 1. or 一、 */
+const listMarks =
+  /^[ \t]*(?:[^\p{L}\p{N}\s]|[(（]?(?:\p{N}{1,4}|\p{L}{1,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
+
+export const withoutListMarks = (text: string): string => text.replace(listMarks, "")
+
+const countTabs = (line: string): number => withoutListMarks(line).split("\t").length - 1
 
 const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
   rows: lines
@@ -21,9 +27,6 @@ const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
     .map(line => line.split("\t", pastedTableColumnLimit).map(cell => cell.trim())),
   total: lines.length,
 })
-
-/** Word processors put a tab behind the bullets and numbers of their lists. */
-const listItem = /^\s*(?:[-*+•·◦○●▪■§o\uf000-\uf0ff]|\(?\w{1,3}[.)])\t/
 
 /** Null when the text holds no table. Text with code in it is never read as one. */
 export const detectPastedTables = (text: string): PastedPart[] | null => {
@@ -44,7 +47,6 @@ export const detectPastedTables = (text: string): PastedPart[] | null => {
     const run = lines.slice(from, to)
     // Tabs that only indent are no columns.
     if (run.length < 2 || !run.some(line => /\S\t/.test(line))) continue
-    if (tabs === 1 && run.every(line => listItem.test(line))) continue
     endText(from)
     parts.push(readRows(run, tabs))
     hasTable = true

@@ -61,8 +61,18 @@ const fileLinkText = (state: EditorState, href: string): Transaction => {
   return state.tr.replaceSelectionWith(text, false).removeStoredMark(link.type)
 }
 
+/** A single cell of a spreadsheet comes as a table, too. */
+const unwrapCell = (element: Element): void => {
+  const [cell, ...others] = element.querySelectorAll("td, th")
+  if (!cell || others.length) return
+  const text = element.ownerDocument.createElement("div")
+  for (const node of [...cell.childNodes]) text.append(node)
+  cell.closest("table")?.replaceWith(text)
+}
+
 const htmlToInline = (html: string, text: string, { schema }: EditorState): InlineContent => {
   const element = parseClipboardHtml(html, text)
+  if (element) unwrapCell(element)
   return element ? htmlCellToContent(element, schema) : []
 }
 

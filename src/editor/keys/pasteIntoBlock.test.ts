@@ -75,6 +75,20 @@ const cases: readonly Case[] = [
     "a[c](https://e.com)|b",
     '<p><a href="https://e.com">c</a><br></p>',
   ],
+  [
+    "a cell of a spreadsheet keeps its link",
+    "a|",
+    "b\r\n",
+    "a[b](https://e.com)|",
+    '<table>\r\n <tr>\r\n  <td><a href="https://e.com">b</a></td>\r\n </tr>\r\n</table>',
+  ],
+  [
+    "a box in a line doesn't break it",
+    "a|",
+    "b\nc\nd",
+    "ab [c](https://e.com) d|",
+    '<div style="-webkit-text-stroke-width: 0px;">b <div style="display: inline-flex;"><a href="https://e.com">c</a></div> d</div>',
+  ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]

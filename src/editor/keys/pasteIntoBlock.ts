@@ -59,13 +59,17 @@ const readSpecs = (
   const options = { bullets: paneNoteLayout(pane) === "document" }
   const read = readClipboardBlocks(clipboard, options)
   const html = htmlClipboardSpecs(clipboard, read, contentSchema, options)
+  const source = clipboard.getData("text/html")
   const saysMore =
     html &&
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links.
       html[0]!.content.some(node => node.type === "hardBreak") ||
-      clipboard.getData("text/html").includes(domAttributes.wikiLink))
+      // Around boxes within a line, such as names, the plain text breaks it. Only some browsers tell
+      // the looks of what they copy, without which the HTML may lack the breaks that there are.
+      (read && isMultiBlockSpecs(read.specs) && source.includes("text-stroke-width")) ||
+      source.includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }
 
