@@ -180,7 +180,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   // Before the caret stands.
   await page.goto(page.url().replace(/#.*/, "#/journal/2026-02-03"))
   await waitForDay(page, "2026-02-03")
-  await page.locator("[data-start-writing]").click()
+  await page.locator("[data-start-writing]").dblclick()
   await page.keyboard.type("typed and left")
   await page.getByRole("button", { name: "Previous day" }).click()
   await waitForDay(page, "2026-02-02")

@@ -144,6 +144,7 @@ test("a path and a day read as such until they are edited, without moving", asyn
   const { device, ids } = await openWithNotes(app, "Path", [
     { title: "Trips/Japan/Packing" },
     { title: "Trips" },
+    { title: "2026-02-01/Menu" },
   ])
   const page = await openPage(device, `/o/${ids["Trips/Japan/Packing"]}`)
   const heading = page.getByRole("heading", { name: "Trips/Japan/Packing" })
@@ -163,6 +164,12 @@ test("a path and a day read as such until they are edited, without moving", asyn
   await page.getByRole("heading", { name: "Trips/Japan", exact: true }).waitFor()
   await page.goBack()
   await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
+
+  // What is begun at a day's path is the note that the journal has for that day.
+  await openNote(page, ids["2026-02-01/Menu"]!)
+  await page.getByRole("heading").getByRole("link", { name: "2026-02-01" }).click()
+  await page.getByRole("button", { name: "Start writing" }).click()
+  await page.locator('.calendar-day[aria-current][aria-label="2026-02-01"]').waitFor()
   await device.close()
 })
 
@@ -172,6 +179,9 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   const errors = collectErrors(page)
   await page.getByRole("button", { name: "Start writing agency" }).click()
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+  // Those who press twice meet the open drawer.
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   // The part comes with headings to write under.
   await page.keyboard.press("ArrowDown")
   await page.keyboard.type("Water the")

@@ -27,11 +27,16 @@ export const expectCaret = (
   label: string | null = beside.textContent,
 ): (() => void) => {
   leave?.()
-  const { left, top } = beside.getBoundingClientRect()
+  const { left, top, width, height } = beside.getBoundingClientRect()
   const made = document.createElement("textarea")
   made.ariaLabel = label
   // Browsers of phones zoom in on smaller letters.
   made.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
+  // Lies over a pressed button, so that the second press of a double click doesn't take the focus.
+  if (beside.matches("button")) {
+    made.style.width = `${width}px`
+    made.style.height = `${height}px`
+  }
   made.addEventListener("keydown", event => {
     if (event.key !== "Tab") return
     event.preventDefault()

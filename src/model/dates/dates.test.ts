@@ -84,6 +84,7 @@ test("periods of a day and weeks of a month", () => {
   expect(monthWeeks("2026-06")[0]![0]).toBe("2026-06-01")
   expect(monthWeeks("2026-08")).toHaveLength(6)
   expect(monthWeeks("2027-02")).toHaveLength(4)
+  expect(monthWeeks("9999-12")).toHaveLength(5)
 })
 
 test("typed period keys", () => {

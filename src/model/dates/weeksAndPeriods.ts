@@ -36,13 +36,11 @@ export const weekDays = (day: string): string[] => {
 
 /** The weeks that cover a month of the form YYYY-MM. */
 export const monthWeeks = (month: string): string[][] => {
-  const [year, monthNumber] = dayParts(month)
-  const last = dayFromParts(year, monthNumber, daysInMonth(year, monthNumber))
-  const weeks: string[][] = []
-  for (let day = mondayOf(`${month}-01`); day <= last; day = addDays(day, 7)) {
-    weeks.push(weekDays(day))
-  }
-  return weeks
+  const first = `${month}-01`
+  const [year, monthNumber] = dayParts(first)
+  // Counted, since days after the year 9999 don't compare as texts.
+  const count = Math.ceil((weekdayIndex(first) + daysInMonth(year, monthNumber)) / 7)
+  return Array.from({ length: count }, (_, n) => weekDays(addDays(first, n * 7)))
 }
 
 export type PeriodUnit = "week" | "month" | "quarter" | "year"

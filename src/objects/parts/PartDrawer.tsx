@@ -1,6 +1,6 @@
 /** The parts of a note besides its notes, in drawers above and below them. */
 import { ChevronRight, Plus } from "lucide-react"
-import { type ReactNode, useEffect, useMemo } from "react"
+import { type MouseEvent, type ReactNode, useEffect, useMemo } from "react"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { partSkeleton } from "#data/rows/definitionStores.ts"
@@ -117,6 +117,8 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
     )
   }
   const isOpen = !isPartCollapsed(drawers, agencyCollapsed, key, part)
+  /** By a double click on the start button, which stood here a moment ago. */
+  const isPressedAgain = ({ detail }: MouseEvent) => detail > 1 && drawers.started.has(key)
   return (
     <section aria-label={label} data-part-drawer={part} data-surface="" className="part-drawer">
       <button
@@ -124,7 +126,10 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
         aria-expanded={isOpen}
         aria-label={translate(isOpen ? "parts.collapse" : "parts.expand", { v0: label })}
         className="part-button"
-        onClick={() => setPartDrawerOpen(host, objectId, part, !isOpen)}
+        onMouseDown={event => isPressedAgain(event) && event.preventDefault()}
+        onClick={event => {
+          if (!isPressedAgain(event)) setPartDrawerOpen(host, objectId, part, !isOpen)
+        }}
       >
         <span className="part-name font-medium">
           <ChevronRight aria-hidden />

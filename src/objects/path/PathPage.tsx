@@ -5,11 +5,16 @@ import { getRouter } from "#core/navigation/router.ts"
 import { useRouteSearch } from "#core/navigation/useRoute.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { ensureDailyNote } from "#data/objects/datedNotes.ts"
+import { loadedObject } from "#data/objects/findObjects.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
+import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -18,6 +23,12 @@ import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { StartWriting, type StartWritingState } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
+
+/** Days and periods have notes of their own kind, by which the journal knows them. */
+const findOrCreateAt = async (path: string): Promise<ObjectRecord> =>
+  isDayString(path)
+    ? loadedObject(await ensureDailyNote(path))!
+    : findOrCreateTitled(path, parsePeriodKey(path) ? classIds.period : classIds.page)
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
@@ -66,7 +77,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   const start = async (button: Element) => {
     setState("creating")
-    const creation = findOrCreateTitled(title, classIds.page)
+    const creation = findOrCreateAt(title)
     const leaveCaret = expectCaret(button, async text => writeTypedText((await creation).id, text))
     begun.current = leaveCaret
     const isOpen = () => begun.current === leaveCaret
