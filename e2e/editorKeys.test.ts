@@ -178,6 +178,45 @@ test("an input method writes over a selection wherever links begin and end", asy
   }
 })
 
+test("an input method leaves no letters behind in a link", async () => {
+  const { page, show, compose } = playground
+  const site = { type: "link", attrs: { href: "https://e.com/" } } as const
+  const bold = { type: "bold" } as const
+  const content: BlockSpec["content"] = [
+    { type: "text", text: "ab", marks: [site] },
+    { type: "text", text: "c", marks: [site, bold] },
+    { type: "text", text: "de", marks: [site] },
+  ]
+  for (const [from, expected] of [
+    [1, "a你de"],
+    [2, "ab你e"],
+  ] as const) {
+    await show([{ id: "a", content }], "a", from)
+    for (let count = 0; count < 2; count++) await page.keyboard.press("Shift+ArrowRight")
+    await compose("ni", "你")
+    expect(await texts()).toEqual([expected])
+  }
+})
+
+test("what is written over coloured code takes its place", async () => {
+  const { page, show, compose } = playground
+  const code = { kind: "code", props: { lang: "javascript" } }
+  const nextWord = "Control+Shift+ArrowRight"
+  const cases = [
+    ["x = true", ["Control+a"], ""],
+    ["const x = 1", [nextWord, nextWord], " = 1"],
+  ] as const
+  for (const write of [() => page.keyboard.type("ab"), () => compose("ni", "ab")]) {
+    for (const [text, keys, rest] of cases) {
+      await show([{ ...line("a", text), ...code }], "a", 0)
+      await page.locator("[data-block-editor] code span").first().waitFor()
+      for (const key of keys) await page.keyboard.press(key)
+      await write()
+      expect(await texts(), text).toEqual([`ab${rest}`])
+    }
+  }
+})
+
 test("one writes on behind a link after taking back what an input method began", async () => {
   const { page, show, devtools, compose } = playground
   await show([{ id: "a", content: [{ type: "wikiLink", attrs: { id: "foo" } }] }], "a")

@@ -197,6 +197,8 @@ test.each([
   "100元/日",
   "60 公里/h",
   "过敏史：有/无",
+  "备注：/",
+  "时速：公里/h",
   "p53 -/-",
   "not great :/",
 ])("a slash in a text stays text: %s", async text => {
@@ -209,13 +211,21 @@ test.each([
   expect(second!.content).toEqual([{ type: "text", text: "next" }])
 })
 
-test("behind Chinese a command needs no blank", async () => {
-  await type("第 2 次会议/bt")
+test.each(["第 2 次会议", "2026 计划", "读《三体》"])(
+  "behind Chinese a command needs no blank: %s",
+  async text => {
+    await type(`${text}/bt`)
+    await press("Enter")
+    expect((await playground.read())[0]).toMatchObject({ kind: "h2", content: [{ text }] })
+  },
+)
+
+test("a day may follow a bracket or a Chinese colon at once", async () => {
+  await type("(/today")
   await press("Enter")
-  expect((await playground.read())[0]).toMatchObject({
-    kind: "h2",
-    content: [{ text: "第 2 次会议" }],
-  })
+  await type(") 截止：/今天")
+  await press("Enter")
+  expect(await written()).toMatch(/^\(<.+>\) 截止：<.+>$/)
 })
 
 test("a line that ends with an address ends with a link, whatever command its last word names", async () => {

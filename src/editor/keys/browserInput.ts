@@ -2,12 +2,14 @@
  * What the browser is about to do to the text without a key that says so, for keyboards on a screen,
  * menus and dictation. It knows one paragraph and no history, so the rules of the keys do it instead.
  */
+import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { redo, undo } from "#model/store/outlineStore.ts"
+import { readDomSelection } from "../surface/caret.ts"
 import type { EditorHooks } from "../surface/editorHooks.ts"
 import { pressKey } from "../surface/pressKey.ts"
 import { flushPendingInput, forgetKey } from "../surface/viewInternals.ts"
-import { textEnd } from "./editorText.ts"
+import { holdsCode, textEnd } from "./editorText.ts"
 import { handleMultilineInput } from "./paste.ts"
 
 const historySteps: Readonly<Record<string, () => void>> = { historyUndo: undo, historyRedo: redo }
@@ -23,11 +25,25 @@ const keys: Readonly<Record<string, string>> = {
 const typeOf = ({ inputType, data }: InputEvent): string =>
   inputType === "insertText" && /^\r?\n$/.test(data ?? "") ? "insertParagraph" : inputType
 
+/**
+ * Where all of a coloured code is selected, the browser replaces the element around it too, and the
+ * view then finds nothing of what was typed.
+ */
+const typeOverCode = (view: EditorView, text: string): boolean => {
+  if (readDomSelection(view).selection.empty) return false
+  flushPendingInput(view)
+  view.dispatch(view.state.tr.insertText(text).scrollIntoView())
+  return true
+}
+
 export const handleBeforeInput: EditorHooks["beforeInput"] = (id, view, event) => {
   // What an input method writes can't be stopped.
   if (event.isComposing || view.composing || !event.cancelable) return false
   if (handleMultilineInput(id, view, event)) return true
   const type = typeOf(event)
+  if (type === "insertText" && event.data && holdsCode(view.state)) {
+    return typeOverCode(view, event.data)
+  }
   const step = historySteps[type]
   const key = keys[type]
   if (!step && !key) return false

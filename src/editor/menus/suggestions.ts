@@ -155,13 +155,14 @@ const openTagMenu: OpenList = typed => {
   return true
 }
 
-/** Chinese has no blanks between its words. A unit belongs to its number, as in "60 公里/h". */
-const chineseBeforeCommand = /[，。：；！？]$|(?<!\p{N}\s?\p{Script=Han}?)\p{Script=Han}$/u
-
-/** A command begins where a word may. Other slashes are mostly text: "and/or", "-/-", "有/无", ":/". */
+/**
+ * A command begins where a word may, and Chinese has no blanks between its words. Other slashes are
+ * mostly text: "and/or", "-/-", ":/", "备注：/", "有/无", "公里/h".
+ */
 const beginsCommand = (before: string, query: string): boolean =>
-  /(?:^|[\s\ufffc])$/.test(before) ||
-  (chineseBeforeCommand.test(before) && !/^\p{Script=Han}/u.test(query))
+  /(?:^|[\s\ufffc\p{Ps}\p{Pi}])$/u.test(before) ||
+  (/[，。、：；！？]$/.test(before) && query !== "") ||
+  (/[\p{Script=Han}）》】」』”]$/u.test(before) && /^\w\w/.test(query))
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)

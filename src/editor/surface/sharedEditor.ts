@@ -274,6 +274,23 @@ const recheckTriggers = (view: EditorView): void => {
   }, 0)
 }
 
+const prepareComposition = (view: EditorView): void => {
+  const { selection, tr } = readDomSelection(view)
+  const { $from, $to, from, to } = selection
+  // Beyond a single text the browser may leave some of what is selected, or lose what comes. Code is
+  // parted by its colours.
+  if (to - from > ($to.parent.type.spec.code ? 0 : $to.textOffset)) {
+    tr.deleteSelection().ensureMarks($from.marksAcross($to) ?? [])
+  }
+  // Where texts of a link meet, this one would be a link of its own, which the browser leaves at the
+  // next key.
+  const { link } = contentSchema.marks
+  const { $from: caret } = tr.selection
+  const marks = tr.storedMarks ?? (caret.textOffset ? [] : caret.marks())
+  if (link.isInSet(marks)) tr.setStoredMarks(link.removeFromSet(marks))
+  if (tr.docChanged || tr.storedMarksSet) view.dispatch(tr)
+}
+
 const closeMenus = (): void => {
   composition = "none"
   cancelRecheck()
@@ -347,12 +364,7 @@ const createView = (): EditorView =>
       compositionstart: view => {
         closeMenus()
         composition = "begun"
-        // Beyond a single text the browser may leave some of what is selected, or lose what comes.
-        const { selection, tr } = readDomSelection(view)
-        const { $from, $to, from, to } = selection
-        if (to - from > $to.textOffset) {
-          view.dispatch(tr.deleteSelection().setStoredMarks($from.marksAcross($to)))
-        }
+        prepareComposition(view)
         return false
       },
       compositionend: view => {
