@@ -14,23 +14,19 @@ const emphasisOf: Readonly<Record<string, Emphasis>> = {
   "==": "highlight",
 }
 
-/** A number with its unit, if any. */
-const numberEnd = /\d[a-z\p{Script=Han}]{0,2}$/iu
+/** Asterisks and tildes between digits are signs, as in "60*40*30", "5**2" and "20~~25". */
+const isBetweenDigits = (before: string, after: string): boolean => /^\d\d$/.test(before + after)
 
-/** Asterisks and tildes between numbers are signs, as in "60*40*30", "5cm*3cm" and "20~~25". */
-const isBetweenNumbers = (before: string, after: string): boolean =>
-  numberEnd.test(before) && /^\d/.test(after)
+/** As in "milk*2, eggs*6" and "name*, phone*": one asterisk there belongs to the word before it. */
+const behindWord = /[\p{L}\p{N})）]\d|\w[.,;:?!)]|\S[,，。；：？！、）]/u
 
-/** As in "name*, phone*": one asterisk before such a sign belongs to the word before it. */
-const behindWord = /(?:\w[.,;:?!)]|\S[,，。；：？！、）])$/
-
-/** Whether the asterisks or tildes between two texts can begin an emphasis. */
+/** Whether the asterisks or tildes between two characters can begin an emphasis. */
 export const emphasisBegins = (run: string, before: string, after: string): boolean =>
-  !isBetweenNumbers(before, after) && !(run === "*" && behindWord.test(before + after))
+  !isBetweenDigits(before, after) && !(run === "*" && behindWord.test(before + after))
 
 /** Delimiters stand at the visible end of what they mark. An operator in a text stands free. */
 const sidesOf = (run: string, before: string, after: string) => {
-  const [blankBefore, blankAfter] = [/\s$/.test(before), /^\s/.test(after)]
+  const [blankBefore, blankAfter] = [/^\s/.test(before), /^\s/.test(after)]
   if (run.startsWith("=")) {
     const isFree = blankBefore && blankAfter
     return { opens: !isFree && after !== "", closes: !isFree && before !== "" }
@@ -38,12 +34,13 @@ const sidesOf = (run: string, before: string, after: string) => {
   // Underscores inside a word belong to a name such as my__name.
   const isName = (character: string) => run.startsWith("_") && /\w/.test(character)
   return {
-    opens:
-      after !== "" &&
-      !blankAfter &&
-      !isName(before.slice(-1)) &&
-      emphasisBegins(run, before, after),
-    closes: before !== "" && !blankBefore && !isName(after) && !isBetweenNumbers(before, after),
+    opens: after !== "" && !blankAfter && !isName(before) && emphasisBegins(run, before, after),
+    closes:
+      before !== "" &&
+      !blankBefore &&
+      !isName(after) &&
+      // Two of them end what they have begun: "~~199~~99".
+      (run.length === 2 || !isBetweenDigits(before, after)),
   }
 }
 
@@ -60,10 +57,7 @@ export class EmphasisPairs<Piece> {
     this.#pieces = pieces
   }
 
-  /**
-   * `before` holds up to four characters, `after` one. `canOpen` is false where emphasis may end but
-   * not begin.
-   */
+  /** `canOpen` is false where emphasis may end but not begin. */
   take(run: string, before: string, after: string, canOpen: boolean): void {
     const { opens, closes } = sidesOf(run, before, after)
     const rest = closes ? this.#close(run) : run

@@ -47,6 +47,8 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
     ["**a", "**a"],
     ["60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35", "60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35"],
+    ["牛奶*2，鸡蛋*3, x*2 + y*3", "牛奶*2，鸡蛋*3, x*2 + y*3"],
+    ["**3月15日**10点, 3月**16日**, ~~199~~99元", "3月15日{b}|10点, 3月|16日{b}|, |199{s}|99元"],
     ["name*, phone*，**138***1234**, *size 60*40", "name*, phone*，|138***1234{b}|, *size 60*40"],
     ["`a*b*` ``c`d`` `e", "a*b*{c}| |c`d{c}| `e"],
     ["[a *b*](https://e.com/x_(y)) [c](<https://e.com/a b>)", "a {l}|b{li}| |c{l}"],
@@ -152,7 +154,7 @@ test("addresses are found where they begin and end", () => {
     ["访问https://e.com就可以了 https://例子.com", ["https://e.com", "https://例子.com"]],
     ["We left.It rained on Mr.Li, M.Sc. and a@E.Com", ["mailto:a@E.Com"]],
     ["访问example.com，写信给我a@e.com吧", ["http://example.com", "mailto:a@e.com"]],
-    ["note: x Title:www.e.com 1.2.3.4/a README.md", []],
+    ["note: x Title:www.e.com 1.2.3.4/a README.md 笔记.md a.md#b", []],
     [
       "mailto:a@e.com tel:123 obsidian://open?x=1",
       ["mailto:a@e.com", "tel:123", "obsidian://open?x=1"],
@@ -238,6 +240,8 @@ test("rows of cells are told from indented text", () => {
     ["•\ta\n•\tb\n1.\tc\n一、\td", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
+  // Some cells look like the marks of a list.
+  expect(detectPastedTables("No.\ta\n-\tb\n3\tc")).toMatchObject([{ total: 3 }])
   const [table] = detectPastedTables("a\tb\tc\n".repeat(3000))!
   expect(table).toMatchObject({ total: 3000, rows: { length: 666 } })
 })

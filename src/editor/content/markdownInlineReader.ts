@@ -256,10 +256,7 @@ class PieceReader {
   #readDelimiter(at: number): number {
     const run = matchAt(delimiterRun, this.#text, at)?.[0]
     if (!run) return 0
-    const [before, after] = [
-      this.#text.slice(Math.max(0, at - 4), at),
-      this.#text.charAt(at + run.length),
-    ]
+    const [before, after] = [this.#text.charAt(at - 1), this.#text.charAt(at + run.length)]
     // Emphasis can end in an address but not begin there.
     this.#emphasis.take(run, before, after, at >= this.#addressEnd)
     return run.length

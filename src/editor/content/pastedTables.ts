@@ -19,7 +19,7 @@ const listMarks =
 
 export const withoutListMarks = (text: string): string => text.replace(listMarks, "")
 
-const countTabs = (line: string): number => withoutListMarks(line).split("\t").length - 1
+const countTabs = (line: string): number => line.split("\t").length - 1
 
 const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
   rows: lines
@@ -45,8 +45,8 @@ export const detectPastedTables = (text: string): PastedPart[] | null => {
     const tabs = countTabs(lines[from]!)
     for (to = from + 1; tabs && to < lines.length && countTabs(lines[to]!) === tabs; ) to++
     const run = lines.slice(from, to)
-    // Tabs that only indent are no columns.
-    if (run.length < 2 || !run.some(line => /\S\t/.test(line))) continue
+    // Tabs that only indent, or stand behind the marks of a list, are no columns.
+    if (run.length < 2 || !run.some(line => /\S\t/.test(withoutListMarks(line)))) continue
     endText(from)
     parts.push(readRows(run, tabs))
     hasTable = true

@@ -75,7 +75,7 @@ const cjkPrefix = new RegExp(`^[^.@]*[${cjk}](?=[a-z\\d])`, "iu")
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /** These end both names of files and names of sites, and are mostly meant as files. */
-const fileName = /^[\w-]+\.(?:md|py|zip|mov)$/i
+const fileName = /^[\p{L}\w-]+\.(?:md|py|zip|mov)(?:[?#]|$)/iu
 /** Two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.". */
 const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
