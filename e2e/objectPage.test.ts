@@ -206,6 +206,10 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.getByRole("button", { name: "Start writing reference" }).click()
   await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
   await page.keyboard.press("Enter")
+  // By now every press folds or unfolds, however fast.
+  await page.getByRole("button", { name: "Collapse reference" }).click()
+  await page.getByRole("button", { name: "Expand reference" }).dispatchEvent("click", { detail: 2 })
+  await page.getByRole("button", { name: "Collapse reference" }).waitFor()
   await waitUntilSaved(page)
   await page.reload()
 

@@ -118,7 +118,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
   }
   const isOpen = !isPartCollapsed(drawers, agencyCollapsed, key, part)
   /** By a double click on the start button, which stood here a moment ago. */
-  const isPressedAgain = ({ detail }: MouseEvent) => detail > 1 && drawers.started.has(key)
+  const isPressedAgain = ({ detail }: MouseEvent) => detail > 1 && isOpen && hasCaret
   return (
     <section aria-label={label} data-part-drawer={part} data-surface="" className="part-drawer">
       <button
