@@ -122,8 +122,16 @@ test("a drag selects text in its block, and beyond it whole blocks as far as it 
   await page.mouse.up()
 })
 
-test("a drag that begins on a link selects blocks, and opens nothing where it comes back", async () => {
+test("a drag that begins on a link selects text or blocks, and opens nothing where it comes back", async () => {
   await showNote("Links")
+  const { x, y, width } = (await page.locator(`${outline} [data-wiki-link]`).boundingBox())!
+  await page.mouse.move(x + 1, y + 8)
+  await page.mouse.down()
+  await page.mouse.move(x + width + 20, y + 8, { steps: 6 })
+  await page.mouse.up()
+  expect(await selectedText()).toBe("To")
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Escape")
   await page.mouse.move(...(await pointIn("To", 0.02)))
   await page.mouse.down()
   await page.mouse.move(...(await pointIn("a", 0.3)), { steps: 6 })

@@ -59,10 +59,10 @@ export const openLink = (
 }
 
 /** A press that moves farther selects text. */
-const clickTolerance = 4
+export const clickTolerance = 4
 
 const externalLink = `a${attributeSelector("externalLink")}`
-const textLinks = [
+export const textLinks = [
   externalLink,
   attributeSelector("wikiLink"),
   attributeSelector("blockRef"),

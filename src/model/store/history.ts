@@ -182,7 +182,8 @@ export const applyEntry = (
     ...stacks,
     ...(caret
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
-      : keepCaret({ ...state, trees })),
+      : // A redo would leave it in front of the text that comes back.
+        keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
   }
 }
 

@@ -1,8 +1,12 @@
 /** Selecting whole blocks by dragging the mouse from the text of one into another. */
 import { TextSelection } from "prosemirror-state"
+import { flushSync } from "react-dom"
+import { clickTolerance, textLinks } from "#core/navigation/externalLinks.ts"
+import { currentPref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
-import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import {
@@ -11,6 +15,7 @@ import {
   edgeScrollStep,
   scrollParentOf,
 } from "./edgeScroll.ts"
+import { leaveField } from "./rowElements.ts"
 
 interface BlockPlace {
   readonly id: string
@@ -67,6 +72,8 @@ interface Press {
   readonly container: Element | null
   /** The browser selects text only where the editor already was; else we do. */
   readonly selectsText: boolean
+  /** Where a link was pressed: that opens no editor before it has become a drag. */
+  link: { readonly x: number; readonly y: number } | null
   /** Whole blocks are selected; from then on even the first one is, alone. */
   hasBlocks: boolean
   x: number
@@ -97,7 +104,12 @@ const selectToPointer = (current: Press): boolean => {
 }
 
 /** The press that opened the editor was taken from the browser, and with it the drag. */
-const selectText = ({ anchor, x, y }: Press): void => {
+const selectText = (current: Press): void => {
+  const { anchor, link, x, y } = current
+  if (link && Math.hypot(x - link.x, y - link.y) > clickTolerance) {
+    current.link = null
+    flushSync(() => setEditing({ ...anchor, caret: link }))
+  }
   const { editing } = outlineStore.getState()
   if (!activeEditor || editing?.id !== anchor.id || editing.pane !== anchor.pane) return
   const { view } = activeEditor
@@ -114,6 +126,14 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
   if (!place || !around) return
   const state = outlineStore.getState()
   const extended = event.shiftKey ? extendSelection(state, place.pane, place.id) : null
+  const selectsText = !target.closest(attributeSelector("blockEditor"))
+  const isOnLink =
+    selectsText && !currentPref(readingModePref) && target.closest("a")?.matches(textLinks)
+  if (isOnLink) {
+    // Else the browser drags away what we select.
+    event.preventDefault()
+    leaveField()
+  }
   const container = scrollParentOf(text)
   const current: Press = {
     anchor: extended ? { id: extended.anchor, pane: place.pane } : place,
@@ -127,7 +147,8 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
       },
       () => selectToPointer(current),
     ),
-    selectsText: !target.closest(attributeSelector("blockEditor")),
+    selectsText,
+    link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
     x: event.clientX,
     y: event.clientY,
