@@ -82,7 +82,7 @@ test("lists, headings and code arrive as what they were", () => {
     ],
     [
       "words on lines of their own",
-      `<div><strong style="display: block;">a</strong>b<small style="display: block;">c</small>d<span style="display: block;"></span>e ${link}</div>`,
+      `<div><strong style="display: block;">a</strong>b<small style="display: block;">c</small>d<span style="display: block;"></span>e<i style="display: block; position: absolute;"></i> ${link}</div>`,
       ["**a**", "b", "c", "d", `e ${written}`],
     ],
     [
@@ -99,6 +99,11 @@ test("lists, headings and code arrive as what they were", () => {
       "boxes within a line",
       `<div>a <div style="display: inline-flex;">${link}</div>, b <span style="display: inline-flex;"><span>c</span><span>d</span></span></div><div style="display: inline-flex;">e</div>`,
       [`a ${written}, b c d`, "e"],
+    ],
+    [
+      "boxes beside each other",
+      `<div><b>a:</b><div style="display: inline; white-space: pre-wrap;">b\nc</div><div style="display: inline-block; font-weight: 700;">${link}</div></div>`,
+      [`**a:**b⏎c [**e**](https://e.com/)`],
     ],
     [
       "elements of a page's own",
@@ -176,11 +181,22 @@ test("tables keep their grid within the limits of a paste", () => {
 })
 
 test("text has the colours that someone gave it, not that of its page", () => {
-  const style = (color: string) => `color: ${color}; -webkit-text-stroke-width: 0px;`
-  const html = `<span style="${style("rgb(55, 65, 81)")}">some </span><b style="${style("red")}">red</b><span style="${style("rgb(55, 65, 81)")}"> text</span>`
-  const content = htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema)
-  const colors = content.map(node => node.marks?.map(({ type }) => type) ?? [])
-  expect(colors).toEqual([[], ["bold", "textColor"], []])
+  const page = 'style="color: rgb(55, 65, 81); -webkit-text-stroke-width: 0px;"'
+  const own = (color: string) => `style="-webkit-text-stroke-width: 0px; color: ${color};"`
+  const cases = [
+    [`<span ${page}>some </span><b ${own("red")}>longer red</b><i ${page}> text</i>`, [1]],
+    [`<span ${page}>see </span><a href="https://e.com" ${page}>a longer link</a>`, []],
+    [`<b ${own("#374151")}>some </b><i ${own("red")}>red</i><b ${own("#374151")}> text</b>`, [1]],
+  ] as const
+  for (const [html, colored] of cases) {
+    const content = htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema)
+    const isColored = ({ marks = [] }: (typeof content)[number]) =>
+      marks.some(({ type }) => type === "textColor")
+    expect(
+      content.flatMap((node, at) => (isColored(node) ? [at] : [])),
+      html,
+    ).toEqual(colored)
+  }
 })
 
 test("every blank of a note's own text arrives", () => {
@@ -212,6 +228,7 @@ test("the flavour that says most is read", () => {
   expect(specs("|a|b|\n|---|---|\n|c|d|", table)).toEqual([])
   expect(specs("完全不同的文字", `<p>old ${link}</p>`)).toEqual([])
   expect(specs("完全不同 text", `<p>完全不同 ${link}</p>`)).toEqual([`完全不同 ${written}`])
+  expect(specs("a e Ann’s desk", `a ${link}<img alt="Ann’s desk">`)).toEqual([`a ${written}`])
 })
 
 test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {

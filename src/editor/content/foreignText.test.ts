@@ -237,7 +237,7 @@ test("rows of cells are told from indented text", () => {
     ["a\tb", null],
     ["\ta\n\tb", null],
     ["a\tb\nc\td\n```", null],
-    ["•\ta\n•\tb\n1.\tc\n一、\td", null],
+    ["•\ta\no\tb\n1.\tc\n一、\td", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
   // Some cells look like the marks of a list.

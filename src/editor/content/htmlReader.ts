@@ -13,11 +13,10 @@ import {
   showTablePasteCut,
   tableRows,
 } from "./htmlTables.ts"
+import { isBlank, isText, readLooks, readPictures } from "./pageLooks.ts"
 import { normalizeLineEnds, withoutListMarks } from "./pastedTables.ts"
 import { objectTitleOrMissing } from "./referenceText.ts"
 import { restoreWordLists } from "./wordLists.ts"
-
-const isBlank = (node: Node): boolean => !node.textContent?.trim()
 
 // Parsing
 
@@ -31,93 +30,11 @@ export const htmlMatchesText = (element: Element, text: string): boolean => {
   const titles = [...element.querySelectorAll(attributeSelector("wikiLink"))].map(link =>
     objectTitleOrMissing(link.getAttribute(domAttributes.wikiLink)!),
   )
-  const present = foreignCharacters([element.textContent, ...titles].join(""))
+  // Browsers write the descriptions of pictures into it.
+  const pictures = [...element.querySelectorAll("img")].map(({ alt }) => alt)
+  const present = foreignCharacters([element.textContent, ...titles, ...pictures].join(""))
   const found = [...wanted].filter(character => present.has(character))
   return found.length >= wanted.size * 0.8
-}
-
-/** Links and code come coloured because they are that, not because someone wanted it so. */
-const dropOwnLooks = (root: Element): void => {
-  for (const element of root.querySelectorAll<HTMLElement>(
-    "a[href], a[href] [style], code, code [style]",
-  )) {
-    element.style.removeProperty("color")
-    if (element.closest("a")) element.style.removeProperty("text-decoration")
-  }
-}
-
-/** On whatever is copied without its surroundings, browsers write the colour that the page has there. */
-const dropPageColor = (root: Element): void => {
-  const copied = root.querySelectorAll<HTMLElement>(":scope > [style*='text-stroke-width']")
-  const lengths = new Map<string, number>()
-  for (const { style, textContent } of copied) {
-    lengths.set(style.color, (lengths.get(style.color) ?? 0) + textContent!.length)
-  }
-  const longest = [...lengths.values()].reduce((a, b) => Math.max(a, b), 0)
-  for (const { style } of copied) {
-    if (lengths.get(style.color) === longest) style.removeProperty("color")
-  }
-}
-
-/** Elements for words in a line, among them those that web pages make up, with a hyphen. */
-const inlineTag =
-  /^(?:a|abbr|b|button|cite|code|del|em|font|i|ins|kbd|label|mark|s|small|span|strong|sub|sup|time|u|.+-.+)$/i
-
-const isLineByLooks = (element: HTMLElement): boolean =>
-  /^(?:block|flex|flow-root|grid|list-item|table|-webkit-box)/.test(element.style.display) ||
-  // What lies in a flexible box or a grid is a block of its own.
-  /^(?:flex|grid)$/.test(element.parentElement!.style.display)
-
-const isWords = (node: Node | null): boolean =>
-  node !== null &&
-  (node.nodeType === 1
-    ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)
-    : isText(node))
-
-/** Posts have the names of people in boxes within their lines. */
-const joinBoxedWords = (root: Element): void => {
-  for (const part of root.querySelectorAll("[style*='display: inline-flex'] > :not(:last-child)")) {
-    if (!isBlank(part)) part.after(" ")
-  }
-  for (const box of root.querySelectorAll("div[style*='display: inline']")) {
-    if (!isWords(box.previousSibling) && !isWords(box.nextSibling)) continue
-    const words = box.ownerDocument.createElement("span")
-    for (const node of [...box.childNodes]) words.append(node)
-    box.replaceWith(words)
-  }
-}
-
-/** Cards, posts, lists of links and code may have their lines from their looks alone. */
-const keepStyledLines = (root: Element): void => {
-  const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
-  for (const element of [...elements].filter(isLineByLooks)) {
-    if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
-    const line = element.ownerDocument.createElement("div")
-    element.replaceWith(line)
-    line.append(element)
-  }
-}
-
-/** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
-const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u
-
-/** Encyclopedias draw their formulas as pictures. */
-const formulaName = /^\{\\displaystyle (.*)\}$/s
-
-const readPictures = (root: Element): void => {
-  for (const picture of root.querySelectorAll("img[alt]")) {
-    const name = picture.getAttribute("alt")!
-    const formula = formulaName.exec(name)?.[1]
-    if (formula) picture.replaceWith(`$${formula.trim()}$`)
-    else if (emojiName.test(name)) picture.replaceWith(name)
-  }
-}
-
-/** Other formulas come twice: as MathML and, behind it, as a pile of boxes that look like it. */
-const dropFormulaLooks = (root: Element): void => {
-  for (const looks of root.querySelectorAll("[aria-hidden='true']")) {
-    if (looks.previousElementSibling?.firstElementChild?.localName === "math") looks.remove()
-  }
 }
 
 /**
@@ -130,11 +47,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
   readPictures(body)
   if (!htmlMatchesText(body, text)) return null
-  dropFormulaLooks(body)
-  dropOwnLooks(body)
-  dropPageColor(body)
-  joinBoxedWords(body)
-  keepStyledLines(body)
+  readLooks(body)
   restoreWordLists(body)
   return body
 }
@@ -171,8 +84,6 @@ const kindByTag: Readonly<Record<string, string>> = {
 const fixedKinds = new Set(["code", "table", "divider"])
 
 const nameOf = (node: Node): string => node.nodeName.toLowerCase()
-
-const isText = (node: Node): boolean => node.nodeType === 3 && !isBlank(node)
 
 const isList = (node: Node | undefined): boolean =>
   node !== undefined && /^[uo]l$/i.test(node.nodeName)

@@ -15,7 +15,7 @@ export const normalizeLineEnds = (text: string): string =>
 
 /** In plain text, list items have their marks, mostly with a tab behind them: •, 1. or 一、 */
 const listMarks =
-  /^[ \t]*(?:[^\p{L}\p{N}\s]|[(（]?(?:\p{N}{1,4}|\p{L}{1,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
+  /^[ \t]*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:\p{N}{1,4}|\p{L}{1,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
 
 export const withoutListMarks = (text: string): string => text.replace(listMarks, "")
 

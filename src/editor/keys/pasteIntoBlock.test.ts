@@ -89,6 +89,13 @@ const cases: readonly Case[] = [
     "ab [c](https://e.com) d|",
     '<div style="-webkit-text-stroke-width: 0px;">b <div style="display: inline-flex;"><a href="https://e.com">c</a></div> d</div>',
   ],
+  [
+    "parts of a page stay apart",
+    "a|",
+    "b c\nd",
+    "ab c\nd|",
+    '<nav style="-webkit-text-stroke-width: 0px;">b <a href="https://e.com">c</a></nav><main>d</main>',
+  ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]

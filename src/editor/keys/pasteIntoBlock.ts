@@ -66,9 +66,9 @@ const readSpecs = (
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links.
       html[0]!.content.some(node => node.type === "hardBreak") ||
-      // Around boxes within a line, such as names, the plain text breaks it. Only some browsers tell
-      // the looks of what they copy, without which the HTML may lack the breaks that there are.
-      (read && isMultiBlockSpecs(read.specs) && source.includes("text-stroke-width")) ||
+      // Around boxes within a line, such as names and formulas, the plain text breaks it. Otherwise its
+      // lines are surer than those of the HTML.
+      (read && isMultiBlockSpecs(read.specs) && /display: inline[;-]|<math/.test(source)) ||
       source.includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }

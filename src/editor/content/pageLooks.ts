@@ -1,0 +1,116 @@
+/** What only the looks of a web page say: where its lines end, and which colours count. */
+
+export const isBlank = (node: Node): boolean => !node.textContent?.trim()
+
+export const isText = (node: Node): boolean => node.nodeType === 3 && !isBlank(node)
+
+/** Links and code come coloured because they are that, not because someone wanted it so. */
+const dropOwnLooks = (root: Element): void => {
+  for (const element of root.querySelectorAll<HTMLElement>(
+    "a[href], a[href] [style], code, code [style]",
+  )) {
+    element.style.removeProperty("color")
+    if (element.closest("a")) element.style.removeProperty("text-decoration")
+  }
+}
+
+/**
+ * On whatever is copied without its surroundings, browsers write the colour that the page has there.
+ * A colour that it has of its own comes behind these styles.
+ */
+const dropPageColor = (root: Element): void => {
+  const copied = root.querySelectorAll<HTMLElement>(":scope > [style*='text-stroke-width']")
+  const weights = new Map<string, number>()
+  for (const element of copied) {
+    const { color } = element.style
+    // Links have none any more.
+    if (!color) continue
+    const styles = element.getAttribute("style")!
+    const isOwn = styles.search(/(?:^|; ?)color:/) > styles.indexOf("text-stroke-width")
+    // Where each part has its own, the page's is that of most of the text.
+    const weight = isOwn ? element.textContent!.length : Number.POSITIVE_INFINITY
+    weights.set(color, (weights.get(color) ?? 0) + weight)
+  }
+  const heaviest = [...weights.values()].reduce((a, b) => Math.max(a, b), 0)
+  for (const { style } of copied) {
+    if (weights.get(style.color) === heaviest) style.removeProperty("color")
+  }
+}
+
+/** Elements for words in a line, among them those that web pages make up, with a hyphen. */
+const inlineTag =
+  /^(?:a|abbr|b|button|cite|code|del|em|font|i|ins|kbd|label|mark|s|small|span|strong|sub|sup|time|u|.+-.+)$/i
+
+const isLineByLooks = (element: HTMLElement): boolean =>
+  /^(?:block|flex|flow-root|grid|list-item|table|-webkit-box)/.test(element.style.display) ||
+  // What lies in a flexible box or a grid is a block of its own.
+  /^(?:flex|grid)$/.test(element.parentElement!.style.display)
+
+const isWords = (node: Node | null): boolean =>
+  node !== null &&
+  (node.nodeType === 1
+    ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)
+    : isText(node))
+
+/** Posts have the names of people in boxes within their lines. */
+const joinBoxedWords = (root: Element): void => {
+  for (const part of root.querySelectorAll("[style*='display: inline-flex'] > :not(:last-child)")) {
+    if (!isBlank(part)) part.after(" ")
+  }
+  const boxes = "div[style*='display: inline']"
+  for (const box of root.querySelectorAll(boxes)) {
+    const next = box.nextSibling
+    if (!isWords(box.previousSibling) && !isWords(next)) continue
+    const words = box.ownerDocument.createElement("span")
+    // They may be bold, or lines as they were typed.
+    words.setAttribute("style", box.getAttribute("style")!)
+    for (const node of [...box.childNodes]) words.append(node)
+    // Between two boxes there may be nothing but their margins.
+    if (next?.nodeType === 1 && (next as Element).matches(boxes)) words.append(" ")
+    box.replaceWith(words)
+  }
+}
+
+/** Cards, posts, lists of links and code may have their lines from their looks alone. */
+const keepStyledLines = (root: Element): void => {
+  const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
+  for (const element of [...elements].filter(isLineByLooks)) {
+    if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
+    // Targets of links and the like lie in the midst of sentences.
+    if (element.style.position === "absolute" && isBlank(element)) continue
+    const line = element.ownerDocument.createElement("div")
+    element.replaceWith(line)
+    line.append(element)
+  }
+}
+
+/** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
+const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u
+
+/** Encyclopedias draw their formulas as pictures. */
+const formulaName = /^\{\\displaystyle (.*)\}$/s
+
+export const readPictures = (root: Element): void => {
+  for (const picture of root.querySelectorAll("img[alt]")) {
+    const name = picture.getAttribute("alt")!
+    const formula = formulaName.exec(name)?.[1]
+    if (formula) picture.replaceWith(`$${formula.trim()}$`)
+    else if (emojiName.test(name)) picture.replaceWith(name)
+  }
+}
+
+/** Other formulas come twice: as MathML and, behind it, as a pile of boxes that look like it. */
+const dropFormulaLooks = (root: Element): void => {
+  for (const looks of root.querySelectorAll("[aria-hidden='true']")) {
+    if (looks.previousElementSibling?.firstElementChild?.localName === "math") looks.remove()
+  }
+}
+
+/** Changes the elements into ones that say the same without their looks. */
+export const readLooks = (root: Element): void => {
+  dropFormulaLooks(root)
+  dropOwnLooks(root)
+  dropPageColor(root)
+  joinBoxedWords(root)
+  keepStyledLines(root)
+}
