@@ -157,12 +157,14 @@ const openTagMenu: OpenList = typed => {
 
 /**
  * A command begins where a word may, and Chinese has no blanks between its words. Other slashes are
- * mostly text: "and/or", "-/-", ":/", "备注：/", "有/无", "公里/h".
+ * mostly text: "and/or", "-/-", ":/", "备注：/", "有/无", "公里/h", "8块/lb".
  */
 const beginsCommand = (before: string, query: string): boolean =>
   /(?:^|[\s\ufffc\p{Ps}\p{Pi}])$/u.test(before) ||
   (/[，。、：；！？]$/.test(before) && query !== "") ||
-  (/[\p{Script=Han}）》】」』”]$/u.test(before) && /^\w\w/.test(query))
+  (/[\p{Script=Han}）》】」』”]$/u.test(before) &&
+    !/\p{N}\p{Script=Han}{1,2}$/u.test(before) &&
+    /^\w\w/.test(query))
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)

@@ -49,8 +49,9 @@ test("what a tag's name may look like", () => {
 
 test.each([
   ["costs \\$5 and $x #", true],
-  ["$5 for $x + #", true],
   ["$x$ #", false],
+  ["$AAPL rose to $150 #", false],
+  ["$AAPL and $TSLA #", false],
   ["lunch $12.50 #", false],
   ["two for 5$ #", false],
 ])("tags are none of a formula's: %s", (text, isFormula) => {

@@ -2,7 +2,6 @@
  * The characters that open a list at the caret, read from the text before it. In that text every
  * link and line break counts as one character, so that its indexes are those of the document.
  */
-import { splitMath } from "../content/formulas.ts"
 import { addressStops, parseWikiLinkSyntax } from "../content/textScanners.ts"
 
 export interface TypedQuery {
@@ -58,10 +57,10 @@ export const tagQuery = (text: string): TypedQuery | null => {
 export const isLongForTag = (query: string): boolean =>
   /\s/.test(query) && (query.length > 40 || query.trim().split(/\s+/).length > 4)
 
-/** The text leaves a formula open. The dollar sign of a price begins none. */
+/** An odd dollar sign leaves a formula open, unless it is that of a price. */
 export const isInFormula = (text: string): boolean => {
-  const rest = splitMath(text).at(-1)!
-  return "text" in rest && /(?<!\\)\$(?![\s\d$])/.test(rest.text)
+  const pieces = text.split(/(?<!\\)\$/)
+  return pieces.length % 2 === 0 && /^[^\s\d]/.test(pieces.at(-1)!)
 }
 
 // Links that are typed to their end
