@@ -17,12 +17,20 @@ const emphasisOf: Readonly<Record<string, Emphasis>> = {
 /** Asterisks and tildes between digits are signs, as in "60*40*30", "5**2" and "20~~25". */
 const isBetweenDigits = (before: string, after: string): boolean => /^\d\d$/.test(before + after)
 
+/** Two of them mark a word even there: "99~~199~~", "138**1234**5678". */
+const markedWord = /(\*\*|~~)[\p{L}\d.]+\1/uy
+
 /** As in "milk*2, eggs*6" and "name*, phone*": one asterisk there belongs to the word before it. */
 const behindWord = /[\p{L}\p{N})）]\d|\w[.,;:?!)]|\S[,，。；：？！、）]/u
 
-/** Whether the asterisks or tildes between two characters can begin an emphasis. */
-export const emphasisBegins = (run: string, before: string, after: string): boolean =>
-  !isBetweenDigits(before, after) && !(run === "*" && behindWord.test(before + after))
+/** Whether the delimiters at a place of the text can begin an emphasis. */
+export const emphasisBegins = (run: string, text: string, at: number): boolean => {
+  if (!/^[*~]/.test(run)) return true
+  const [before, after] = [text.charAt(at - 1), text.charAt(at + run.length)]
+  if (!isBetweenDigits(before, after)) return run !== "*" || !behindWord.test(before + after)
+  markedWord.lastIndex = at
+  return markedWord.test(text)
+}
 
 /** Delimiters stand at the visible end of what they mark. An operator in a text stands free. */
 const sidesOf = (run: string, before: string, after: string) => {
@@ -34,7 +42,7 @@ const sidesOf = (run: string, before: string, after: string) => {
   // Underscores inside a word belong to a name such as my__name.
   const isName = (character: string) => run.startsWith("_") && /\w/.test(character)
   return {
-    opens: after !== "" && !blankAfter && !isName(before) && emphasisBegins(run, before, after),
+    opens: after !== "" && !blankAfter && !isName(before),
     closes:
       before !== "" &&
       !blankBefore &&

@@ -37,6 +37,8 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
       "C:\\_a\\*.txt, \\\\pc\\b and **Ann Lee\\.ssh** \\*.doc 1\\. c\\_d",
       "C:\\_a\\*.txt, \\\\pc\\b and |Ann Lee\\.ssh{b}| *.doc 1. c_d",
     ],
+    ["**C:\\_a**和**D:\\_b**, E:\\图片的**c**", "C:\\_a{b}|和|D:\\_b{b}|, E:\\图片的|c{b}"],
+    ["**https://e.com**或**http://e.com**的", "https://e.com{bl}|或|http://e.com{bl}|的"],
     ["$x^*$, $\\{y^*\\}$ *z*", "$x^*$, $\\{y^*\\}$ |z{i}"],
     [
       "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
@@ -49,11 +51,12 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35", "60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35"],
     ["牛奶*2，鸡蛋*3, x*2 + y*3", "牛奶*2，鸡蛋*3, x*2 + y*3"],
     ["**3月15日**10点, 3月**16日**, ~~199~~99元", "3月15日{b}|10点, 3月|16日{b}|, |199{s}|99元"],
+    ["99~~199~~元, ~~9~~, 2**10=1024, 2**16", "99|199{s}|元, |9{s}|, 2**10=1024, 2**16"],
     ["name*, phone*，**138***1234**, *size 60*40", "name*, phone*，|138***1234{b}|, *size 60*40"],
     ["`a*b*` ``c`d`` `e", "a*b*{c}| |c`d{c}| `e"],
     ["[a *b*](https://e.com/x_(y)) [c](<https://e.com/a b>)", "a {l}|b{li}| |c{l}"],
     ["[a](javascript:alert(1)) ![b](pic.png)", "[a](javascript:alert(1)) ![b](pic.png)"],
-    ["[a](b/c.md) list[0](x) [备注](见附件)", "a{l}| list[0](x) [备注](见附件)"],
+    ["[a](b/c.md) [b](C) list[0](x) [备注](见附件)", "a{l}| |b{l}| list[0](x) [备注](见附件)"],
     ["https://e.com/?a=b==&c=d==&__e=f__", "https://e.com/?a=b==&c=d==&__e=f__{l}"],
     [
       "[[a]] [[b|c]] **[[d\\|e]]** [[f|]] [[ ]]",

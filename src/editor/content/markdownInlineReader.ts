@@ -7,7 +7,7 @@ import type {
   WikiLinkAttrs,
 } from "#model/content/inlineContent.ts"
 import { mostRuns } from "./drawingLimits.ts"
-import { type Emphasis, EmphasisPairs, type EmphasisPiece } from "./emphasis.ts"
+import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
 import { formulaAt } from "./formulas.ts"
 import {
   addressStops,
@@ -117,17 +117,14 @@ const placeholder =
     ),
   ]
 
-/**
- * What leads nowhere stays as it was written, be it "[a](javascript:b)", "list[0](x)" or a picture that
- * isn't on the web. Of links within some website the text remains.
- */
-const linkNodes = (
-  link: MarkdownLink,
-  source: string,
-  isPicture: boolean,
-): MarkedPiece["nodes"] => {
-  const isRelative = !isPicture && !schemeOf(link.href) && /[./#?]/.test(link.href)
-  const href = openableHref(link.href) ?? (isRelative ? link.href : null)
+/** Of "[guide](docs/guide.md)" and "[licence](LICENSE)" the text remains, but "list[0](x)" is code. */
+const isRelative = (href: string, before: string): boolean =>
+  !schemeOf(href) && (/[./#?]/.test(href) || (/^[!-~]+$/.test(href) && !/\w/.test(before)))
+
+/** What leads nowhere stays as it was written, also a picture that isn't on the web. */
+const linkNodes = (link: MarkdownLink, source: string, before: string): MarkedPiece["nodes"] => {
+  const isKept = before !== "!" && isRelative(link.href, before)
+  const href = openableHref(link.href) ?? (isKept ? link.href : null)
   return marks =>
     href === null
       ? [withMarks<InlineNode>({ type: "text", text: source }, marks)]
@@ -223,7 +220,7 @@ class PieceReader {
     const link = this.#linkAt?.(at)
     if (!link) return 0
     const source = this.#text.slice(at, at + link.length)
-    return this.#addNodes(linkNodes(link, source, this.#text[at - 1] === "!"), link.length)
+    return this.#addNodes(linkNodes(link, source, this.#text.charAt(at - 1)), link.length)
   }
 
   #readBlockRef(at: number): number {
@@ -257,8 +254,10 @@ class PieceReader {
     const run = matchAt(delimiterRun, this.#text, at)?.[0]
     if (!run) return 0
     const [before, after] = [this.#text.charAt(at - 1), this.#text.charAt(at + run.length)]
-    // Emphasis can end in an address but not begin there.
-    this.#emphasis.take(run, before, after, at >= this.#addressEnd)
+    // Emphasis can end in an address but not begin there. Chinese goes on behind one without a blank.
+    const isBehind = at >= this.#addressEnd || /^\p{Script=Han}[*~=]{2}$/u.test(before + run)
+    const canOpen = isBehind && emphasisBegins(run, this.#text, at)
+    this.#emphasis.take(run, before, after, canOpen)
     return run.length
   }
 }

@@ -73,8 +73,7 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
-    const [before, first] = [text.charAt(match.index - 1), match[1]!.charAt(0)]
-    if (/^[*~]/.test(delimiter) && !emphasisBegins(delimiter, before, first)) continue
+    if (!emphasisBegins(delimiter, text, match.index)) continue
     // Of the delimiters, formulas have only these, and two asterisks as an index.
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex
