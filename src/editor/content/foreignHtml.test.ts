@@ -82,7 +82,7 @@ test("lists, headings and code arrive as what they were", () => {
     ],
     [
       "words on lines of their own",
-      `<div><strong style="display: block;">a</strong>b<small style="display: block;">c</small>d<span style="display: block;"></span>e<i style="display: block; position: absolute;"></i> ${link}</div>`,
+      `<div><strong style="display: block;">a</strong>b<small style="display: block;">c</small>d<span style="display: block;"></span>e<i style="display: block; position: absolute;"></i> <x-math style="display: inline-block;"><x-line style="display: block;"></x-line></x-math>${link}</div>`,
       ["**a**", "b", "c", "d", `e ${written}`],
     ],
     [
@@ -92,18 +92,18 @@ test("lists, headings and code arrive as what they were", () => {
     ],
     [
       "formulas",
-      `<p>a <span><span><math><mi>r</mi><mn>2</mn></math></span><span aria-hidden="true"><span style="display: block;">r</span></span></span> b <img alt="{\\displaystyle \\pi r^{2}}"> ${link}</p>`,
+      `<p>a <span><span><math><mi>r</mi><mn>2</mn></math></span><span aria-hidden="true"><span style="display: block;">r</span></span></span> b <span><span><math><mi>π</mi></math></span><img aria-hidden="true" alt="{\\displaystyle \\pi r^{2}}"></span> ${link}</p>`,
       [`a r2 b $\\\\pi r^{2}$ ${written}`],
     ],
     [
       "boxes within a line",
-      `<div>a <div style="display: inline-flex;">${link}</div>, b <span style="display: inline-flex;"><span>c</span><span>d</span></span></div><div style="display: inline-flex;">e</div>`,
-      [`a ${written}, b c d`, "e"],
+      `<div>a <div style="display: inline-flex;">${link}</div>, b <span style="display: inline-flex;"><span>c</span><span>d</span><i></i></span>, <b style="display: inline-flex;">f</b><b style="display: inline-flex;">g</b></div><div style="display: inline-flex;">e</div>`,
+      [`a ${written}, b c d, **f** **g**`, "e"],
     ],
     [
       "boxes beside each other",
       `<div><b>a:</b><div style="display: inline; white-space: pre-wrap;">b\nc</div><div style="display: inline-block; font-weight: 700;">${link}</div></div>`,
-      [`**a:**b⏎c [**e**](https://e.com/)`],
+      [`**a:** b⏎c [**e**](https://e.com/)`],
     ],
     [
       "elements of a page's own",
@@ -226,6 +226,8 @@ test("the flavour that says most is read", () => {
   expect(specs("a\tb\nc\td", table)).toEqual(["table: a|b/c|d"])
   expect(specs("a b\nc d", table)).toEqual(["table: a|b/c|d"])
   expect(specs("|a|b|\n|---|---|\n|c|d|", table)).toEqual([])
+  const list = "<table><tr><td>a</td><td><ul><li>b</li><li>c</li></ul></td></tr></table>"
+  expect(specs("a\t•\tb\n•\tc", list)).toEqual(["table: a|b\nc"])
   expect(specs("完全不同的文字", `<p>old ${link}</p>`)).toEqual([])
   expect(specs("完全不同 text", `<p>完全不同 ${link}</p>`)).toEqual([`完全不同 ${written}`])
   expect(specs("a e Ann’s desk", `a ${link}<img alt="Ann’s desk">`)).toEqual([`a ${written}`])

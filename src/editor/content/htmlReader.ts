@@ -13,14 +13,15 @@ import {
   showTablePasteCut,
   tableRows,
 } from "./htmlTables.ts"
-import { isBlank, isText, readLooks, readPictures } from "./pageLooks.ts"
+import { isBlank, isText, readLooks } from "./pageLooks.ts"
 import { normalizeLineEnds, withoutListMarks } from "./pastedTables.ts"
 import { objectTitleOrMissing } from "./referenceText.ts"
 import { restoreWordLists } from "./wordLists.ts"
 
 // Parsing
 
-const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[\s -~]+/g, ""))
+/** Lists in the cells of a table have their marks only in plain text. */
+const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[\s -~•▪]+/g, ""))
 
 /** Some applications leave HTML of an earlier copy beside the new text. */
 export const htmlMatchesText = (element: Element, text: string): boolean => {
@@ -45,7 +46,6 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   if (!html) return null
   const { body } = new DOMParser().parseFromString(html, "text/html")
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
-  readPictures(body)
   if (!htmlMatchesText(body, text)) return null
   readLooks(body)
   restoreWordLists(body)

@@ -54,20 +54,22 @@ const isWords = (node: Node | null): boolean =>
 
 /** Posts have the names of people in boxes within their lines. */
 const joinBoxedWords = (root: Element): void => {
-  for (const part of root.querySelectorAll("[style*='display: inline-flex'] > :not(:last-child)")) {
-    if (!isBlank(part)) part.after(" ")
-  }
   const boxes = "div[style*='display: inline']"
   for (const box of root.querySelectorAll(boxes)) {
-    const next = box.nextSibling
-    if (!isWords(box.previousSibling) && !isWords(next)) continue
+    const before = box.previousSibling
+    if (!isWords(before) && !isWords(box.nextSibling)) continue
     const words = box.ownerDocument.createElement("span")
     // They may be bold, or lines as they were typed.
     words.setAttribute("style", box.getAttribute("style")!)
     for (const node of [...box.childNodes]) words.append(node)
-    // Between two boxes there may be nothing but their margins.
-    if (next?.nodeType === 1 && (next as Element).matches(boxes)) words.append(" ")
+    // Between elements there may be nothing but their margins.
+    if (before?.nodeType === 1 && isWords(before) && /\S$/.test(before.textContent!))
+      box.before(" ")
     box.replaceWith(words)
+  }
+  const flexible = "[style*='display: inline-flex']"
+  for (const part of root.querySelectorAll(`${flexible} > * + *, ${flexible} + ${flexible}`)) {
+    if (!isBlank(part) && !isBlank(part.previousSibling!)) part.before(" ")
   }
 }
 
@@ -76,8 +78,9 @@ const keepStyledLines = (root: Element): void => {
   const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
   for (const element of [...elements].filter(isLineByLooks)) {
     if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
-    // Targets of links and the like lie in the midst of sentences.
-    if (element.style.position === "absolute" && isBlank(element)) continue
+    // Icons, fractions and targets of links lie in the midst of sentences, but code has empty lines.
+    const isInLine = element.closest("[style*='display: inline-'], [style*='position: absolute']")
+    if (isBlank(element) && isInLine && !element.closest("pre")) continue
     const line = element.ownerDocument.createElement("div")
     element.replaceWith(line)
     line.append(element)
@@ -90,24 +93,31 @@ const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w
 /** Encyclopedias draw their formulas as pictures. */
 const formulaName = /^\{\\displaystyle (.*)\}$/s
 
-export const readPictures = (root: Element): void => {
+const isFormula = (element: Element | null): boolean =>
+  element?.firstElementChild?.localName === "math"
+
+const readPictures = (root: Element): void => {
   for (const picture of root.querySelectorAll("img[alt]")) {
     const name = picture.getAttribute("alt")!
     const formula = formulaName.exec(name)?.[1]
-    if (formula) picture.replaceWith(`$${formula.trim()}$`)
-    else if (emojiName.test(name)) picture.replaceWith(name)
+    if (formula) {
+      // The same as MathML, for those who don't see it.
+      if (isFormula(picture.previousElementSibling)) picture.previousElementSibling!.remove()
+      picture.replaceWith(`$${formula.trim()}$`)
+    } else if (emojiName.test(name)) picture.replaceWith(name)
   }
 }
 
 /** Other formulas come twice: as MathML and, behind it, as a pile of boxes that look like it. */
 const dropFormulaLooks = (root: Element): void => {
   for (const looks of root.querySelectorAll("[aria-hidden='true']")) {
-    if (looks.previousElementSibling?.firstElementChild?.localName === "math") looks.remove()
+    if (isFormula(looks.previousElementSibling)) looks.remove()
   }
 }
 
 /** Changes the elements into ones that say the same without their looks. */
 export const readLooks = (root: Element): void => {
+  readPictures(root)
   dropFormulaLooks(root)
   dropOwnLooks(root)
   dropPageColor(root)

@@ -72,8 +72,11 @@ const unwrapCell = (element: Element): void => {
 
 const htmlToInline = (html: string, text: string, { schema }: EditorState): InlineContent => {
   const element = parseClipboardHtml(html, text)
-  if (element) unwrapCell(element)
-  return element ? htmlCellToContent(element, schema) : []
+  if (!element) return []
+  unwrapCell(element)
+  // In cells of a page buttons are tools; in a sentence they are names or the words to press.
+  for (const button of element.querySelectorAll("button")) button.replaceWith(...button.childNodes)
+  return htmlCellToContent(element, schema)
 }
 
 const markdownLines = (text: string): InlineContent => {

@@ -83,6 +83,13 @@ const cases: readonly Case[] = [
     '<table>\r\n <tr>\r\n  <td><a href="https://e.com">b</a></td>\r\n </tr>\r\n</table>',
   ],
   [
+    "words on buttons are words",
+    "|",
+    "Press Save.",
+    "Press Save.|",
+    "Press <button>Save</button>.",
+  ],
+  [
     "a box in a line doesn't break it",
     "a|",
     "b\nc\nd",
