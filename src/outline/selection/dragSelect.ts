@@ -14,6 +14,7 @@ import {
   type EdgeScroller,
   edgeScrollStep,
   scrollParentOf,
+  scrolls,
 } from "./edgeScroll.ts"
 import { leaveField } from "./rowElements.ts"
 
@@ -62,7 +63,7 @@ const ownPresses = "button, .row-divider"
 
 /** Whoever scrolls on goes on with what is selected. */
 const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
-  target.scrollHeight > target.clientHeight && offsetX >= target.clientWidth
+  scrolls(target) && offsetX >= target.clientWidth
 
 interface Press {
   /** Where the selection starts. */

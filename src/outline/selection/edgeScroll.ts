@@ -14,7 +14,7 @@ export const edgeScrollStep = (
   return y > bottom - depth ? stepAt(y - (bottom - depth)) : 0
 }
 
-const scrolls = (element: Element): boolean =>
+export const scrolls = (element: Element): boolean =>
   element.scrollHeight > element.clientHeight &&
   ["auto", "scroll"].includes(getComputedStyle(element).overflowY)
 
