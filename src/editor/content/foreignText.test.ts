@@ -240,11 +240,12 @@ test("rows of cells are told from indented text", () => {
     ["a\tb", null],
     ["\ta\n\tb", null],
     ["a\tb\nc\td\n```", null],
-    ["•\ta\no\tb\n1.\tc\n一、\td", null],
+    ["•\ta\no\tb\n1.\tc\n十一、\td\niv.\te", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
   // Some cells look like the marks of a list.
   expect(detectPastedTables("No.\ta\n-\tb\n3\tc")).toMatchObject([{ total: 3 }])
+  expect(detectPastedTables("Mon.\t8:00\nTue.\t9:00")).toMatchObject([{ total: 2 }])
   const [table] = detectPastedTables("a\tb\tc\n".repeat(3000))!
   expect(table).toMatchObject({ total: 3000, rows: { length: 666 } })
 })

@@ -13,9 +13,9 @@ export interface PastedRows {
 export const normalizeLineEnds = (text: string): string =>
   text.replace(/\r\n?|\u2028|\u2029/g, "\n")
 
-/** In plain text, list items have their marks, mostly with a tab behind them: •, 1. or 一、 */
+/** In plain text, list items have their marks, mostly with a tab behind them: •, 1., iv. or 十一、 */
 const listMarks =
-  /^[ \t]*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:\p{N}{1,4}|\p{L}{1,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
+  /^[ \t]*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:\p{N}{1,4}|\p{L}|[ivxIVX一二三四五六七八九十]{2,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
 
 export const withoutListMarks = (text: string): string => text.replace(listMarks, "")
 
