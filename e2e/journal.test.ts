@@ -147,6 +147,21 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   expect(await page.locator("[data-object-cover]").count()).toBe(0)
 })
 
+test("a finger on the first letter of a line writes there, and neither ticks nor zooms", async () => {
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const page = await openJournal(await app.openDevice("Tap", phone))
+  await write(page, "one")
+  for (const key of ["Enter", "Control+Enter"]) await page.keyboard.press(key)
+  await page.keyboard.type("more")
+  const rows = page.locator(`${outline} [data-block-text]`)
+  for (const text of ["one", "more"]) {
+    await rows.filter({ hasText: text }).tap({ position: { x: 3, y: 14 } })
+    await page.keyboard.type("!")
+  }
+  expect(await rows.allInnerTexts()).toEqual(["!one", "!more"])
+  expect(await page.locator(`${outline} [aria-checked=true]`).count()).toBe(0)
+})
+
 test("another day gets its note only when asked for, with the keyboard alone", async () => {
   const device = await app.openDevice("Keys")
   const page = await openJournal(device, "/journal/2026-01-31")

@@ -163,6 +163,10 @@ test("tables keep their grid within the limits of a paste", () => {
       "<table><tr><td>a<h3>b</h3> c<p>d</p> <p>e</p></td><td><table><tr><td><p>f</p><p>g</p>h</td></tr></table></td></tr></table>",
       ["table: a\nb\nc\nd\ne|f g h"],
     ],
+    [
+      "<table><tr><td><p>a</p><b>b</b> <i>c</i>\n<u>d</u></td><td>e</td></tr></table>",
+      ["table: a\n**b** *c* d|e"],
+    ],
     ["<table><caption>a</caption><tr><td>b</td><td>c</td></tr></table>", ["a", "table: b|c"]],
     ["<p>x</p><table><tr><td> </td></tr></table>", []],
   ]

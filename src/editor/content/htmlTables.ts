@@ -10,6 +10,7 @@ import {
 } from "#model/kinds/table.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { withoutCountlessRuns } from "./drawingLimits.ts"
+import { isWords } from "./pageLooks.ts"
 import { editorNodeToContent } from "./schema.ts"
 import { linkifyText } from "./textScanners.ts"
 
@@ -29,6 +30,18 @@ const keepsLines = (element: Element): boolean => {
   return Boolean(styled?.style.whiteSpace.startsWith("pre"))
 }
 
+/** Behind a paragraph, the parser drops the blanks that stand alone between words. */
+const keepBlanks = (root: Element): void => {
+  for (const next of root.querySelectorAll("* + *")) {
+    const blank = next.previousSibling!
+    const before = blank.previousSibling
+    if (blank.nodeType !== 3 || !/^[ \t\r\n]+$/.test(blank.textContent!)) continue
+    if (!isWords(before) || !isWords(next)) continue
+    const isAlone = /\S$/.test(before!.textContent!) && /^\S/.test(next.textContent!)
+    if (isAlone && !next.closest("pre, [style*='white-space: pre']")) blank.textContent = "\u00a0"
+  }
+}
+
 /** The text of an element, its paragraphs joined by line breaks. */
 export const htmlFragmentToContent = (element: Element, schema: Schema): InlineContent => {
   const nodes: InlineNode[] = []
@@ -36,6 +49,7 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
   // Browsers copy the blanks beside bold text, links and code as blanks that don't break the line.
   const textOf = (text: string) => (isNoteText ? text : text.replaceAll("\u00a0", " "))
   const preserveWhitespace = isNoteText || keepsLines(element)
+  if (!preserveWhitespace) keepBlanks(element)
   const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
   let isAfterParagraph = false
   slice.content.descendants((node, _from, paragraph) => {

@@ -46,7 +46,7 @@ const isLineByLooks = (element: HTMLElement): boolean =>
   // What lies in a flexible box or a grid is a block of its own.
   /^(?:flex|grid)$/.test(element.parentElement!.style.display)
 
-const isWords = (node: Node | null): boolean =>
+export const isWords = (node: Node | null): boolean =>
   node !== null &&
   (node.nodeType === 1
     ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)

@@ -22,6 +22,9 @@ interface RowTextBoxProps {
   readonly children: ReactNode
 }
 
+/** Browsers give a finger's tap to the bullet or checkbox beside a text that seems not to want any. */
+const takeTap = () => {}
+
 export const RowTextBox = ({
   id,
   pane,
@@ -34,12 +37,14 @@ export const RowTextBox = ({
   const isCode = kind === "code"
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it from its neighbours.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: The same, and a click does nothing here.
     <div
       data-block-text=""
       data-callout={kind === "callout" ? calloutOf(block.props) : undefined}
       lang={isCode ? undefined : textLanguageHint(contentPlainText(content))}
       className={classNames("row-text", layout.text, faint && "text-muted-foreground")}
       onMouseDown={isEditing ? undefined : event => startEditingAt(pane, id, event)}
+      onClick={takeTap}
     >
       {kind === "callout" && <CalloutIcon type={calloutOf(block.props)} icon={block.props?.icon} />}
       {children}
