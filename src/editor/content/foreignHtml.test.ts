@@ -106,6 +106,11 @@ test("lists, headings and code arrive as what they were", () => {
       [`**a:** b⏎c [**e**](https://e.com/)`],
     ],
     [
+      "names in a sentence",
+      `<div style="white-space: pre-wrap;"><span>感谢</span><div style="display: inline-flex;">${link}</div><span>。</span></div><p>问<b style="display: inline-flex;">a</b>和<b style="display: inline-flex;">b</b></p>`,
+      [`感谢${written}。`, "问**a**和**b**"],
+    ],
+    [
       "elements of a page's own",
       `<x-post style="display: block;"><x-line style="display: block;">a</x-line><x-line style="display: block;">b ${link}</x-line></x-post>`,
       ["a", `b ${written}`],

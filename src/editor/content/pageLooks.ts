@@ -52,6 +52,8 @@ export const isWords = (node: Node | null): boolean =>
     ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)
     : isText(node))
 
+const typedText = "[style*='white-space: pre']"
+
 /** Posts have the names of people in boxes within their lines. */
 const joinBoxedWords = (root: Element): void => {
   const boxes = "div[style*='display: inline']"
@@ -62,14 +64,18 @@ const joinBoxedWords = (root: Element): void => {
     // They may be bold, or lines as they were typed.
     words.setAttribute("style", box.getAttribute("style")!)
     for (const node of [...box.childNodes]) words.append(node)
-    // Between elements there may be nothing but their margins.
-    if (before?.nodeType === 1 && isWords(before) && /\S$/.test(before.textContent!))
-      box.before(" ")
+    // Between elements there may be nothing but their margins. Within a post, blanks are as typed.
+    const isElement = before?.nodeType === 1 && isWords(before) && /\S$/.test(before.textContent!)
+    const isPost = isElement && [before as Element, box].every(part => part.closest(typedText))
+    if (isElement && !isPost) box.before(" ")
     box.replaceWith(words)
   }
   const flexible = "[style*='display: inline-flex']"
   for (const part of root.querySelectorAll(`${flexible} > * + *, ${flexible} + ${flexible}`)) {
-    if (!isBlank(part) && !isBlank(part.previousSibling!)) part.before(" ")
+    const before = part.previousSibling!
+    // Between two boxes in a sentence there may be words.
+    const isBeside = before.nodeType === 1 || part.parentElement!.matches(flexible)
+    if (isBeside && !isBlank(part) && !isBlank(before)) part.before(" ")
   }
 }
 
