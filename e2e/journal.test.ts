@@ -145,6 +145,16 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   await page.goBack()
   await waitForDay(page, today)
   expect(await page.locator("[data-object-cover]").count()).toBe(0)
+
+  // Once they can be seen, one press is enough.
+  const head = (await unseen.boundingBox())!
+  await page.touchscreen.tap(head.x + head.width / 2, head.y + head.height / 2)
+  await page.getByRole("button", { name: "Add icon" }).tap()
+  await page.getByRole("dialog").waitFor()
+  await page.touchscreen.tap(100, 650)
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await unseen.tap()
+  await page.locator("[data-object-cover]").waitFor()
 })
 
 test("a finger on the first letter of a line writes there, and neither ticks nor zooms", async () => {
@@ -160,6 +170,34 @@ test("a finger on the first letter of a line writes there, and neither ticks nor
   }
   expect(await rows.allInnerTexts()).toEqual(["!one", "!more"])
   expect(await page.locator(`${outline} [aria-checked=true]`).count()).toBe(0)
+})
+
+test("the keyboard of a phone covers neither the line that is written nor the end", async () => {
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const page = await openJournal(await app.openDevice("Keyboard", phone))
+  await write(page, "0")
+  for (let line = 1; line < 16; line++) {
+    await page.keyboard.press("Enter")
+    await page.keyboard.type(`${line}`)
+  }
+  // Browsers without a screen have no such keyboard, but tell of it like this.
+  const visible = 500
+  const openKeyboard = (height: number) =>
+    page.evaluate(shown => {
+      Object.defineProperty(visualViewport, "height", { value: shown, configurable: true })
+      visualViewport!.dispatchEvent(new Event("resize"))
+    }, height)
+  const bottom = () => page.evaluate(() => document.activeElement!.getBoundingClientRect().bottom)
+  expect(await bottom()).toBeGreaterThan(visible)
+  await openKeyboard(visible)
+  expect(await bottom()).toBeLessThan(visible)
+  await page.keyboard.press("Enter")
+  expect(await bottom()).toBeLessThan(visible)
+
+  await page.keyboard.type("/date")
+  await page.getByRole("option").first().tap()
+  const { y, height } = (await page.getByRole("dialog").boundingBox())!
+  expect(y + height).toBeLessThan(visible)
 })
 
 test("another day gets its note only when asked for, with the keyboard alone", async () => {

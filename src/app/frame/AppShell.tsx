@@ -17,6 +17,7 @@ import { useShellCommands } from "../keyboard/useShellCommands.ts"
 import { keepCaretUnderPanel } from "./caretUnderPanel.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
 import { frameParts } from "./frameParts.tsx"
+import { keepRoomForKeyboard } from "./keyboardRoom.ts"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
@@ -99,6 +100,7 @@ export const AppShell = () => {
   useEffect(watchZen, [])
   useEffect(holdRowsInZen, [])
   useEffect(keepCaretUnderPanel, [])
+  useEffect(keepRoomForKeyboard, [])
   return (
     <TooltipProvider delay={tooltipDelay}>
       <DocumentTitle />

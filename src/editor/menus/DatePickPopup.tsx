@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
@@ -71,6 +72,7 @@ const DatePicker = ({ date }: { readonly date: DatePick }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
   useEffect(() => onOutsidePress(closeSuggestions, { ref: popup }), [])
+  const isPhone = useIsPhoneWidth()
   const { selected, month } = date
   return (
     <EditorPopup
@@ -80,11 +82,14 @@ const DatePicker = ({ date }: { readonly date: DatePick }) => {
       data-date-pick={selected}
       focus="editor"
       keepFocus="always"
-      style={belowCaret(date, 212, 308)}
+      className={isPhone ? "p-2" : undefined}
+      style={isPhone ? belowCaret(date, 304, 332) : belowCaret(date, 212, 308)}
     >
       <Calendar
         selected={selected}
         month={month}
+        fill={isPhone}
+        large={isPhone}
         onPick={day => activeEditor && insertDayLink(activeEditor.view, day)}
         onMonth={next => changePick({ month: next })}
       />

@@ -3,6 +3,7 @@ import { createPortal } from "react-dom"
 import { keepPopupEvents } from "#shared/controls/popupEvents.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { placeListBelow } from "#shared/lib/placePopup.ts"
+import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
 interface EditorPopupProps extends ComponentProps<"div"> {
@@ -47,12 +48,19 @@ export const EditorPopup = ({
   )
 }
 
-/** The style of a popup that needs the given height and stands at the caret. */
+/**
+ * The style of a popup that needs the given height and stands at the caret. Where the keyboard of a
+ * phone leaves no room above or below, it stands on the keyboard.
+ */
 export const belowCaret = (
   { x, top, y: bottom }: CaretAnchor,
   width: number,
   need: number,
 ): CSSProperties => {
-  const viewport = { width: innerWidth, height: innerHeight }
-  return { width, ...placeListBelow({ x, top, bottom }, viewport, width, need) }
+  const covered = coveredByKeyboard()
+  const viewport = { width: innerWidth, height: innerHeight - covered }
+  const place = placeListBelow({ x, top, bottom }, viewport, width, need)
+  if ("bottom" in place) return { width, ...place, bottom: place.bottom + covered }
+  const lowest = covered ? Math.max(0, viewport.height - need) : place.top
+  return { width, ...place, top: Math.min(place.top, lowest) }
 }

@@ -28,6 +28,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
@@ -332,7 +333,14 @@ const taken = (event: Event, isTaken: boolean): boolean => {
 }
 
 /** How near the caret may come to the edges of the page. Tools float over the lower one. */
-const roomAtEdges = { top: 8, right: 5, bottom: 72, left: 5 }
+const roomAtEdges = {
+  top: 8,
+  right: 5,
+  get bottom() {
+    return Math.max(72, coveredByKeyboard() + 16)
+  },
+  left: 5,
+}
 
 let theView: EditorView | null = null
 

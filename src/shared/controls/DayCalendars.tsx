@@ -13,12 +13,12 @@ import { classNames } from "#shared/lib/classNames.ts"
 const locales = { "zh-CN": zhCN, "zh-TW": zhTW, en: enUS } as const
 
 const navButton =
-  "grid size-7 place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-accent-foreground"
+  "grid size-[var(--button,1.75rem)] place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-accent-foreground"
 
 /** The width of a cell follows from that of the calendar. */
 const looks: Partial<ClassNames> = {
   months: "relative",
-  nav: "absolute end-0 top-0.5 flex",
+  nav: "absolute end-0 top-0 flex h-8 items-center",
   button_previous: navButton,
   button_next: navButton,
   month_caption: "mb-1 flex h-8 items-center ps-1.5 font-medium",
@@ -26,7 +26,7 @@ const looks: Partial<ClassNames> = {
   weekday: "h-7 p-0 text-xs font-normal text-muted-foreground",
   day: "h-(--cell) p-0 text-center",
   day_button:
-    "size-7 rounded-md text-[13px] tabular-nums outline-none hover:bg-accent focus-visible:ring-2 focus-visible:ring-ring",
+    "size-[var(--button,1.75rem)] rounded-md text-[13px] tabular-nums outline-none hover:bg-accent focus-visible:ring-2 focus-visible:ring-ring",
   outside: "text-muted-foreground",
   today: "*:font-semibold *:text-primary",
   selected: "*:bg-primary! *:text-primary-foreground!",
@@ -84,7 +84,7 @@ export const DatePickCalendar = ({
     onDayClick={date => onPick(localDayString(date))}
     className={classNames(
       fill ? "w-full" : "w-53 p-2",
-      large ? "[--cell:40px]" : fill ? "[--cell:32px]" : "[--cell:36px]",
+      large ? "[--button:40px] [--cell:40px]" : fill ? "[--cell:32px]" : "[--cell:36px]",
     )}
   />
 )

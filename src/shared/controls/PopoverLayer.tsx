@@ -29,7 +29,7 @@ const Content = ({
         sideOffset={sideOffset}
         collisionPadding={8}
         className={classNames(
-          "floating float-in max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3.5",
+          "floating float-in max-h-(--radix-popover-content-available-height) w-72 max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
           className,
         )}
         onCloseAutoFocus={focus.onCloseAutoFocus}
