@@ -221,6 +221,7 @@ test("in a long note every row is there when one gets to it", async () => {
 test("whoever writes goes on while many rows come in above", async () => {
   await show(Array.from({ length: 31 }, (_, index) => line(`b${index}`)))
   await page.evaluate(`playground.setEditing({ id: "b20", caret: "end", pane: "main" })`)
+  await block("b20").locator("[data-block-editor]").waitFor()
   await page.keyboard.type(" one")
   const pasted = Array.from({ length: 100 }, () => ({ content: [{ type: "text", text: "new" }] }))
   await inPage(
@@ -243,6 +244,23 @@ test("the caret stays in a row from which the page was just scrolled away", asyn
   await page.waitForTimeout(300)
   await page.keyboard.type("!")
   expect(await text("r1").innerText()).toBe("r1!")
+})
+
+test("a long note stays where it is while rows far above are indented", async () => {
+  const topics = Array.from({ length: 100 }, (_, index) => `t${index}`)
+  await show(topics.map(id => line(id, id, { children: "abcd".split("").map(a => line(id + a)) })))
+  await text("t4").click()
+  await inPage(`
+    const box = document.querySelector("[data-scroll]")
+    box.scrollTop = box.scrollHeight * 0.6`)
+  await row("t60").waitFor()
+  await block("t3").locator(".rows-undrawn").waitFor()
+  const topOfRow = async () => (await row("t60").boundingBox())?.y
+  const before = await topOfRow()
+  await inPage(`
+    store.setSelection({ anchor: "t4", head: "t60" }, "main")
+    store.dispatch({ type: "indent", ids: ${JSON.stringify(topics.slice(4, 61))} }, undefined, "main")`)
+  expect(await topOfRow()).toBe(before)
 })
 
 test("in reading mode a press on the text only reads it", async () => {

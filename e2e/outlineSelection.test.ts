@@ -247,6 +247,20 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   await expectLines("a", "d", "e")
 })
 
+test("undo shows the selected blocks that it changes", async () => {
+  await showNote("Long")
+  await row("Line 3").locator("[data-block-text]").click()
+  for (const key of ["Escape", "Alt+Shift+ArrowDown"]) await page.keyboard.press(key)
+  const isInSight = async (text: string) => {
+    const { y } = (await row(text).boundingBox())!
+    return y > 0 && y < page.viewportSize()!.height
+  }
+  await row("Line 79").scrollIntoViewIfNeeded()
+  expect(await isInSight("Line 3")).toBe(false)
+  await page.keyboard.press("Control+z")
+  await expect.poll(() => isInSight("Line 3")).toBe(true)
+})
+
 test("deleted blocks come back as themselves, and a held key deletes once", async () => {
   await showNote("Deleted")
   const before = await blockIds()

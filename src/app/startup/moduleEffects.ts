@@ -7,9 +7,9 @@ import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { issueText } from "#model/errors/issueText.ts"
-import { setLeaveZoom, setOpenPartPane } from "#model/store/outlineHooks.ts"
+import { setLeaveZoom, setOpenPartPane, setShowReselected } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
-import { leaveZoomForCaret } from "#outline/commands/leaveZoom.ts"
+import { leaveZoomForCaret, scrollToRowSoon } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
@@ -35,6 +35,7 @@ export const installModuleEffects = (): void => {
   setOutlineCommands(runOutlineCommand)
   setOpenPartPane(openPartDrawer)
   setLeaveZoom(leaveZoomForCaret)
+  setShowReselected(scrollToRowSoon)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

@@ -3,7 +3,7 @@ import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { captureCaret, leaveZoom, openPartPane } from "./outlineHooks.ts"
+import { captureCaret, leaveZoom, openPartPane, showReselected } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
@@ -232,6 +232,7 @@ export const restoreCaret = (
     queueMicrotask(() => leaveZoom(pane, snapshot))
   }
   if (snapshot.selection) {
+    queueMicrotask(() => showReselected(pane, id))
     return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
   }
   if (!tree?.blocks.has(id)) return cleared

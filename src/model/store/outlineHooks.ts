@@ -7,6 +7,7 @@ import type { CaretSnapshot, OutlineState } from "./outlineState.ts"
 type CaretReader = () => { readonly id: string; readonly offset: number } | null
 type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => void
 type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
+type ShowBlock = (pane: string, id: string) => void
 
 export interface HistoryFailure {
   readonly error: unknown
@@ -18,6 +19,7 @@ export interface HistoryFailure {
 let readCaret: CaretReader = () => null
 export let openPartPane: OpenPartPane = () => {}
 export let leaveZoom: LeaveZoom = () => {}
+export let showReselected: ShowBlock = () => {}
 export let historyFailed: (failure: HistoryFailure) => void = () => {}
 
 export const setCaretReader = (reader: CaretReader): void => {
@@ -32,6 +34,11 @@ export const setOpenPartPane = (open: OpenPartPane): void => {
 /** Called when an undo or redo put the caret beside the block that its pane is zoomed into. */
 export const setLeaveZoom = (leave: LeaveZoom): void => {
   leaveZoom = leave
+}
+
+/** Called when an undo or redo selected blocks again. The editor comes into sight by itself. */
+export const setShowReselected = (show: ShowBlock): void => {
+  showReselected = show
 }
 
 export const setHistoryFailureHandler = (handler: (failure: HistoryFailure) => void): void => {

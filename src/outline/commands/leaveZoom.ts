@@ -26,17 +26,20 @@ const blockInSight = (pane: string, id: string): string => {
   return nearestVisibleAncestor(place.tree, id, place.scope) ?? place.scope ?? id
 }
 
+/** Waits until the pane has gone back to where it was scrolled. */
+export const scrollToRowSoon = (pane: string, id: string): void =>
+  void requestAnimationFrame(() => {
+    flushSync(() => drawRow(pane, id))
+    scrollToRow(pane, id)
+  })
+
 const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
   const head = blockInSight(pane, selection ? selection.head : editing.id)
   // Its row is drawn while it is zoomed into, but may be far down in what is shown now.
   drawRow(pane, head)
   if (selection) setSelection({ anchor: blockInSight(pane, selection.anchor), head }, pane)
   else setEditing(head === editing.id ? { ...editing, pane } : { pane, id: head, caret: "end" })
-  // After the pane has gone back to where it was scrolled.
-  requestAnimationFrame(() => {
-    flushSync(() => drawRow(pane, head))
-    scrollToRow(pane, head)
-  })
+  scrollToRowSoon(pane, head)
 }
 
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */

@@ -24,6 +24,12 @@ const StretchView = memo(({ ids }: RowsProps) => {
     sketchRows(outlineStore.getState().trees.get(tree) ?? emptyTree, parseTreeKey(tree).part, ids)
   /** Null while the rows themselves are drawn. */
   const [sketch, setSketch] = useState(() => (mayDraw(ids) ? null : sketchThem()))
+  const [sketchedIds, setSketchedIds] = useState(ids)
+  // Rows moved into an undrawn stretch need their room at once, or what is in sight jumps.
+  if (ids !== sketchedIds) {
+    setSketchedIds(ids)
+    if (sketch) setSketch(sketchThem())
+  }
   const element = useRef<HTMLDivElement>(null)
   const isDrawn = !sketch
   useLayoutEffect(
