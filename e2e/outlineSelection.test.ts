@@ -259,6 +259,12 @@ test("undo shows the selected blocks that it changes", async () => {
   expect(await isInSight("Line 3")).toBe(false)
   await page.keyboard.press("Control+z")
   await expect.poll(() => isInSight("Line 3")).toBe(true)
+  // Of a selection that reaches beyond the window enough is in sight already.
+  for (const key of ["Control+a", "Control+a", "Delete", "Control+z"])
+    await page.keyboard.press(key)
+  await row("Line 3").waitFor()
+  await page.waitForTimeout(200)
+  expect(await isInSight("Line 3")).toBe(true)
 })
 
 test("deleted blocks come back as themselves, and a held key deletes once", async () => {

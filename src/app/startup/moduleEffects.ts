@@ -9,7 +9,7 @@ import { installEditor } from "#editor/installEditor.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { setLeaveZoom, setOpenPartPane, setShowReselected } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
-import { leaveZoomForCaret, scrollToRowSoon } from "#outline/commands/leaveZoom.ts"
+import { leaveZoomForCaret, showReselectedSoon } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
@@ -35,7 +35,7 @@ export const installModuleEffects = (): void => {
   setOutlineCommands(runOutlineCommand)
   setOpenPartPane(openPartDrawer)
   setLeaveZoom(leaveZoomForCaret)
-  setShowReselected(scrollToRowSoon)
+  setShowReselected(showReselectedSoon)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

@@ -14,7 +14,7 @@ import {
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
-import { scrollToRow } from "../selection/rowElements.ts"
+import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 
 let stopWaiting = (): void => {}
@@ -26,11 +26,15 @@ const blockInSight = (pane: string, id: string): string => {
   return nearestVisibleAncestor(place.tree, id, place.scope) ?? place.scope ?? id
 }
 
-/** Waits until the pane has gone back to where it was scrolled. */
-export const scrollToRowSoon = (pane: string, id: string): void =>
+const showRow = (pane: string, id: string): void => {
+  flushSync(() => drawRow(pane, id))
+  scrollToRow(pane, id)
+}
+
+/** A selection of many rows may end far from those in sight: then the page stays where it is. */
+export const showReselectedSoon = (pane: string, head: string): void =>
   void requestAnimationFrame(() => {
-    flushSync(() => drawRow(pane, id))
-    scrollToRow(pane, id)
+    if (!isSelectionInSight(pane)) showRow(pane, head)
   })
 
 const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
@@ -39,7 +43,8 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
   drawRow(pane, head)
   if (selection) setSelection({ anchor: blockInSight(pane, selection.anchor), head }, pane)
   else setEditing(head === editing.id ? { ...editing, pane } : { pane, id: head, caret: "end" })
-  scrollToRowSoon(pane, head)
+  // After the pane has gone back to where it was scrolled.
+  requestAnimationFrame(() => showRow(pane, head))
 }
 
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */

@@ -1,5 +1,6 @@
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { scrollParentOf } from "./edgeScroll.ts"
 
 const isShown = (element: Element): boolean => getComputedStyle(element).visibility !== "hidden"
 
@@ -30,3 +31,17 @@ export const leaveField = (): void => {
 /** Scrolls no farther than needed. */
 export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })
+
+/** Whether at least one selected row of the pane can be seen whole. */
+export const isSelectionInSight = (pane: string): boolean => {
+  const outline = document.querySelector(
+    attributeSelector("outline") + attributeSelector("pane", pane),
+  )
+  const box = scrollParentOf(outline)?.getBoundingClientRect()
+  if (!outline || !box) return false
+  const rows = outline.querySelectorAll(`[data-selected] > ${attributeSelector("blockRow")}`)
+  return [...rows].some(row => {
+    const { top, bottom } = row.getBoundingClientRect()
+    return top >= box.top && bottom <= box.bottom
+  })
+}
