@@ -188,11 +188,14 @@ test("the keyboard of a phone covers neither the line that is written nor the en
       visualViewport!.dispatchEvent(new Event("resize"))
     }, height)
   const bottom = () => page.evaluate(() => document.activeElement!.getBoundingClientRect().bottom)
+  // Some browsers can push the whole page up while the keyboard is open.
+  await page.evaluate("globalThis.pushes = []; scrollBy = (...by) => pushes.push(by)")
   expect(await bottom()).toBeGreaterThan(visible)
   await openKeyboard(visible)
   expect(await bottom()).toBeLessThan(visible)
   await page.keyboard.press("Enter")
   expect(await bottom()).toBeLessThan(visible)
+  expect(await page.evaluate("pushes")).toEqual([])
 
   await page.keyboard.type("/date")
   await page.getByRole("option").first().tap()
