@@ -1,5 +1,3 @@
-const nameOf = (element: Element): string => element.tagName.toLowerCase()
-
 /**
  * Word writes the items of a list as paragraphs that begin with their marks. Here they become lists
  * again, one inside the other.
@@ -14,7 +12,8 @@ export const restoreWordLists = (root: Element): void => {
     let list: Element | null = null
     for (let depth = 1; depth <= level; depth++) {
       const last: Element | null = list ? list.lastElementChild : item.previousElementSibling
-      const goesOn = last && (depth < level ? /^[uo]l$/.test(nameOf(last)) : nameOf(last) === tag)
+      const goesOn =
+        last && (depth < level ? /^[uo]l$/.test(last.localName) : last.localName === tag)
       const next: Element = goesOn ? last : item.ownerDocument.createElement(tag)
       if (!goesOn && list) list.append(next)
       else if (!goesOn) item.before(next)
