@@ -2,7 +2,7 @@
 import type { Schema } from "prosemirror-model"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { contentPlainText, sliceContent, textToContent } from "#model/content/contentText.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText, trimTableCells } from "#model/kinds/table.ts"
@@ -154,6 +154,27 @@ export const specsHaveTable = (specs: Specs): boolean =>
 export const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
 
+/** These stay whole, however many lines their text has. */
+const wholeKinds: readonly BlockSpec["kind"][] = ["code", "table"]
+
+/** As browsers write words into plain text: capitals as they show them, and blanks that may end a line. */
+const plainWords = (text: string): string => text.toLowerCase().replace(/\s/g, " ")
+
+/** The HTML's only line in the lines of the plain text. Null when the two have other words. */
+const splitAsInText = ({ content, ...spec }: BlockSpec, text: string): Specs | null => {
+  const whole = plainWords(contentPlainText(content))
+  const lines: BlockSpec[] = []
+  let from = 0
+  for (const line of text.split("\n").map(part => plainWords(part.trim()))) {
+    // The descriptions of pictures are lines of their own.
+    if (!line || !whole.startsWith(line, from)) continue
+    const to = from + line.length
+    lines.push({ ...spec, content: sliceContent(content, from, to) })
+    from = whole[to] === " " ? to + 1 : to
+  }
+  return lines.length && from === whole.length ? lines : null
+}
+
 /** What the HTML says, where it can say more than what was read already. */
 export const htmlClipboardSpecs = (
   data: DataTransfer,
@@ -163,7 +184,15 @@ export const htmlClipboardSpecs = (
 ): Specs | null => {
   // A table written in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
-  return htmlToBlocks(data.getData("text/html"), data.getData("text/plain"), schema, options)
+  const [html, text] = [data.getData("text/html"), data.getData("text/plain")]
+  const specs = htmlToBlocks(html, text, schema, options)
+  if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
+  const line = specs[0]!
+  const isText =
+    !wholeKinds.includes(line.kind) && line.content.every(({ type }) => type === "text")
+  // Only the plain text says where boxes beside each other end. It also breaks sentences around names
+  // and formulas.
+  return isText && !/display: inline[;-]|<math/.test(html) ? splitAsInText(line, text) : specs
 }
 
 /** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */

@@ -59,17 +59,13 @@ const readSpecs = (
   const options = { bullets: paneNoteLayout(pane) === "document" }
   const read = readClipboardBlocks(clipboard, options)
   const html = htmlClipboardSpecs(clipboard, read, contentSchema, options)
-  const source = clipboard.getData("text/html")
   const saysMore =
     html &&
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links.
-      html[0]!.content.some(node => node.type === "hardBreak") ||
-      // Around boxes within a line, such as names and formulas, the plain text breaks it. Otherwise its
-      // lines are surer than those of the HTML.
-      (read && isMultiBlockSpecs(read.specs) && /display: inline[;-]|<math/.test(source)) ||
-      source.includes(domAttributes.wikiLink))
+      (read && isMultiBlockSpecs(read.specs)) ||
+      clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }
 
