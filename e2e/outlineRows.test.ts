@@ -246,6 +246,22 @@ test("the caret stays in a row from which the page was just scrolled away", asyn
   expect(await text("r1").innerText()).toBe("r1!")
 })
 
+test("a row that is written in stays while a popup of its editor has the focus", async () => {
+  await show(Array.from({ length: 660 }, (_, index) => line(`r${index}`)))
+  await text("r1").click()
+  await inPage(`
+    const popup = document.createElement("input")
+    popup.dataset.editorPopup = ""
+    document.body.append(popup)
+    popup.focus()
+    const box = document.querySelector("[data-scroll]")
+    box.scrollTop = box.scrollHeight`)
+  await row("r659").waitFor()
+  await block("r40").waitFor({ state: "detached" })
+  expect(await text("r1").locator("[contenteditable]").count()).toBe(1)
+  await page.evaluate("document.querySelector('input[data-editor-popup]').remove()")
+})
+
 test("a long note stays where it is while rows far above are indented", async () => {
   const topics = Array.from({ length: 100 }, (_, index) => `t${index}`)
   await show(topics.map(id => line(id, id, { children: "abcd".split("").map(a => line(id + a)) })))

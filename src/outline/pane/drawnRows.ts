@@ -97,7 +97,7 @@ const measure = (stretch: WatchedStretch): Measured[] => {
 }
 
 /** What must not go: someone writes in it, or it plays, or it was opened by hand. */
-const held = "audio, video, iframe, :focus, [data-ref-count][aria-expanded=true]"
+const held = "audio, video, iframe, :focus, [data-editing], [data-ref-count][aria-expanded=true]"
 
 const byDistance = (a: Measured, b: Measured): number => a.distance - b.distance
 
