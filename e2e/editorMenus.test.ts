@@ -417,3 +417,37 @@ test("while an input method composes no list opens; what it leaves behind may op
   await devtools.send("Input.insertText", { text: "【【间隔|那个】】" })
   expect(await written()).toBe("<间隔> <间隔|那个>")
 })
+
+test("where a keyboard composes every word, the lists follow its letters", async () => {
+  const { devtools, page } = playground
+  const own = await page.evaluate(() => navigator.userAgent)
+  const setUserAgent = (userAgent: string) =>
+    devtools.send("Emulation.setUserAgentOverride", { userAgent })
+  const compose = async (text: string) => {
+    for (let end = 1; end <= text.length; end++) {
+      const range = { selectionStart: end, selectionEnd: end }
+      await devtools.send("Input.imeSetComposition", { text: text.slice(0, end), ...range })
+    }
+  }
+  const choose = (name: string) => page.getByRole("option", { name }).click()
+  await setUserAgent("Mozilla/5.0 (Linux; Android 14) Chrome/130.0 Mobile Safari/537.36")
+  try {
+    await type("[[")
+    await compose("Kyo")
+    await choose("Kyoto")
+    await type(" /")
+    await compose("hea")
+    await choose("Heading 3")
+    await type("and #")
+    await compose("food")
+    await choose("food")
+    await type(" 苹果、")
+    await compose("te")
+    expect(await rows()).toEqual([])
+    await devtools.send("Input.insertText", { text: "特产" })
+  } finally {
+    await setUserAgent(own)
+  }
+  expect(await written()).toBe("<Places/Kyoto> and <food> 苹果、特产")
+  expect((await playground.read())[0]!.kind).toBe("h3")
+})

@@ -153,6 +153,9 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   await page.getByRole("dialog").waitFor()
   await page.touchscreen.tap(100, 650)
   await page.getByRole("dialog").waitFor({ state: "detached" })
+  // A day's title brings them out as any other does.
+  await page.locator(outline).tap({ position: { x: 100, y: 10 } })
+  await page.getByRole("button", { name: `Title ${today}` }).tap()
   await unseen.tap()
   await page.locator("[data-object-cover]").waitFor()
 })

@@ -11,6 +11,7 @@ import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
+import { composesEveryWord } from "#shared/lib/platform.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../keys/editorText.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
@@ -81,7 +82,7 @@ const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 
 
 /** True when the text was a link and has become one. */
 const completeWikiLink = ({ view, text }: Typed): boolean => {
-  const link = typedWikiLink(text)
+  const link = view.composing ? null : typedWikiLink(text)
   if (!link || !wikiLinkTrigger.allows(positionOf(link.at))) return false
   // In code, brackets are brackets.
   if (isInOpenCode(text.slice(0, link.at))) return false
@@ -169,6 +170,8 @@ const beginsCommand = (before: string, query: string): boolean =>
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
   if (!found || !slashTrigger.allows(positionOf(found.at))) return false
+  // These letters are still to become a Chinese word, as in any enumeration.
+  if (typed.view.composing && typed.text[found.at] === "、") return false
   const { doc, selection } = typed.view.state
   const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
   const before = typed.text.slice(0, found.at)
@@ -198,7 +201,8 @@ const lists: readonly OpenList[] = [
 export const updateSuggestions = (view: EditorView, blockId: string): void => {
   const { state } = view
   const isCell = outlineStore.getState().editing?.cell !== undefined
-  if (view.composing || isCell || !state.selection.empty || holdsCode(state)) {
+  const isHidden = view.composing && !composesEveryWord()
+  if (isHidden || isCell || !state.selection.empty || holdsCode(state)) {
     closeSuggestions()
     return
   }

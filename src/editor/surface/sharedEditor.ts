@@ -28,6 +28,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
@@ -265,7 +266,10 @@ let recheckTimer: ReturnType<typeof setTimeout> | undefined
 
 const cancelRecheck = (): void => clearTimeout(recheckTimer)
 
-/** No menu opens while an input method composes; what it leaves behind may open one. */
+/**
+ * Where only some texts are composed, no menu opens meanwhile. What an input method leaves behind may
+ * open one everywhere.
+ */
 const recheckTriggers = (view: EditorView): void => {
   cancelRecheck()
   recheckTimer = setTimeout(() => {
@@ -370,7 +374,8 @@ const createView = (): EditorView =>
     handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
       compositionstart: view => {
-        closeMenus()
+        if (composesEveryWord()) cancelRecheck()
+        else closeMenus()
         composition = "begun"
         prepareComposition(view)
         return false

@@ -84,7 +84,9 @@ export const hasCoarsePointerOnly = (): boolean =>
 export const isAppleMobile = (): boolean =>
   /iPhone|iPad|iPod/.test(userAgent()) || (/Macintosh/.test(userAgent()) && touchPoints() > 1)
 
-export const isMobileDevice = (): boolean => isAppleMobile() || /Android/.test(userAgent())
+const isAndroid = (): boolean => /Android/.test(userAgent())
+
+export const isMobileDevice = (): boolean => isAppleMobile() || isAndroid()
 
 const otherSafariEngines = /(CriOS|FxiOS|EdgiOS|OPiOS|GSA)\/|DuckDuckGo|MicroMessenger/
 
@@ -111,6 +113,9 @@ export const isMacPlatform = (): boolean =>
 
 /** "windows" stands for every keyboard without a command key. */
 export const currentPlatform = (): KeyboardPlatform => (isMacPlatform() ? "mac" : "windows")
+
+/** The keyboards of Android compose each word, be it English, until the next one begins. */
+export const composesEveryWord = isAndroid
 
 /** The browser keys for back (-1) and forward (+1), which the desktop shell lacks; else 0. */
 export const desktopHistoryStep = (
