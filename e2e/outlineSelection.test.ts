@@ -247,6 +247,21 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   await expectLines("a", "d", "e")
 })
 
+test("the keys for a page turn it under the caret, which stays in its line", async () => {
+  await showNote("Long")
+  await row("Line 40").locator("[data-block-text]").click()
+  await page.keyboard.press("End")
+  const top = async () => (await row("Line 40").boundingBox())!.y
+  const before = await top()
+  await page.keyboard.press("PageUp")
+  await expect.poll(top).toBeGreaterThan(before + 300)
+  await page.keyboard.press("PageDown")
+  await expect.poll(top).toBe(before)
+  await page.keyboard.type("!")
+  await row("Line 40!").waitFor()
+  await page.keyboard.press("Backspace")
+})
+
 test("undo shows the selected blocks that it changes", async () => {
   await showNote("Long")
   await row("Line 3").locator("[data-block-text]").click()

@@ -187,6 +187,11 @@ export const upsertBlocks = async (
       collapsed = excluded.collapsed${updated ? ", updated_at = excluded.updated_at" : ""}`,
     [insertedValues(await withStoredTexts(tx, rows))],
   )
+  // A block that was folded when it was deleted would come back folded.
+  const unfolded = rows.filter(({ collapsed }) => !collapsed).map(({ id }) => id)
+  await tx.execute(`UPDATE blocks SET collapsed = 0 WHERE collapsed = 1 AND id ${inIds}`, [
+    idList(unfolded),
+  ])
 }
 
 /**

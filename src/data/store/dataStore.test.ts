@@ -89,6 +89,20 @@ test("a move uploads where the block stands, and nothing of what it says", async
   expect(Object.keys(data.__before)).not.toContain("content")
 })
 
+test("a block that was deleted while it was folded comes back as it is written", async () => {
+  const { flushCollapseQueue } = client.data
+  const folded = blockRow("a", { collapsed: 1 })
+  await store.apply({ objectId: "o", upserts: [folded], deletes: [] })
+  await flushCollapseQueue()
+  for (const collapsed of [1, 0] as const) {
+    await store.apply({ objectId: "o", upserts: [], deletes: ["a"] })
+    await store.apply({ objectId: "o", upserts: [{ ...folded, collapsed }], deletes: [] })
+    await flushCollapseQueue()
+    const { rows } = await store.queryRows({ sql: "SELECT collapsed FROM blocks WHERE id = 'a'" })
+    expect(rows).toEqual([{ collapsed }])
+  }
+})
+
 test("writing equal data uploads nothing", async () => {
   const properties = '{"tags":["t"],"iteration":[]}'
   await store.updateObject({ object: objectRow("o", { properties }) })

@@ -21,6 +21,7 @@ import {
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine } from "../surface/caret.ts"
 import { editorHooks } from "../surface/editorHooks.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
@@ -166,6 +167,12 @@ const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
 const enterNeighbourLine = (press: KeyPress): void => {
   const x = press.view.coordsAtPos(press.state.selection.head).left
   enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
+}
+
+/** Leaves the caret where it is, and some lines in sight. */
+const turnPage = ({ view, key }: KeyPress): void => {
+  const page = scrollParentOf(view.dom)
+  page?.scrollBy(0, (key === "PageUp" ? -0.875 : 0.875) * page.clientHeight)
 }
 
 const leaveInlineCode = ({ view, state }: KeyPress): void =>
@@ -319,6 +326,8 @@ const caretRules: readonly KeyRule[] = [
     when: press => press.atEnd && hasNeighbour(press),
     do: press => enterNeighbour(press, "start"),
   },
+  // The browser would take the block for the whole text, and the caret to an end of it.
+  { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
   { key: "Escape", do: selectBlock },
 ]
 

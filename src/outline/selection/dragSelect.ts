@@ -9,13 +9,8 @@ import { extendSelection } from "#model/blocks/treeSelection.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import {
-  createEdgeScroller,
-  type EdgeScroller,
-  edgeScrollStep,
-  scrollParentOf,
-  scrolls,
-} from "./edgeScroll.ts"
+import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
+import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
 import { leaveField } from "./rowElements.ts"
 
 interface BlockPlace {

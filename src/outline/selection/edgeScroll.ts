@@ -14,16 +14,6 @@ export const edgeScrollStep = (
   return y > bottom - depth ? stepAt(y - (bottom - depth)) : 0
 }
 
-export const scrolls = (element: Element): boolean =>
-  element.scrollHeight > element.clientHeight &&
-  ["auto", "scroll"].includes(getComputedStyle(element).overflowY)
-
-export const scrollParentOf = (element: Element | null): Element | null => {
-  let parent = element?.parentElement ?? null
-  while (parent && !scrolls(parent)) parent = parent.parentElement
-  return parent
-}
-
 export interface EdgeScroller {
   /** To be called whenever the pointer has moved. */
   readonly start: () => void

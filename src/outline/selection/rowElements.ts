@@ -1,6 +1,6 @@
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { scrollParentOf } from "./edgeScroll.ts"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 
 const isShown = (element: Element): boolean => getComputedStyle(element).visibility !== "hidden"
 
