@@ -157,17 +157,25 @@ export const isMultiBlockSpecs = (specs: Specs): boolean =>
 /** These stay whole, however many lines their text has. */
 const wholeKinds: readonly BlockSpec["kind"][] = ["code", "table"]
 
-/** As browsers write words into plain text: capitals as they show them, and blanks that may end a line. */
-const plainWords = (text: string): string => text.toLowerCase().replace(/\s/g, " ")
+/** Browsers write blanks that may end no line as ordinary ones. */
+const plainBlanks = (text: string): string => text.replace(/\s/g, " ")
 
 /** The HTML's only line in the lines of the plain text. Null when the two have other words. */
-const splitAsInText = ({ content, ...spec }: BlockSpec, text: string): Specs | null => {
-  const whole = plainWords(contentPlainText(content))
+const splitAsInText = (
+  { content, ...spec }: BlockSpec,
+  text: string,
+  html: string,
+): Specs | null => {
+  const whole = plainBlanks(contentPlainText(content))
+  const descriptions = new Set(
+    Array.from(html.matchAll(/ alt="([^"]+)"/g), ([, description]) => plainBlanks(description!)),
+  )
   const lines: BlockSpec[] = []
   let from = 0
-  for (const line of text.split("\n").map(part => plainWords(part.trim()))) {
+  for (const line of text.split("\n").map(part => plainBlanks(part.trim()))) {
     // The descriptions of pictures are lines of their own.
-    if (!line || !whole.startsWith(line, from)) continue
+    if (!line || descriptions.delete(line)) continue
+    if (!whole.startsWith(line, from)) return null
     const to = from + line.length
     lines.push({ ...spec, content: sliceContent(content, from, to) })
     from = whole[to] === " " ? to + 1 : to
@@ -192,7 +200,7 @@ export const htmlClipboardSpecs = (
     !wholeKinds.includes(line.kind) && line.content.every(({ type }) => type === "text")
   // Only the plain text says where boxes beside each other end. It also breaks sentences around names
   // and formulas.
-  return isText && !/display: inline[;-]|<math/.test(html) ? splitAsInText(line, text) : specs
+  return isText && !/display: inline[;-]|<math/.test(html) ? splitAsInText(line, text, html) : specs
 }
 
 /** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */

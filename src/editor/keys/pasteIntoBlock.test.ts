@@ -67,6 +67,13 @@ const cases: readonly Case[] = [
     "ac⏎[d](https://e.com/d)⏎[e](https://e.com/e)|b",
     '<p>c<br><a href="https://e.com/d">d</a><br><a href="https://e.com/e">e</a></p>',
   ],
+  [
+    "so do those in several lines of one list item",
+    "a|",
+    "1. c\n   d",
+    "a1. [c](https://e.com)⏎   d|",
+    '<div style="white-space: pre-wrap;">1. <a href="https://e.com">c</a>\n   d</div>',
+  ],
   ["a page's line ends without a new one", "a|b", "c", "ac|b", "<div>c<br></div>"],
   [
     "nor does one with a link",
@@ -106,9 +113,16 @@ const cases: readonly Case[] = [
   [
     "the description of a picture is no line of its own",
     "a|",
-    "b C\n\nA street",
+    "b c\n\nA street",
     "ab [c](https://e.com)|",
     '<p>b <a href="https://e.com">c</a></p><img alt="A street">',
+  ],
+  [
+    "words that only the plain text has stay",
+    "a|",
+    "b\nAbout b",
+    "ab\nAbout b|",
+    '<a href="https://e.com">b</a>',
   ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],

@@ -64,6 +64,7 @@ const readSpecs = (
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links.
+      html[0]!.content.some(node => node.type === "hardBreak") ||
       (read && isMultiBlockSpecs(read.specs)) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
