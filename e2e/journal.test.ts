@@ -175,6 +175,18 @@ test("a finger on the first letter of a line writes there, and neither ticks nor
   expect(await page.locator(`${outline} [aria-checked=true]`).count()).toBe(0)
 })
 
+test("a finger folds a branch on a tablet", async () => {
+  const tablet = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
+  const page = await openJournal(await app.openDevice("Tablet", tablet))
+  await write(page, "one")
+  for (const key of ["Enter", "Tab"]) await page.keyboard.press(key)
+  await page.keyboard.type("more")
+  const rows = page.locator(`${outline} [data-block-text]`)
+  expect(await rows.allInnerTexts()).toEqual(["one", "more"])
+  await page.getByRole("button", { name: "Fold", exact: true }).tap()
+  expect(await rows.allInnerTexts()).toEqual(["one"])
+})
+
 test("the keyboard of a phone covers neither the line that is written nor the end", async () => {
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Keyboard", phone))
