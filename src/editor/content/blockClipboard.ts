@@ -157,22 +157,19 @@ export const isMultiBlockSpecs = (specs: Specs): boolean =>
 /** These stay whole, however many lines their text has. */
 const wholeKinds: readonly BlockSpec["kind"][] = ["code", "table"]
 
-/** Browsers write blanks that may end no line as ordinary ones. */
-const plainBlanks = (text: string): string => text.replace(/\s/g, " ")
-
 /** The HTML's only line in the lines of the plain text. Null when the two have other words. */
 const splitAsInText = (
   { content, ...spec }: BlockSpec,
   text: string,
   html: string,
 ): Specs | null => {
-  const whole = plainBlanks(contentPlainText(content))
+  const whole = contentPlainText(content)
   const descriptions = new Set(
-    Array.from(html.matchAll(/ alt="([^"]+)"/g), ([, description]) => plainBlanks(description!)),
+    Array.from(html.matchAll(/ alt="([^"]+)"/g), ([, description]) => description!),
   )
   const lines: BlockSpec[] = []
   let from = 0
-  for (const line of text.split("\n").map(part => plainBlanks(part.trim()))) {
+  for (const line of text.split("\n").map(part => part.trim())) {
     // The descriptions of pictures are lines of their own.
     if (!line || descriptions.delete(line)) continue
     if (!whole.startsWith(line, from)) return null

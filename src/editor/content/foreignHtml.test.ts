@@ -66,6 +66,11 @@ test("lists, headings and code arrive as what they were", () => {
       ["code: a⏎  b⏎⏎c", "code: d⏎e", written],
     ],
     [
+      "names and prompts in code",
+      `<pre>DROP ROLE <em><code>name</code></em>;</pre><pre><code>$ </code>make\ndone</pre>${link}`,
+      ["code: DROP ROLE name;", "code: $ make⏎done", written],
+    ],
+    [
       "a list of links",
       '<p>a</p><a href="https://e.com/" style="display: block;">e</a><a href="https://e.com/" style="display: block;"><span style="display: block;">e</span>f</a>',
       ["a", written, `${written}⏎[f](https://e.com/)`],
@@ -217,7 +222,8 @@ test("every blank of a note's own text arrives", () => {
     read("<p>\n  a\n  b </p>"),
     // So browsers copy a blank beside other markup.
     read("<p>a<span>&nbsp;</span><b>b</b></p>"),
-  ]).toEqual(["a  b ", " a  b", "a b", "a **b**"])
+    read("<figure>a</figure><b>b</b><span> </span><i>c</i> d"),
+  ]).toEqual(["a  b ", " a  b", "a b", "a **b**", "a\n**b** *c* d"])
 })
 
 test("the flavour that says most is read", () => {

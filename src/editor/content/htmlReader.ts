@@ -212,8 +212,10 @@ class HtmlBlockReader {
 
 const readCode = (pre: Element): BlockSpec => {
   const [first, ...others] = pre.querySelectorAll("code")
-  // Beside a single one there may be a button or line numbers; several are a line each.
-  const code = first && !others.length ? first : pre
+  // Beside a single one there may be a button or line numbers; several are a line each. In the midst of
+  // text, one is a name or a prompt.
+  const isWhole = first && !others.length && ![...pre.childNodes].some(isText)
+  const code = isWhole ? first : pre
   for (const lineEnd of code.querySelectorAll("br")) lineEnd.replaceWith("\n")
   // Lines that are elements have no other end.
   for (const line of [...code.querySelectorAll("div, li, p, tr")].reverse()) {

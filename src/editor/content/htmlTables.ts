@@ -35,7 +35,9 @@ const keepBlanks = (root: Element): void => {
   for (const next of root.querySelectorAll("* + *")) {
     const blank = next.previousSibling!
     const before = blank.previousSibling
-    if (blank.nodeType !== 3 || !/^[ \t\r\n]+$/.test(blank.textContent!)) continue
+    // Browsers put what was loose on the page into an element of its own.
+    const isLoose = /^(?:#text|span)$/i.test(blank.nodeName)
+    if (!isLoose || !/^[ \t\r\n]+$/.test(blank.textContent!)) continue
     if (!isWords(before) || !isWords(next)) continue
     const isAlone = /\S$/.test(before!.textContent!) && /^\S/.test(next.textContent!)
     if (isAlone && !next.closest("pre, [style*='white-space: pre']")) blank.textContent = "\u00a0"

@@ -124,6 +124,13 @@ const cases: readonly Case[] = [
     "ab\nAbout b|",
     '<a href="https://e.com">b</a>',
   ],
+  [
+    "a letter in an archive is text",
+    "a|",
+    "See https://e.com/b\nBest",
+    "aSee [https://e.com/b](https://e.com/b)\nBest|",
+    '<pre>See <a href="https://e.com/b">https://e.com/b</a>\nBest</pre>',
+  ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]
