@@ -10,7 +10,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { readBlockSpecs } from "./blockSpecReader.ts"
-import { clipboardHtmlHasTable, htmlToBlocks } from "./htmlReader.ts"
+import { clipboardHtmlHasTable, htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 import { showTablePasteCut } from "./htmlTables.ts"
 import { blocksToHtml } from "./htmlWriter.ts"
 import { markdownToBlocks } from "./markdownBlockReader.ts"
@@ -164,14 +164,15 @@ const splitAsInText = (
   html: string,
 ): Specs | null => {
   const whole = contentPlainText(content)
-  const descriptions = new Set(
-    Array.from(html.matchAll(/ alt="([^"]+)"/g), ([, description]) => description!),
-  )
+  const pictures = parseClipboardHtml(html, text)?.querySelectorAll("img") ?? []
+  const descriptions = Array.from(pictures, ({ alt }) => alt.trim())
   const lines: BlockSpec[] = []
   let from = 0
   for (const line of text.split("\n").map(part => part.trim())) {
     // The descriptions of pictures are lines of their own.
-    if (!line || descriptions.delete(line)) continue
+    const described = descriptions.indexOf(line)
+    if (described >= 0) descriptions.splice(described, 1)
+    if (!line || described >= 0) continue
     if (!whole.startsWith(line, from)) return null
     const to = from + line.length
     lines.push({ ...spec, content: sliceContent(content, from, to) })

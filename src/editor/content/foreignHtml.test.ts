@@ -51,6 +51,11 @@ test("lists, headings and code arrive as what they were", () => {
       ["numbered: a", "-b", `--numbered: c ${written}`, "code: d", "numbered: ", "-e"],
     ],
     [
+      "a copy from the midst of an inner list",
+      `<ul><li><ul><li><ul><li>a ${link}</li></ul></li><li>b</li></ul></li><li>c</li></ul>`,
+      [`a ${written}`, "b", "c"],
+    ],
+    [
       "an address as text",
       `<p>see https://e.com/a, ${link}</p>`,
       [`see [https://e.com/a](https://e.com/a), ${written}`],
@@ -223,7 +228,8 @@ test("every blank of a note's own text arrives", () => {
     // So browsers copy a blank beside other markup.
     read("<p>a<span>&nbsp;</span><b>b</b></p>"),
     read("<figure>a</figure><b>b</b><span> </span><i>c</i> d"),
-  ]).toEqual(["a  b ", " a  b", "a b", "a **b**", "a\n**b** *c* d"])
+    read("<b>a</b><span> <br></span><i>b</i>"),
+  ]).toEqual(["a  b ", " a  b", "a b", "a **b**", "a\n**b** *c* d", "**a** \n*b*"])
 })
 
 test("the flavour that says most is read", () => {
@@ -264,7 +270,7 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   const deep = (tags: string) => `<${tags}>`.repeat(500 / tags.split(">").length) + link
   expect(read(deep("div"))).toEqual([written])
   expect(read(deep("b"))).toEqual(["[**e**](https://e.com/)"])
-  expect(read(deep("ul><li"))).toHaveLength(250)
+  expect(read(deep("ul><li"))).toEqual([written])
   const started = performance.now()
   const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
   expect(htmlFragmentToContent(long, contentSchema)).toHaveLength(1)

@@ -98,6 +98,12 @@ const elementsAround = (root: Element, selector: string): Set<Element> => {
   return around
 }
 
+/** The list in an item without words of its own. */
+const onlyList = (item: Node): Node | undefined => {
+  const nodes = [...item.childNodes].filter(node => node.nodeType === 1 || isText(node))
+  return nodes.length === 1 && isList(nodes[0]) ? nodes[0] : undefined
+}
+
 interface DraftItem extends BlockSpec {
   readonly children: BlockSpec[]
 }
@@ -182,9 +188,11 @@ class HtmlBlockReader {
 
   #readList(list: Element): BlockSpec[] {
     const items: DraftItem[] = []
-    for (const child of [...list.childNodes]) {
-      const isItem = child.nodeType === 1 ? !skippedTags.has(nameOf(child)) : isText(child)
+    for (const node of [...list.childNodes]) {
+      const isItem = node.nodeType === 1 ? !skippedTags.has(nameOf(node)) : isText(node)
       if (!isItem) continue
+      // A copy from the midst of an inner list begins with empty items around it.
+      const child = (!items.length && onlyList(node)) || node
       if (!isList(child)) items.push(this.#readItem(child, nameOf(list) === "ol"))
       else {
         // Word processors put the list below an item beside it.

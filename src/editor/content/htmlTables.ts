@@ -36,7 +36,7 @@ const keepBlanks = (root: Element): void => {
     const blank = next.previousSibling!
     const before = blank.previousSibling
     // Browsers put what was loose on the page into an element of its own.
-    const isLoose = /^(?:#text|span)$/i.test(blank.nodeName)
+    const isLoose = /^(?:#text|span)$/i.test(blank.nodeName) && blank.childNodes.length < 2
     if (!isLoose || !/^[ \t\r\n]+$/.test(blank.textContent!)) continue
     if (!isWords(before) || !isWords(next)) continue
     const isAlone = /\S$/.test(before!.textContent!) && /^\S/.test(next.textContent!)

@@ -118,6 +118,13 @@ const cases: readonly Case[] = [
     '<p>b <a href="https://e.com">c</a></p><img alt="A street">',
   ],
   [
+    "nor are those of several pictures, whatever is in them",
+    "a|",
+    'b c\n\n图片\n\n图片\n\nThe "Queen" & crew',
+    "ab [c](https://e.com)|",
+    '<p>b <a href="https://e.com">c</a></p><img alt="图片"><img alt="图片"><img alt="The &quot;Queen&quot; &amp; crew">',
+  ],
+  [
     "words that only the plain text has stay",
     "a|",
     "b\nAbout b",
