@@ -85,11 +85,26 @@ test("the next key finds what a menu or another device did to the block", async 
   await page.keyboard.type("!")
   await dispatch({ type: "setContent", id: "a", content: text("one, two") })
   await page.keyboard.type("?")
-  expect((await read())[0]!.content).toEqual(text("one,? two"))
+  expect((await read())[0]!.content).toEqual(text("one, two?"))
   await dispatch({ type: "setKind", ids: ["a"], kind: "code", lang: "typescript" })
   await page.keyboard.type("*x*")
-  expect(await read()).toMatchObject([{ kind: "code", content: text("one,?*x* two") }])
+  expect(await read()).toMatchObject([{ kind: "code", content: text("one, two?*x*") }])
   expect(await page.locator("[data-block-editor] pre").count()).toBe(1)
+})
+
+test.each([
+  ["Dinner with Ada", 15, "Late dinner with Ada", "Late dinner with Ada!"],
+  ["Dinner with Ada", 15, "Dinner with Ada, Bob", "Dinner with Ada, Bob!"],
+  ["Dinner with Ada", 6, "Dinner at home with Ada", "Dinner! at home with Ada"],
+  ["Dinner with Ada", 15, "Dinner", "Dinner!"],
+  ["Dinner with Ada", 2, "Dinner with Ada, Bob", "Di!nner with Ada, Bob"],
+  ["baa", 3, "baaa", "baaa!"],
+])("the caret in %j at %i stays where one writes when it becomes %j", async (old, at, now, end) => {
+  const { page, show, read, dispatch } = playground
+  await show([{ id: "a", content: text(old) }], "a", at)
+  await dispatch({ type: "setContent", id: "a", content: text(now) })
+  await page.keyboard.type("!")
+  expect((await read())[0]!.content).toEqual(text(end))
 })
 
 test("whoever writes in a line goes on there when it is moved meanwhile", async () => {

@@ -159,7 +159,9 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
   const { blocks: unsaved, folds } = localEditMarks(objectId)
   const { protectedIds, follow } = protectLocal({ unsaved, folds, caret })
   const merged = mergeRemoteRows(local, remote, protectedIds, follow)
-  const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, caret)
+  // Also a caret that rests stays in sight: whoever comes back to it types on.
+  const resting = getState().editing?.id ?? null
+  const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, resting)
 
   if (merged && !sameRows(local, next)) {
     const found = treesFromRows(next)

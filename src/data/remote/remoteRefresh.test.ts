@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
 import {
   createNote,
@@ -116,8 +116,13 @@ test("folding elsewhere arrives, but not above the caret", async () => {
   await shows(b, note, "one", "-child", "later")
   await settle(b)
   expect(linesOf(b, note)).toEqual(["one", "-child", "later"])
+  // Nor while the user is in another window, and comes back to write on.
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hasFocus: () => false }))
+  write(a, note, two!, "later still")
+  await shows(b, note, "one", "-child", "later still")
   b.data.setEditing(null)
-  await shows(b, note, "one…", "-child", "later")
+  await shows(b, note, "one…", "-child", "later still")
 })
 
 test("without a connection, also after a reload, another tab's edits show", async () => {

@@ -1,3 +1,4 @@
+import type { Node } from "prosemirror-model"
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CaretPlace } from "#model/store/outlineState.ts"
@@ -24,6 +25,20 @@ export const placeCaret = (view: EditorView, place: CaretPlace): void => {
   const { state } = view
   const caret = TextSelection.create(state.doc, clampTo(state, positionOf(view, place)))
   view.dispatch(state.tr.setSelection(caret))
+}
+
+/**
+ * A position in a text that was changed elsewhere, still between the same letters. What has come in
+ * right there stands before it: who wrote at the end of a line goes on at its end.
+ */
+export const followText = (position: number, before: Node, after: Node): number => {
+  const start = before.content.findDiffStart(after.content)
+  const end = before.content.findDiffEnd(after.content)
+  if (start === null || !end || position < start) return position
+  // Of letters that repeat, both searches may claim the same ones.
+  const shared = Math.max(0, start - Math.min(end.a, end.b))
+  if (position >= end.a + shared) return position + end.b - end.a
+  return Math.min(position, end.b + shared)
 }
 
 /**

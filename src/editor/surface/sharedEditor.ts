@@ -32,7 +32,7 @@ import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { textReader } from "./textReader.ts"
@@ -253,11 +253,11 @@ const showNews = (state: OutlineState): void => {
   shown = next
   const { id, view } = active
   if (view.state.doc.eq(doc)) return
+  const { doc: before, selection } = readDomSelection(view)
   const hasFocus = view.hasFocus()
-  const offset = hasFocus ? readDomSelection(view).selection.from - 1 : 0
   showDocument(view, doc)
   activate(id, view)
-  if (hasFocus) placeCaret(view, offset)
+  if (hasFocus) placeCaret(view, followText(selection.from, before, doc) - 1)
 }
 
 // Events

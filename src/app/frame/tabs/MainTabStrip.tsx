@@ -63,10 +63,11 @@ const MainTab = ({ item, active }: { readonly item: MainTabItem; readonly active
 export const MainTabStrip = () => {
   const { tabs, active } = useStateStore(mainTabsStore, state => state)
   const objects = useOutlineStore(state => state.objects)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   // The names and icons of classes are part of the tabs.
   useStateStore(storedClassesStore, ({ stored }) => stored)
   const [isListOpen, setListOpen] = useState(false)
-  const items = tabs.map(tab => mainTabItem(tab, objects))
+  const items = tabs.map(tab => mainTabItem(tab, objects, isLoading))
   return (
     <>
       <TabStrip side="main" label={translate("workspaceTabs.mainTabs")}>

@@ -16,9 +16,15 @@ export interface MainTabItem {
 }
 
 /** How the tabs present themselves; nothing of this is stored. */
-export const mainTabItem = (tab: MainTabRecord, objects: OutlineState["objects"]): MainTabItem => {
+export const mainTabItem = (
+  tab: MainTabRecord,
+  objects: OutlineState["objects"],
+  isLoading: boolean,
+): MainTabItem => {
   const { href, objectId } = tab
-  const fullTitle = routeTitle(href, objects)
+  // Before the notes are read nobody knows that one is missing.
+  const isAwaited = isLoading && objectId && !objects.has(objectId)
+  const fullTitle = isAwaited ? "…" : routeTitle(href, objects)
   const isPath = Boolean(objectId) || href.startsWith("/path?")
   const title = isPath ? splitTitleParent(fullTitle).leaf : fullTitle
   const classId = objectId && objects.get(objectId)?.objectClassId
