@@ -97,6 +97,18 @@ test("a press on a row puts the caret there, selects it, or leaves the caret alo
   expect(await editedId()).toBe("b")
 })
 
+test("a press beside the text that is edited leaves the caret in it", async () => {
+  await show([line("a"), line("b"), line("quote", "quote", { kind: "quote" })])
+  await inPage(`store.setRefCounts("note", new Map([["b", 1]]))`)
+  for (const id of ["b", "quote"]) {
+    await text(id).getByText(id).click()
+    const { x, y, width, height } = (await row(id).boundingBox())!
+    await page.mouse.click(x + width - 4, y + height / 2)
+    await page.keyboard.type("!")
+    expect(await text(id).innerText()).toBe(`${id}!`)
+  }
+})
+
 test("nothing moves when the caret comes into a row", async () => {
   const kinds = [undefined, "h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "code"]
   const words = "words that fill more than one line ".repeat(8).trim()

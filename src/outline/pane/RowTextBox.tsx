@@ -6,6 +6,7 @@ import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { CalloutIcon } from "../callout/CalloutIcon.tsx"
 import type { RowLayout } from "./rowLayout.ts"
@@ -21,6 +22,8 @@ interface RowTextBoxProps {
   /** Stands before the text. */
   readonly children: ReactNode
 }
+
+const editor = attributeSelector("blockEditor")
 
 /** Browsers give a finger's tap to the bullet or checkbox beside a text that seems not to want any. */
 const takeTap = () => {}
@@ -43,7 +46,10 @@ export const RowTextBox = ({
       data-callout={kind === "callout" ? calloutOf(block.props) : undefined}
       lang={isCode ? undefined : textLanguageHint(contentPlainText(content))}
       className={classNames("row-text", layout.text, faint && "text-muted-foreground")}
-      onMouseDown={isEditing ? undefined : event => startEditingAt(pane, id, event)}
+      onMouseDown={event => {
+        // Around the editor there is more of the box, where the press would take the caret away.
+        if (!(event.target as Element).closest(editor)) startEditingAt(pane, id, event)
+      }}
       onClick={takeTap}
     >
       {kind === "callout" && <CalloutIcon type={calloutOf(block.props)} icon={block.props?.icon} />}
