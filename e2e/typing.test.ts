@@ -107,6 +107,17 @@ test.each([
   expect((await read())[0]!.content).toEqual(text(end))
 })
 
+test("what another device writes stays when a word was left half composed", async () => {
+  const { page, devtools, show, read, dispatch } = playground
+  await show([{ id: "a", content: text("今天") }], "a")
+  const range = { selectionStart: 2, selectionEnd: 2 }
+  await devtools.send("Input.imeSetComposition", { text: "ni", ...range })
+  await dispatch({ type: "setContent", id: "a", content: text("今天ni，明天") })
+  await devtools.send("Input.insertText", { text: "你" })
+  await page.keyboard.type("!")
+  expect((await read())[0]!.content).toEqual(text("今天你!，明天"))
+})
+
 test("whoever writes in a line goes on there when it is moved meanwhile", async () => {
   const { page, show, read, dispatch } = playground
   await show(
@@ -118,6 +129,15 @@ test("whoever writes in a line goes on there when it is moved meanwhile", async 
   await dispatch({ type: "outdent", ids: ["b"] })
   await page.keyboard.type("two ")
   expect((await read())[1]!.content).toEqual(text("one two end"))
+})
+
+test("whoever makes code of a line with a link goes on at its end", async () => {
+  const { page, show, read, dispatch } = playground
+  const link = { type: "wikiLink", attrs: { id: "x" } } as const
+  await show([{ id: "a", content: [...text("see "), link, ...text(" now")] }], "a")
+  await dispatch({ type: "setKind", ids: ["a"], kind: "code", titles: { x: "Plan" } })
+  await page.keyboard.type("!")
+  expect((await read())[0]!.content).toEqual(text("see [[Plan]] now!"))
 })
 
 test("a text of a newer version is selected and never written over", async () => {

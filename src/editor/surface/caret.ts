@@ -32,8 +32,10 @@ export const placeCaret = (view: EditorView, place: CaretPlace): void => {
  * right there stands before it: who wrote at the end of a line goes on at its end.
  */
 export const followText = (position: number, before: Node, after: Node): number => {
-  const start = before.content.findDiffStart(after.content)
-  const end = before.content.findDiffEnd(after.content)
+  // A paragraph that became code differs as a whole, but most of its text is still there.
+  const [old, now] = [before.firstChild!.content, after.firstChild!.content]
+  const start = old.findDiffStart(now, firstPosition)
+  const end = old.findDiffEnd(now, firstPosition + old.size, firstPosition + now.size)
   if (start === null || !end || position < start) return position
   // Of letters that repeat, both searches may claim the same ones.
   const shared = Math.max(0, start - Math.min(end.a, end.b))

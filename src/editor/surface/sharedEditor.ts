@@ -244,10 +244,12 @@ export const followStore = (state: OutlineState, previous: OutlineState): void =
 
 const showNews = (state: OutlineState): void => {
   const active = activeEditor
-  if (!active || state.editing?.id !== active.id || active.view.composing) return
+  if (!active || state.editing?.id !== active.id) return
   const block = findBlock(state.trees, active.id)?.block
   const next = shownOf(block, mount.cell)
   if (!block || isSameShown(next, shown)) return
+  // A new text can't wait for the input method, which would write the old one over it.
+  if (active.view.composing && next.content === shown.content) return
   const doc = documentOf(next)
   if (!doc) return
   shown = next
