@@ -109,6 +109,33 @@ test("a press beside the text that is edited leaves the caret in it", async () =
   }
 })
 
+test("beside the text the nearest place in it is meant", async () => {
+  const code = "one\ntwo\nthree"
+  await show([line("a", "a longer line"), line("b"), line("code", code, { kind: "code" })])
+  await inPage(`store.setRefCounts("note", new Map([["b", 1]]))`)
+  const { x, y, height } = (await text("code").boundingBox())!
+  for (const mark of ["?", "!"]) {
+    await page.mouse.click(x + 4, y + height / 2)
+    await page.keyboard.type(mark)
+  }
+  expect(await text("code").innerText()).toBe("one\n!?two\nthree")
+
+  await page.evaluate(`playground.setEditing({ id: "a", caret: 10, pane: "main" })`)
+  await page.keyboard.press("ArrowDown")
+  await page.keyboard.type("!")
+  expect(await text("b").innerText()).toBe("b!")
+
+  const whole = (await text("a").boundingBox())!
+  for (const words of ["first at rest", "then while it is edited"]) {
+    await page.mouse.move(whole.x + whole.width - 10, whole.y + 14)
+    await page.mouse.down()
+    await page.mouse.move(whole.x - 10, whole.y + 14)
+    await page.mouse.up()
+    await page.keyboard.type(words)
+    expect(await text("a").innerText()).toBe(words)
+  }
+})
+
 test("nothing moves when the caret comes into a row", async () => {
   const kinds = [undefined, "h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "code"]
   const words = "words that fill more than one line ".repeat(8).trim()

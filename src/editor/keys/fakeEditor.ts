@@ -92,6 +92,7 @@ class FakeView {
   readonly dom = {
     contains: () => false,
     ownerDocument: { getSelection: () => null },
+    getBoundingClientRect: () => ({ left: 0, top: 0, right: Infinity, bottom: Infinity }),
   }
 
   #linesBefore(pos: number): string[] {

@@ -10,15 +10,25 @@ const lastPosition = ({ doc }: EditorState): number => doc.content.size - 1
 const clampTo = (state: EditorState, position: number): number =>
   Math.min(Math.max(position, firstPosition), lastPosition(state))
 
+/** Beside the text it is the nearest place in it. */
+export const positionAtPoint = (view: EditorView, x: number, y: number): number | undefined => {
+  const { left, right, top, bottom } = view.dom.getBoundingClientRect()
+  const nearest = {
+    left: Math.max(left, Math.min(x, right - 1)),
+    top: Math.max(top, Math.min(y, bottom - 1)),
+  }
+  return view.posAtCoords(nearest)?.pos
+}
+
 const positionOf = (view: EditorView, place: CaretPlace): number => {
   const last = lastPosition(view.state)
   if (place === "start") return firstPosition
   if (place === "end") return last
   if (typeof place === "number") return firstPosition + place
-  if ("y" in place) return view.posAtCoords({ left: place.x, top: place.y })?.pos ?? last
+  if ("y" in place) return positionAtPoint(view, place.x, place.y) ?? last
   const edge = place.line === "first" ? firstPosition : last
   const { top, bottom } = view.coordsAtPos(edge)
-  return view.posAtCoords({ left: place.x, top: (top + bottom) / 2 })?.pos ?? edge
+  return positionAtPoint(view, place.x, (top + bottom) / 2) ?? edge
 }
 
 export const placeCaret = (view: EditorView, place: CaretPlace): void => {

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom"
 import { clickTolerance, textLinks } from "#core/navigation/externalLinks.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
+import { positionAtPoint } from "#editor/surface/caret.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
@@ -19,6 +20,7 @@ interface BlockPlace {
 }
 
 const outline = attributeSelector("outline")
+const editor = attributeSelector("blockEditor")
 const rowLine = attributeSelector("blockRow")
 const childList = "[data-children]"
 
@@ -109,7 +111,7 @@ const selectText = (current: Press): void => {
   const { editing } = outlineStore.getState()
   if (!activeEditor || editing?.id !== anchor.id || editing.pane !== anchor.pane) return
   const { view } = activeEditor
-  const head = view.posAtCoords({ left: x, top: y })?.pos
+  const head = positionAtPoint(view, x, y)
   if (head === undefined) return
   const { doc, selection, tr } = view.state
   const text = TextSelection.between(selection.$anchor, doc.resolve(head))
@@ -122,7 +124,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
   if (!place || !around) return
   const state = outlineStore.getState()
   const extended = event.shiftKey ? extendSelection(state, place.pane, place.id) : null
-  const selectsText = !target.closest(attributeSelector("blockEditor"))
+  const selectsText = !target.closest(editor)
   const isOnLink =
     selectsText && !currentPref(readingModePref) && target.closest("a")?.matches(textLinks)
   if (isOnLink) {
@@ -179,7 +181,7 @@ const onMove = (event: MouseEvent): void => {
     document.getSelection()?.removeAllRanges()
     event.preventDefault()
     press.scroller.start()
-  } else if (press.selectsText) selectText(press)
+  } else if (press.selectsText || !elementOf(event.target)?.closest(editor)) selectText(press)
 }
 
 export const installDragSelect = (): (() => void) => {
