@@ -136,6 +136,22 @@ test("beside the text the nearest place in it is meant", async () => {
   }
 })
 
+test("what several clicks select stays selected when the mouse leaves the text", async () => {
+  await show([line("a", "first words")])
+  for (const [clickCount, result] of [
+    [2, "! words"],
+    [3, "!"],
+  ] as const) {
+    const { x, y } = (await text("a").boundingBox())!
+    await page.mouse.click(x + 4, y + 14, { clickCount: clickCount - 1 })
+    await page.mouse.down({ clickCount })
+    await page.mouse.move(x - 10, y + 14)
+    await page.mouse.up({ clickCount })
+    await page.keyboard.type("!")
+    expect(await text("a").innerText()).toBe(result)
+  }
+})
+
 test("nothing moves when the caret comes into a row", async () => {
   const kinds = [undefined, "h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "code"]
   const words = "words that fill more than one line ".repeat(8).trim()

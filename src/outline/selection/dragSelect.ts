@@ -70,6 +70,8 @@ interface Press {
   readonly container: Element | null
   /** The browser selects text only where the editor already was; else we do. */
   readonly selectsText: boolean
+  /** With a double click the browser selects whole words, with a triple one the line. */
+  readonly isRepeated: boolean
   /** Where a link was pressed: that opens no editor before it has become a drag. */
   link: { readonly x: number; readonly y: number } | null
   /** Whole blocks are selected; from then on even the first one is, alone. */
@@ -146,6 +148,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
       () => selectToPointer(current),
     ),
     selectsText,
+    isRepeated: event.detail > 1,
     link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
     x: event.clientX,
@@ -181,7 +184,12 @@ const onMove = (event: MouseEvent): void => {
     document.getSelection()?.removeAllRanges()
     event.preventDefault()
     press.scroller.start()
-  } else if (press.selectsText || !elementOf(event.target)?.closest(editor)) selectText(press)
+  } else if (
+    press.selectsText ||
+    (!press.isRepeated && !elementOf(event.target)?.closest(editor))
+  ) {
+    selectText(press)
+  }
 }
 
 export const installDragSelect = (): (() => void) => {
