@@ -136,6 +136,19 @@ test("beside the text the nearest place in it is meant", async () => {
   }
 })
 
+test("selected text is dragged as it is, however quickly", async () => {
+  await show([line("a", "first second third")])
+  const { x, y } = (await text("a").boundingBox())!
+  const selected = () => page.evaluate(() => String(getSelection()))
+  await page.mouse.dblclick(x + 60, y + 14)
+  const word = await selected()
+  expect(word.trim()).toBe("second")
+  await page.mouse.down()
+  await page.mouse.move(x + 900, y + 14)
+  expect(await selected()).toBe(word)
+  await page.mouse.up()
+})
+
 test("what several clicks select stays selected when the mouse leaves the text", async () => {
   await show([line("a", "first words")])
   for (const [clickCount, result] of [

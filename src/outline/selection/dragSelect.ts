@@ -70,8 +70,11 @@ interface Press {
   readonly container: Element | null
   /** The browser selects text only where the editor already was; else we do. */
   readonly selectsText: boolean
-  /** With a double click the browser selects whole words, with a triple one the line. */
-  readonly isRepeated: boolean
+  /**
+   * Whether text was selected when the mouse first moved: words or a line by several clicks, or what
+   * is being dragged away. That stays as it is.
+   */
+  hadText: boolean | null
   /** Where a link was pressed: that opens no editor before it has become a drag. */
   link: { readonly x: number; readonly y: number } | null
   /** Whole blocks are selected; from then on even the first one is, alone. */
@@ -148,7 +151,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
       () => selectToPointer(current),
     ),
     selectsText,
-    isRepeated: event.detail > 1,
+    hadText: null,
     link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
     x: event.clientX,
@@ -180,14 +183,12 @@ const onMove = (event: MouseEvent): void => {
   if (!press) return
   press.x = event.clientX
   press.y = event.clientY
+  press.hadText ??= document.getSelection()?.isCollapsed === false
   if (selectToPointer(press)) {
     document.getSelection()?.removeAllRanges()
     event.preventDefault()
     press.scroller.start()
-  } else if (
-    press.selectsText ||
-    (!press.isRepeated && !elementOf(event.target)?.closest(editor))
-  ) {
+  } else if (press.selectsText || (!press.hadText && !elementOf(event.target)?.closest(editor))) {
     selectText(press)
   }
 }
