@@ -151,7 +151,8 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
       () => selectToPointer(current),
     ),
     selectsText,
-    hadText: null,
+    // With Shift the press itself selects, and the drag goes on from there.
+    hadText: event.shiftKey ? false : null,
     link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
     x: event.clientX,
