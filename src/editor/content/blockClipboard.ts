@@ -123,10 +123,10 @@ const readNative = (data: DataTransfer, withCut: boolean): ClipboardBlocks | nul
   return { specs, native: true, ...(typeof payload.cut === "string" && { cut: payload.cut }) }
 }
 
-const pastedTable = ({ rows, total }: PastedRows): BlockSpec[] => {
+const pastedTable = ({ rows, total, narrowed }: PastedRows): BlockSpec[] => {
   const cells = trimTableCells(rows.map(row => row.map(textToContent)))
   if (!cells) return []
-  if (rows.length < total) showTablePasteCut(rows.length)
+  if (rows.length < total || narrowed) showTablePasteCut(rows.length)
   return [{ kind: "table", content: tableText(cells), props: { cells } }]
 }
 

@@ -130,6 +130,11 @@ test("lists, headings and code arrive as what they were", () => {
       `<div style="white-space: pre-wrap;">a\nb ${link}\nc<div>card</div></div>`,
       [`a⏎b ${written}⏎c`, "card"],
     ],
+    [
+      "lines that only browsers know",
+      `<center>a</center>b<nav>c</nav>${link}<details><summary>d</summary>e</details>f`,
+      ["a", "b", "c", written, "d⏎e", "f"],
+    ],
     ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, [`a⏎b⏎c ${written}`]],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [
@@ -183,6 +188,7 @@ test("tables keep their grid within the limits of a paste", () => {
       ["table: a\n**b** *c* d|e"],
     ],
     ["<table><caption>a</caption><tr><td>b</td><td>c</td></tr></table>", ["a", "table: b|c"]],
+    ["<table><caption>a</caption><tr><td>b</td></tr></table>", ["a", "b"]],
     ["<p>x</p><table><tr><td> </td></tr></table>", []],
   ]
   for (const [html, expected] of cases) expect(read(html), html).toEqual(expected)
@@ -196,7 +202,14 @@ test("tables keep their grid within the limits of a paste", () => {
     [2, 50],
     [666, 3],
   ])
-  expect(toasts.map(({ id, text }) => [id, /666/.test(text)])).toEqual([["table-paste-cut", true]])
+  const line = Array(60).fill("a").join("\t")
+  readClipboardBlocks(fakeClipboard({ "text/plain": `${line}\n${line}\n${line}` }))
+  // Nothing is left out without a word.
+  expect(toasts.map(({ id, text }) => `${id} ${/\d+/.exec(text)}`)).toEqual([
+    "table-paste-cut 2",
+    "table-paste-cut 666",
+    "table-paste-cut 3",
+  ])
 })
 
 test("text has the colours that someone gave it, not that of its page", () => {

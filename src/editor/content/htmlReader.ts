@@ -175,10 +175,12 @@ class HtmlBlockReader {
   }
 
   #readTable(table: Element): BlockSpec[] {
+    const caption = this.readNodes([...(table.querySelector(":scope > caption")?.childNodes ?? [])])
     const rows = tableRows(table)
     const [cell, ...others] = rows[0] ? rowCells(rows[0]) : []
-    if (cell && rows.length === 1 && !others.length) return this.readNodes([...cell.childNodes])
-    const caption = this.readNodes([...(table.querySelector(":scope > caption")?.childNodes ?? [])])
+    if (cell && rows.length === 1 && !others.length) {
+      return [...caption, ...this.readNodes([...cell.childNodes])]
+    }
     const read = htmlTableToCells(table, this.#schema)
     if (!read) return caption
     const { cells, cut } = read

@@ -133,7 +133,7 @@ const columnCount = (rows: readonly Element[]): number =>
 
 export interface ReadTable {
   readonly cells: TableCells
-  /** How many rows the table had, when some were left out. */
+  /** How many rows the table had, when rows or columns were left out. */
   readonly cut?: number
 }
 
@@ -141,11 +141,15 @@ export const htmlTableToCells = (table: Element, schema: Schema): ReadTable | nu
   const rows = tableRows(table)
   const kept = rows.slice(0, pastedTableRowLimit(columnCount(rows)))
   const grid: (InlineContent | undefined)[][] = kept.map(() => [])
+  let isCut = kept.length < rows.length
   kept.forEach((row, top) => {
     let column = 0
     for (const cell of rowCells(row)) {
       while (grid[top]![column]) column++
-      if (column >= pastedTableColumnLimit) break
+      if (column >= pastedTableColumnLimit) {
+        isCut ||= Boolean(cell.textContent.trim())
+        continue
+      }
       const width = spanOf(cell, "colspan", pastedTableColumnLimit - column)
       const height = spanOf(cell, "rowspan", kept.length - top)
       for (let y = top; y < top + height; y++) {
@@ -157,7 +161,7 @@ export const htmlTableToCells = (table: Element, schema: Schema): ReadTable | nu
   })
   const cells = trimTableCells(grid.map(row => Array.from(row, cell => cell ?? [])))
   if (!cells) return null
-  return kept.length < rows.length ? { cells, cut: rows.length } : { cells }
+  return isCut ? { cells, cut: rows.length } : { cells }
 }
 
 export const showTablePasteCut = (rows: number): void => {

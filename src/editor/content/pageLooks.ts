@@ -79,6 +79,12 @@ const joinBoxedWords = (root: Element): void => {
   }
 }
 
+const putOnLine = (element: Element): void => {
+  const line = element.ownerDocument.createElement("div")
+  element.replaceWith(line)
+  line.append(element)
+}
+
 /** Cards, posts, lists of links and code may have their lines from their looks alone. */
 const keepStyledLines = (root: Element): void => {
   const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
@@ -87,11 +93,12 @@ const keepStyledLines = (root: Element): void => {
     // Icons, fractions and targets of links lie in the midst of sentences, but code has empty lines.
     const isInLine = element.closest("[style*='display: inline-'], [style*='position: absolute']")
     if (isBlank(element) && isInLine && !element.closest("pre")) continue
-    const line = element.ownerDocument.createElement("div")
-    element.replaceWith(line)
-    line.append(element)
+    putOnLine(element)
   }
 }
+
+/** Browsers give these lines of their own; the readers don't know them. */
+const otherLines = "center, details, main, nav"
 
 /** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
 const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u
@@ -129,4 +136,5 @@ export const readLooks = (root: Element): void => {
   dropPageColor(root)
   joinBoxedWords(root)
   keepStyledLines(root)
+  for (const element of root.querySelectorAll(otherLines)) putOnLine(element)
 }

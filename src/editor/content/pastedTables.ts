@@ -7,6 +7,8 @@ export interface PastedRows {
   readonly rows: readonly (readonly string[])[]
   /** How many rows there were; more than `rows` when the table was too large. */
   readonly total: number
+  /** There were more columns than the rows have. */
+  readonly narrowed?: true
 }
 
 /** With the line ends of every system and of web pages as line feeds. */
@@ -21,12 +23,17 @@ export const withoutListMarks = (text: string): string => text.replace(listMarks
 
 const countTabs = (line: string): number => line.split("\t").length - 1
 
-const readRows = (lines: readonly string[], tabs: number): PastedRows => ({
-  rows: lines
+const readRows = (lines: readonly string[], tabs: number): PastedRows => {
+  const cells = lines
     .slice(0, pastedTableRowLimit(tabs + 1))
-    .map(line => line.split("\t", pastedTableColumnLimit).map(cell => cell.trim())),
-  total: lines.length,
-})
+    .map(line => line.split("\t").map(cell => cell.trim()))
+  const isNarrowed = cells.some(row => row.slice(pastedTableColumnLimit).some(Boolean))
+  return {
+    rows: cells.map(row => row.slice(0, pastedTableColumnLimit)),
+    total: lines.length,
+    ...(isNarrowed && { narrowed: true }),
+  }
+}
 
 /** Null when the text holds no table. Text with code in it is never read as one. */
 export const detectPastedTables = (text: string): PastedPart[] | null => {
