@@ -28,6 +28,7 @@ const notes = [
   { title: "Links", lines: [{ to: "To" }, "a", "b"] },
   { title: "Twice", lines: ["a", "b"] },
   { title: "Pressed", lines: ["a", "b"] },
+  { title: "Middle", lines: [{ to: "To" }, "a"] },
 ]
 
 let app: TestApp
@@ -141,6 +142,25 @@ test("a drag that begins on a link selects text or blocks, and opens nothing whe
   await expectSelected("To")
   await page.locator(`${outline} [data-wiki-link]`).click()
   await expectLines("x", "y")
+})
+
+test("the middle button opens links and leaves the notes as they are", async () => {
+  await showNote("Middle")
+  const { keyboard } = page
+  await row("a").getByText("a").click()
+  // What was selected last is what this button pastes on some systems.
+  await keyboard.press("Shift+Home")
+  await row("To")
+    .locator("[data-block-text]")
+    .click({ position: { x: 200, y: 9 } })
+  const opened = page.context().waitForEvent("page")
+  await page.locator(`[data-block-editor] [data-wiki-link]`).click({ button: "middle" })
+  await (await opened).close()
+  await expectLines("To", "a")
+  await keyboard.press("Escape")
+  await expectSelected("To")
+  await page.locator("main").click({ button: "middle", position: { x: 9, y: 300 } })
+  await expectLines("To", "a")
 })
 
 test("a branch is moved between levels, by the mouse and by keys, and undone", async () => {

@@ -157,6 +157,10 @@ test("addresses are found where they begin and end", () => {
     ["访问https://e.com就可以了 https://例子.com", ["https://e.com", "https://例子.com"]],
     ["We left.It rained on Mr.Li, M.Sc. and a@E.Com", ["mailto:a@E.Com"]],
     ["访问example.com，写信给我a@e.com吧", ["http://example.com", "mailto:a@e.com"]],
+    [
+      "邮箱：a.b@e.com 2.Email：c@e.com 📧d@e.com",
+      ["a.b", "c", "d"].map(name => `mailto:${name}@e.com`),
+    ],
     ["note: x Title:www.e.com 1.2.3.4/a README.md 笔记.md a.md#b", []],
     [
       "mailto:a@e.com tel:123 obsidian://open?x=1",

@@ -70,8 +70,8 @@ const dottedWords = (text: string): { start: number; word: string }[] => {
   return words
 }
 
-/** Text that is written directly before an address: the 看 of 看example.com. */
-const cjkPrefix = new RegExp(`^[^.@]*[${cjk}](?=[a-z\\d])`, "iu")
+/** Text that is written directly before an address, as in 看example.com and 邮箱：a@example.com. */
+const textBefore = /^(?:(?=[^@]*@)[^@]*|[^.@]*)[^\p{ASCII}\p{Script=Latin}](?=[a-z\d])/iu
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /** These end both names of files and names of sites, and are mostly meant as files. */
@@ -81,7 +81,7 @@ const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
 const linksInWord = (start: number, word: string): FoundLink[] =>
   findBareAddresses(word).flatMap(match => {
-    const prefix = cjkPrefix.exec(match.value)?.[0].length ?? 0
+    const prefix = textBefore.exec(match.value)?.[0].length ?? 0
     const value = match.value.slice(prefix)
     const href = prefix ? findBareAddresses(value)[0]?.href : match.href
     const isOther = [ipAddress, fileName, capitalizedEnd].some(pattern => pattern.test(value))

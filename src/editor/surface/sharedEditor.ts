@@ -387,8 +387,7 @@ const createView = (): EditorView =>
         recheckTriggers(view)
         return false
       },
-      // The click opens the link elsewhere, so the selection stays. On Linux the middle button would
-      // paste as well.
+      // The click opens the link elsewhere, so the selection stays.
       mousedown: (_view, event) => {
         const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
         const opensElsewhere = event.button === 1 || (event.button === 0 && hasModifier)

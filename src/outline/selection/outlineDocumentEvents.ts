@@ -47,8 +47,20 @@ const offerBlocks = (event: Event): void => {
   if (selectedFor(event)) event.preventDefault()
 }
 
+/**
+ * On Linux the middle button pastes the text that was selected last, wherever the caret or the
+ * selected blocks are. It is meant only for a text that one points at, not for links and tabs.
+ */
+const keepMiddlePaste = (event: MouseEvent): void => {
+  const { button, target } = event
+  const isText =
+    target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"))
+  if (button === 1 && !isText) event.preventDefault()
+}
+
 const installClipboard = (): (() => void) => {
   const listening = new AbortController()
+  document.addEventListener("mouseup", keepMiddlePaste, { signal: listening.signal })
   for (const type of ["copy", "cut", "paste"] as const) {
     document.addEventListener(type, handleClipboard, { signal: listening.signal })
     document.addEventListener(`before${type}`, offerBlocks, { signal: listening.signal })
