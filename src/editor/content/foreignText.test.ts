@@ -157,6 +157,8 @@ test("addresses are found where they begin and end", () => {
     ["访问https://e.com就可以了 https://例子.com", ["https://e.com", "https://例子.com"]],
     ["We left.It rained on Mr.Li, M.Sc. and a@E.Com", ["mailto:a@E.Com"]],
     ["访问example.com，写信给我a@e.com吧", ["http://example.com", "mailto:a@e.com"]],
+    ["去e.com或f.com/中a@b.c买", ["http://e.com", "http://f.com/中a@b.c买"]],
+    ["mailto:a@e.com或b@e.com", ["mailto:a@e.com或b@e.com"]],
     [
       "邮箱：a.b@e.com 2.Email：c@e.com 📧d@e.com",
       ["a.b", "c", "d"].map(name => `mailto:${name}@e.com`),

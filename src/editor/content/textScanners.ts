@@ -71,7 +71,7 @@ const dottedWords = (text: string): { start: number; word: string }[] => {
 }
 
 /** Text that is written directly before an address, as in 看example.com and 邮箱：a@example.com. */
-const textBefore = /^(?:(?=[^@]*@)[^@]*|[^.@]*)[^\p{ASCII}\p{Script=Latin}](?=[a-z\d])/iu
+const textBefore = /^(?:(?=[^@/]*@)[^@]*|[^.@]*)[^\p{ASCII}\p{Script=Latin}](?=[a-z\d])/iu
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /** These end both names of files and names of sites, and are mostly meant as files. */
@@ -79,17 +79,31 @@ const fileName = /^[\p{L}\w-]+\.(?:md|py|zip|mov)(?:[?#]|$)/iu
 /** Two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.". */
 const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
-const linksInWord = (start: number, word: string): FoundLink[] =>
-  findBareAddresses(word).flatMap(match => {
-    const prefix = textBefore.exec(match.value)?.[0].length ?? 0
-    const value = match.value.slice(prefix)
-    const href = prefix ? findBareAddresses(value)[0]?.href : match.href
-    const isOther = [ipAddress, fileName, capitalizedEnd].some(pattern => pattern.test(value))
-    const isLink = match.isLink && href && !isOther
-    return isLink && isOpenableHref(href)
-      ? [{ start: start + match.start + prefix, end: start + match.end, href }]
-      : []
-  })
+const siteEnd = new RegExp(`(?<=\\.[a-z]{2,})(?=[${cjk}])`, "iu")
+
+/** Text also goes on directly behind the name of a site, as in taobao.com或jd.com. */
+const splitBehindSites = (word: string): string[] => {
+  const path = word.search(/[/?#]/)
+  if (path < 0) return word.split(siteEnd)
+  const sites = word.slice(0, path).split(siteEnd)
+  return [...sites.slice(0, -1), sites.at(-1) + word.slice(path)]
+}
+
+const linksInWord = (start: number, word: string): FoundLink[] => {
+  const links: FoundLink[] = []
+  for (const part of splitBehindSites(word)) {
+    for (const match of findBareAddresses(part)) {
+      const prefix = textBefore.exec(match.value)?.[0].length ?? 0
+      const value = match.value.slice(prefix)
+      const href = prefix ? findBareAddresses(value)[0]?.href : match.href
+      const isOther = [ipAddress, fileName, capitalizedEnd].some(pattern => pattern.test(value))
+      if (!match.isLink || !href || isOther || !isOpenableHref(href)) continue
+      links.push({ start: start + match.start + prefix, end: start + match.end, href })
+    }
+    start += part.length
+  }
+  return links
+}
 
 /** All web, mail and application addresses, with or without a scheme, in order. */
 export const findLinks = (text: string): FoundLink[] => {
