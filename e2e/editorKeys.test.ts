@@ -198,6 +198,16 @@ test("an input method leaves no letters behind in a link", async () => {
   }
 })
 
+test("an input method writes into a link and leaves what is stored of it", async () => {
+  const { show, compose } = playground
+  for (const attrs of [{ href: "https://e.com/", title: "t" }, { href: "notes/plan.md" }]) {
+    const marks = [{ type: "link", attrs }] as const
+    await show([{ id: "a", content: [{ type: "text", text: "site", marks }] }], "a", 2)
+    await compose("ni", "你")
+    expect(await contents()).toEqual([[{ type: "text", text: "si你te", marks }]])
+  }
+})
+
 test("what is written over coloured code takes its place", async () => {
   const { page, show, compose } = playground
   const code = { kind: "code", props: { lang: "javascript" } }

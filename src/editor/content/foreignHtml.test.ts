@@ -188,6 +188,10 @@ test("tables keep their grid within the limits of a paste", () => {
       ["table: a\n**b** *c* d|e"],
     ],
     ["<table><caption>a</caption><tr><td>b</td><td>c</td></tr></table>", ["a", "table: b|c"]],
+    [
+      "<table><tr><td><table><caption>a</caption><tr><td>b</td></tr></table></td><td>c</td></tr></table>",
+      ["table: a\nb|c"],
+    ],
     ["<table><caption>a</caption><tr><td>b</td></tr></table>", ["a", "b"]],
     ["<p>x</p><table><tr><td> </td></tr></table>", []],
   ]

@@ -87,7 +87,7 @@ export const rowCells = (row: Element): Element[] => childrenNamed(row, /^t[dh]$
 const lineTags =
   "article, blockquote, br, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, p, pre, section, summary, td, th"
 
-/** A table inside a cell is read as one line of text for each of its rows. */
+/** A table inside a cell is read as one line of text for its caption and each of its rows. */
 const flattenTable = (table: Element): void => {
   // What stands on lines of its own stays apart.
   for (const line of table.querySelectorAll(lineTags)) {
@@ -95,8 +95,9 @@ const flattenTable = (table: Element): void => {
     line.after(" ")
   }
   const lines = table.ownerDocument.createElement("div")
-  for (const row of tableRows(table)) {
-    const texts = rowCells(row).map(cell => (cell.textContent ?? "").trim())
+  const caption = childrenNamed(table, /^caption$/i)
+  for (const cells of [caption, ...tableRows(table).map(rowCells)]) {
+    const texts = cells.map(cell => (cell.textContent ?? "").trim())
     const line = lines.ownerDocument.createElement("p")
     line.textContent = texts.filter(Boolean).join(" ")
     if (line.textContent) lines.append(line)

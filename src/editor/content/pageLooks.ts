@@ -98,7 +98,7 @@ const keepStyledLines = (root: Element): void => {
 }
 
 /** Browsers give these lines of their own; the readers don't know them. */
-const otherLines = "center, details, main, nav"
+const otherLines = "center, details, legend, main, nav"
 
 /** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
 const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u

@@ -35,7 +35,7 @@ import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
-import { textReader } from "./textReader.ts"
+import { linkView, textReader } from "./textReader.ts"
 import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused } from "./viewInternals.ts"
@@ -363,6 +363,7 @@ const createView = (): EditorView =>
       plugins: [...editorExtensions.plugins],
     }),
     nodeViews: editorExtensions.nodeViews,
+    markViews: { link: linkView },
     clipboardSerializer: editorExtensions.clipboardSerializer,
     domParser: textReader,
     // A browser that translates the page would write its translation into the note.

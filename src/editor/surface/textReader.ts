@@ -1,4 +1,13 @@
-import { DOMParser, Fragment, type Node, type ParseOptions } from "prosemirror-model"
+import {
+  type Attrs,
+  DOMParser,
+  DOMSerializer,
+  Fragment,
+  type Node,
+  type ParseOptions,
+  type ParseRule,
+} from "prosemirror-model"
+import type { MarkViewConstructor } from "prosemirror-view"
 import { contentSchema } from "../content/schema.ts"
 
 /** Some of the nodes under a parent: what one line of the page shows. */
@@ -71,4 +80,25 @@ class TextReader extends DOMParser {
   }
 }
 
-export const textReader = new TextReader(contentSchema, DOMParser.fromSchema(contentSchema).rules)
+const drawnLinks = new WeakMap<globalThis.Node, Attrs>()
+
+export const linkView: MarkViewConstructor = mark => {
+  const drawn = DOMSerializer.renderSpec(document, contentSchema.marks.link.spec.toDOM!(mark, true))
+  drawnLinks.set(drawn.dom, mark.attrs)
+  return drawn
+}
+
+/**
+ * While an input method writes into a link, its element is read as if it were foreign. It doesn't say
+ * all that is stored of the link, and one that reads otherwise would be lost.
+ */
+const drawnLink: ParseRule = {
+  tag: "a, span",
+  mark: "link",
+  getAttrs: element => drawnLinks.get(element) ?? false,
+}
+
+export const textReader = new TextReader(contentSchema, [
+  drawnLink,
+  ...DOMParser.fromSchema(contentSchema).rules,
+])
