@@ -391,11 +391,17 @@ describe("keys", () => {
     const line = mainColumn(page).locator("[data-block-text]").first()
     await line.click()
     await page.keyboard.press("End")
-    for (const name of ["Full width", "Open the right panel", "Close the right panel"]) {
+    const switches = [
+      "Full width",
+      "Recent section",
+      "Open the right panel",
+      "Close the right panel",
+    ]
+    for (const name of switches) {
       await page.getByRole("button", { name }).first().click()
       await page.keyboard.type("s")
     }
-    expect(await line.innerText()).toMatch(/sss$/)
+    expect(await line.innerText()).toMatch(/ssss$/)
     // The panel has a button of its own, and in a narrow window it hides the text.
     for (const width of [1280, 700]) {
       await page.setViewportSize({ width, height: 800 })
@@ -404,7 +410,24 @@ describe("keys", () => {
       await expect.poll(() => page.locator(":focus").count()).toBe(1)
       await page.keyboard.type("x")
     }
-    expect(await line.innerText()).toMatch(/sssxx$/)
+    expect(await line.innerText()).toMatch(/ssssxx$/)
+  })
+
+  test("are text again after a menu was used", async () => {
+    const { page } = await openNotes("menus")
+    const line = mainColumn(page).locator("[data-block-text]").first()
+    await line.click()
+    await page.keyboard.press("End")
+    await page.getByRole("button", { name: "More" }).click()
+    await page.getByRole("menuitem", { name: "Copy link" }).click()
+    await line.locator(":focus").waitFor()
+    await page.keyboard.type("s")
+    await page.getByRole("button", { name: "Notifications" }).click()
+    await page.getByRole("dialog", { name: "Notifications" }).waitFor()
+    await page.keyboard.press("Escape")
+    await line.locator(":focus").waitFor()
+    await page.keyboard.type("a")
+    expect(await line.innerText()).toMatch(/sa$/)
   })
 
   test("belong to the side that was pressed last, not to a link that was followed", async () => {

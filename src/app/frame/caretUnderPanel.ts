@@ -2,8 +2,8 @@ import { panelStore } from "#core/navigation/panel.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { resumeWriting } from "#model/store/resumeWriting.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
-import { resumeWriting } from "../resumeWriting.ts"
 
 /**
  * In a narrow window the panel hides the text and takes the caret from it. Whoever closes the panel

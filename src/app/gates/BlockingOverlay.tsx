@@ -1,9 +1,9 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { resumeWriting } from "#model/store/resumeWriting.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { resumeWriting } from "../resumeWriting.ts"
 
 /** Answers the function that gives them back. */
 const makeSiblingsInert = (element: Element): (() => void) => {

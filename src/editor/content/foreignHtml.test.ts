@@ -187,6 +187,10 @@ test("tables keep their grid within the limits of a paste", () => {
       "<table><tr><td><p>a</p><b>b</b> <i>c</i>\n<u>d</u></td><td>e</td></tr></table>",
       ["table: a\n**b** *c* d|e"],
     ],
+    [
+      `<table><tr><td><table><tr><td> <b>a</b><p>b ${link}</p></td><td>c</td></tr></table></td><td>d</td></tr></table>`,
+      [`table: a b ${written} c|d`],
+    ],
     ["<table><caption>a</caption><tr><td>b</td><td>c</td></tr></table>", ["a", "table: b|c"]],
     [
       "<table><tr><td><table><caption>a</caption><tr><td>b</td></tr></table></td><td>c</td></tr></table>",

@@ -10,7 +10,7 @@ import {
 } from "#model/kinds/table.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { withoutCountlessRuns } from "./drawingLimits.ts"
-import { isWords } from "./pageLooks.ts"
+import { isBlank, isWords } from "./pageLooks.ts"
 import { editorNodeToContent } from "./schema.ts"
 import { linkifyText } from "./textScanners.ts"
 
@@ -87,7 +87,7 @@ export const rowCells = (row: Element): Element[] => childrenNamed(row, /^t[dh]$
 const lineTags =
   "article, blockquote, br, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, p, pre, section, summary, td, th"
 
-/** A table inside a cell is read as one line of text for its caption and each of its rows. */
+/** A table inside a cell is read as one line of text and links for its caption and each of its rows. */
 const flattenTable = (table: Element): void => {
   // What stands on lines of its own stays apart.
   for (const line of table.querySelectorAll(lineTags)) {
@@ -97,10 +97,16 @@ const flattenTable = (table: Element): void => {
   const lines = table.ownerDocument.createElement("div")
   const caption = childrenNamed(table, /^caption$/i)
   for (const cells of [caption, ...tableRows(table).map(rowCells)]) {
-    const texts = cells.map(cell => (cell.textContent ?? "").trim())
     const line = lines.ownerDocument.createElement("p")
-    line.textContent = texts.filter(Boolean).join(" ")
-    if (line.textContent) lines.append(line)
+    for (const cell of cells.filter(cell => !isBlank(cell))) {
+      for (const element of cell.querySelectorAll(":not(a[href])")) {
+        while (element.firstChild) element.before(element.firstChild)
+        element.remove()
+      }
+      if (line.firstChild) line.append(" ")
+      for (const node of [...cell.childNodes]) line.append(node)
+    }
+    if (line.firstChild) lines.append(line)
   }
   table.replaceWith(lines)
 }

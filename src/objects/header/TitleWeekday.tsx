@@ -3,7 +3,11 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 
 /** Stands behind a day that is a title. */
 export const TitleWeekday = ({ date }: { readonly date: string }) => (
-  <span className="ms-3 text-lg font-medium tracking-normal text-muted-foreground">
-    {weekdayLabel(date, "short", useLanguage())}
-  </span>
+  <>
+    {/* A margin would stay where the line breaks. */}
+    <span className="[word-spacing:0.125em]"> </span>
+    <span className="text-lg font-medium tracking-normal text-muted-foreground">
+      {weekdayLabel(date, "short", useLanguage())}
+    </span>
+  </>
 )

@@ -71,7 +71,7 @@ export const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProp
         type="button"
         data-exists={exists ? "" : undefined}
         onClick={event => void openPeriodNote(name, event.currentTarget)}
-        className="group tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
+        className="group rounded-xs tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
       >
         <span className="border-b border-dashed border-control/70 group-data-exists:border-solid group-data-exists:border-type-daily/40">
           {name}

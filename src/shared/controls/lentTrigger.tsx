@@ -7,6 +7,7 @@ import { Slot } from "radix-ui"
 import {
   type ComponentProps,
   createContext,
+  type MouseEvent,
   type ReactNode,
   type Ref,
   type SyntheticEvent,
@@ -15,6 +16,7 @@ import {
   useLayoutEffect,
   useState,
 } from "react"
+import { outlineStore } from "#model/store/outlineStore.ts"
 
 const handlerNames = [
   "onPointerEnter",
@@ -170,6 +172,11 @@ export const usePopupWanted = ({ isOpen, trigger }: PopupState): boolean => {
   return isWanted || wasWanted
 }
 
+/** Whoever writes gets the caret back when the popup closes, which must have seen it to know. */
+const keepCaret = (event: MouseEvent): void => {
+  if (outlineStore.getState().editing) event.preventDefault()
+}
+
 export interface PopupTriggerProps extends ComponentProps<"button"> {
   /** The child is the button. */
   readonly asChild?: boolean
@@ -184,7 +191,13 @@ export const PopupTrigger = ({
   const Button = asChild ? Slot.Root : "button"
   return (
     <TriggerSlot trigger={trigger}>
-      <Button type="button" aria-haspopup={kind} aria-expanded={isOpen} {...props} />
+      <Button
+        type="button"
+        aria-haspopup={kind}
+        aria-expanded={isOpen}
+        onMouseDown={keepCaret}
+        {...props}
+      />
     </TriggerSlot>
   )
 }

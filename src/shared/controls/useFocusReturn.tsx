@@ -1,9 +1,24 @@
 import { type RefObject, useRef, useState } from "react"
+import { captureCaret } from "#model/store/outlineHooks.ts"
+import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { resumeWriting } from "#model/store/resumeWriting.ts"
+
+interface Before {
+  readonly element: Element | null
+  /** The text gives up the editor as soon as the popup has the focus. */
+  readonly caret: CaretSnapshot | null
+  readonly address: string
+}
 
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
-const FocusMemory = ({ into }: { into: RefObject<Element | null> }) => {
+const FocusMemory = ({ into }: { into: RefObject<Before | null> }) => {
   useState(() => {
-    into.current = document.activeElement
+    into.current = {
+      element: document.activeElement,
+      caret: captureCaret(outlineStore.getState()),
+      address: location.hash,
+    }
   })
   return null
 }
@@ -13,7 +28,7 @@ const FocusMemory = ({ into }: { into: RefObject<Element | null> }) => {
  * key opened would leave the caret nowhere, and a menu entry that starts editing would lose it again.
  */
 export const useFocusReturn = (own?: (event: Event) => void) => {
-  const before = useRef<Element | null>(null)
+  const before = useRef<Before | null>(null)
   return {
     /** Stands inside the popup's content. */
     memory: <FocusMemory into={before} />,
@@ -22,11 +37,14 @@ export const useFocusReturn = (own?: (event: Event) => void) => {
       if (event.defaultPrevented) return
       const { activeElement, body } = document
       const taken = activeElement !== null && activeElement !== body
-      const element = before.current
+      const { element, caret, address } = before.current ?? {}
       const known = element instanceof HTMLElement && element !== body && element.isConnected
-      if (!taken && !known) return
+      const wasWriting = caret && address === location.hash
+      if (!taken && !known && !wasWriting) return
       event.preventDefault()
-      if (!taken && known) element.focus({ preventScroll: true })
+      if (taken) return
+      if (known) element.focus({ preventScroll: true })
+      else if (wasWriting) resumeWriting(caret)
     },
   }
 }

@@ -11,6 +11,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { useDayContentIndicators } from "./dayContentIndicators.ts"
 import { JournalWeekRow } from "./JournalWeekRow.tsx"
 import "./journal.css"
@@ -104,6 +105,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
             type="button"
             aria-expanded={isMonthMode}
             className="calendar-month"
+            onMouseDown={keepFocus}
             onClick={() => setPref(monthModePref, !isMonthMode)}
           >
             {monthLabel(month, language)}
@@ -117,6 +119,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
                 key={step}
                 size="sm"
                 label={translate(label)}
+                onMouseDown={keepFocus}
                 onClick={() => showMonth(stepMonth(month, step))}
               >
                 <Icon />

@@ -3,6 +3,7 @@ import { type ReactNode, useId } from "react"
 import { setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { type SidebarSectionId, sidebarSectionPrefs, useIconMode } from "./sidebarState.ts"
 
@@ -28,6 +29,7 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
             aria-expanded={isOpen}
             aria-controls={isOpen ? listId : undefined}
             aria-label={translate("appSidebar.sectionLabel", { name: label })}
+            onMouseDown={keepFocus}
             onClick={() => setPref(pref, !isOpen)}
             className="flex h-6.5 min-w-0 flex-1 items-center gap-1 rounded-sm px-2 text-xs font-medium text-muted-foreground transition-colors hover:text-sidebar-foreground touch:h-11"
           >

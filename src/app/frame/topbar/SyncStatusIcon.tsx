@@ -2,7 +2,8 @@ import { CircleAlert, CloudOff, LoaderCircle, LogIn, TriangleAlert } from "lucid
 import type { ReactNode } from "react"
 import type { SyncIcon } from "#data/sync/syncStatusView.ts"
 
-const spinner = <LoaderCircle aria-hidden className="animate-spin" />
+/** It turns only when something takes long: whoever writes sees it come and go every second. */
+const spinner = <LoaderCircle aria-hidden className="animate-spin [animation-delay:2s]" />
 
 const icons: Readonly<Record<SyncIcon, ReactNode>> = {
   busy: spinner,

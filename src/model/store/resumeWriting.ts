@@ -1,5 +1,5 @@
-import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { type CaretSnapshot, resolvePane } from "./outlineState.ts"
+import { outlineStore, setEditing } from "./outlineStore.ts"
 
 /**
  * Gives back the caret that a text lost to something that covered it; without one the next letters
