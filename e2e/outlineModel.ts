@@ -63,6 +63,11 @@ export class OutlineModel {
     }
     const target = this.rows[this.row - 1]
     if (!target) return
+    if (text && !target.text && target.depth >= depth) {
+      this.rows.splice(this.row - 1, 1)
+      this.#goTo(this.row - 1, 0)
+      return
+    }
     for (const child of this.rows.slice(this.row + 1, this.#endOf(this.row))) {
       child.depth += target.depth - depth
     }

@@ -1,6 +1,7 @@
 import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
 import { firstSyncOverlayPhase, firstSyncStore, isResyncReason } from "#data/sync/firstSync.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isInside, textEntry } from "#shared/lib/overlays.ts"
 import { useTicking } from "./useTicking.ts"
@@ -16,9 +17,11 @@ export const FirstSyncOverlay = () => {
   const phase = firstSyncOverlayPhase(state, Date.now())
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
-  // It would take the keys of whoever is writing, whose text can wait to be saved.
-  const isWriting = isResyncReason(state.reason) && isInside(document.activeElement, textEntry)
-  return phase === "none" || !state.reason || isWriting ? null : (
+  // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
+  const isAtWork =
+    isInside(document.activeElement, textEntry) || outlineStore.getState().selection !== null
+  const isHeldBack = isAtWork && isResyncReason(state.reason)
+  return phase === "none" || !state.reason || isHeldBack ? null : (
     <FirstSyncScreen state={state} fading={phase === "fading"} />
   )
 }

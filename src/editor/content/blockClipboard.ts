@@ -6,6 +6,7 @@ import { contentPlainText, sliceContent, textToContent } from "#model/content/co
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText, trimTableCells } from "#model/kinds/table.ts"
+import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
@@ -106,6 +107,24 @@ export const stripBlockIds = (specs: Specs): BlockSpec[] =>
   specs.map(({ id: _, children, ...spec }) =>
     children ? { ...spec, children: stripBlockIds(children) } : spec,
   )
+
+const isInAnyTree = (specs: Specs, trees: OutlineState["trees"]): boolean =>
+  specs.some(
+    ({ id, children = [] }) =>
+      (id !== undefined && findBlock(trees, id) !== null) || isInAnyTree(children, trees),
+  )
+
+/**
+ * Blocks that were cut come back as themselves, so that references to them hold: once, and only
+ * while they are nowhere else, which an undo may have changed. All others get ids of their own.
+ */
+export const pastedBlocks = (
+  { specs, native, cut }: ClipboardBlocks,
+  trees: OutlineState["trees"],
+): Specs => {
+  const isMove = native && consumeCutToken(cut) && !isInAnyTree(specs, trees)
+  return isMove ? specs : stripBlockIds(specs)
+}
 
 // Reading
 

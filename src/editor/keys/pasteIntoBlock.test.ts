@@ -3,7 +3,7 @@ import { afterEach, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore, undo, upsertObject } from "#model/store/outlineStore.ts"
-import { blocksFlavor } from "../content/blockClipboard.ts"
+import { blocksFlavor, issueCutToken } from "../content/blockClipboard.ts"
 import { fakeClipboard } from "../content/fakeClipboard.ts"
 import { FakeEditor } from "./fakeEditor.ts"
 import { keyHooks, setKeyHooks } from "./keyHooks.ts"
@@ -166,6 +166,13 @@ test("an address in an empty block asks how to be shown", () => {
   })
   expect(paste(new FakeEditor("|"), address, "", { [blocksFlavor]: copied })).toBe("b|")
   expect(openLinkMenu).toHaveBeenCalledOnce()
+})
+
+test("what was cut is moved into an empty line, and references to it hold", () => {
+  const blocks = [{ id: "cut", content: [{ type: "text", text: "b" }] }]
+  const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
+  expect(paste(new FakeEditor("a\n|"), "b", "", { [blocksFlavor]: flavor })).toBe("a\nb|")
+  expect(outlineStore.getState().editing?.id).toBe("cut")
 })
 
 test("the address of a picture in an empty block becomes the picture", () => {

@@ -19,9 +19,11 @@ import {
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import {
   blocksFlavor,
+  type ClipboardBlocks,
   clipboardHasFiles,
   htmlClipboardSpecs,
   isMultiBlockSpecs,
+  pastedBlocks,
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
@@ -52,12 +54,10 @@ const pasteImage = (id: string, src: string): void =>
   })
 
 /** The blocks on the clipboard, from the flavour that says the most. */
-const readSpecs = (
-  clipboard: DataTransfer,
-): { specs: readonly BlockSpec[]; native: boolean } | null => {
+const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
   const pane = currentPane(outlineStore.getState())
   const options = { bullets: paneNoteLayout(pane) === "document" }
-  const read = readClipboardBlocks(clipboard, options)
+  const read = readClipboardBlocks(clipboard, { ...options, cut: true })
   const html = htmlClipboardSpecs(clipboard, read, contentSchema, options)
   const saysMore =
     html &&
@@ -140,9 +140,9 @@ export const pasteIntoBlock = (
   // Also the address of a picture links the selected text instead of taking its place.
   const linksSelection = !state.selection.empty && isHttpUrl(text)
   if (isCopiedText || linksSelection) return pasteInline(view, state, clipboard)
-  const read = readSpecs(clipboard)
+  const read = readBlocks(clipboard)
   if (!read) return pasteInline(view, state, clipboard)
-  const blocks = resolvePastedLinks(read.specs)
+  const blocks = resolvePastedLinks(pastedBlocks(read, outline.trees))
   if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {
     pasteLines(view, state, blocks)
     return true

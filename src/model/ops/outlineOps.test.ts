@@ -93,6 +93,7 @@ const cases: [string, string, Action, string, string?][] = [
   ["Backspace joins lines", "a |bc(d) e", backspace, "a|bc(d) e"],
   ["Backspace joins a first child", "a(|b(c d) e)", backspace, "a|b(c d e)"],
   ["Backspace joins the line that is seen", "a+(x) |b(c)", backspace, "a|b(x c)"],
+  ["Backspace removes an empty line, not the next", "a(_) h2:|b(c)", backspace, "a h2:|b(c)"],
   ["Backspace removes a divider", "a divider:_1 |b", backspace, "a |b"],
   ["Backspace never hides text in a divider", "divider:_1(|b)", backspace, "divider:_(b)"],
   ["Backspace leaves media alone", "image:a |b", backspace, "image:a b"],

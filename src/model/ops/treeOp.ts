@@ -58,6 +58,7 @@ export interface TreeOpArguments {
     id: string
     before: InlineContent
     after: InlineContent
+    /** With ids only when they were cut, and are moved by this. */
     blocks: readonly BlockSpec[]
   }
   insertAfter: { afterId: string; blocks: readonly BlockSpec[] }

@@ -5,25 +5,18 @@ import { type NoteLayout, noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import {
   type ClipboardBlocks,
   clipboardHasFiles,
-  consumeCutToken,
   htmlClipboardSpecs,
   issueCutToken,
+  pastedBlocks,
   readClipboardBlocks,
-  stripBlockIds,
   writeBlocksToClipboard,
 } from "#editor/content/blockClipboard.ts"
 import { contentSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
-import type { BlockSpec } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
-import {
-  findBlock,
-  type OutlineState,
-  type ResolvedPane,
-  resolveRedirect,
-} from "#model/store/outlineState.ts"
+import { type ResolvedPane, resolveRedirect } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { editAndFocus, type SelectedBlocks } from "./selectedBlocks.ts"
@@ -64,24 +57,6 @@ export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): 
   const token = issueCutToken(ids.flatMap(id => subtreeIds(tree, id)))
   writeBlocksToClipboard(clipboard, specs, ctx, token, document)
   editAndFocus(selected, { type: "delete", ids })
-}
-
-const isInAnyTree = (specs: readonly BlockSpec[], trees: OutlineState["trees"]): boolean =>
-  specs.some(
-    ({ id, children = [] }) =>
-      (id !== undefined && findBlock(trees, id) !== null) || isInAnyTree(children, trees),
-  )
-
-/**
- * Blocks that were cut come back as themselves, so that references to them hold: once, and only
- * while they are nowhere else, which an undo may have changed. All others get ids of their own.
- */
-const pastedBlocks = (
-  { specs, native, cut }: ClipboardBlocks,
-  trees: OutlineState["trees"],
-): readonly BlockSpec[] => {
-  const isMove = native && consumeCutToken(cut) && !isInAnyTree(specs, trees)
-  return isMove ? specs : stripBlockIds(specs)
 }
 
 const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks | null => {
