@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { press as pressKey } from "./fastHand.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
@@ -416,6 +417,24 @@ test("while an input method composes no list opens; what it leaves behind may op
   expect(await written()).toBe("<间隔> ")
   await devtools.send("Input.insertText", { text: "【【间隔|那个】】" })
   expect(await written()).toBe("<间隔> <间隔|那个>")
+})
+
+test("the key behind a composed word finds what the word asks for, however soon it comes", async () => {
+  const { devtools, page } = playground
+  /** What comes while the page is busy reaches it all at once. */
+  const composeAndPress = async (text: string, key: string) => {
+    const range = { selectionStart: 2, selectionEnd: 2 }
+    await devtools.send("Input.imeSetComposition", { text: "ji", ...range })
+    const busy = page.evaluate("for (const end = Date.now() + 200; Date.now() < end; );")
+    const composed = devtools.send("Input.insertText", { text })
+    await Promise.all([busy, composed, ...pressKey(devtools, key)])
+  }
+  await type("[[")
+  await composeAndPress("间隔", "Enter")
+  await composeAndPress("【【间隔】】", " ")
+  await composeAndPress("example.com，", "x")
+  expect(await written()).toBe("<间隔><间隔> example.com，x")
+  expect(await page.locator("[data-block-editor] a").innerText()).toBe("example.com")
 })
 
 test("where a keyboard composes every word, the lists follow its letters", async () => {

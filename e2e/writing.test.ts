@@ -135,6 +135,24 @@ test("a day's note has every key since the click that began it", async () => {
   expect(await write("2024-03-06", () => compose(devtools, "ni'hao", "你好"))).toEqual(["你好!"])
 })
 
+test("the caret of a new note comes between two words of an input method, not into one", async () => {
+  const page = await openPage(await app.openDevice("Gina"), "/journal/2024-03-05")
+  const devtools = await page.context().newCDPSession(page)
+  const begin = (text: string) =>
+    devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.locator("[data-start-writing]").click()
+  await begin("n")
+  await page.locator("[data-block-editor]").waitFor()
+  // What comes while the page is busy reaches it all at once.
+  const busy = page.evaluate("for (const end = Date.now() + 200; Date.now() < end; );")
+  await Promise.all([busy, devtools.send("Input.insertText", { text: "你" }), begin("h")])
+  await page.waitForTimeout(100)
+  await devtools.send("Input.insertText", { text: "好" })
+  await page.locator("[data-block-editor]:focus").waitFor()
+  await expect.poll(() => page.locator("[data-block-editor]").innerText()).toBe("你好")
+})
+
 test("a part has every key since the press that began it, until another line is pressed", async () => {
   const { device, ids } = await openWithNotes(app, "Dora", [{ title: "Note", lines: [""] }])
   const page = await openPage(device, `/o/${ids.Note}`)

@@ -6,7 +6,13 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
-import { outlineStore, setPane, setTree, upsertObject } from "#model/store/outlineStore.ts"
+import {
+  outlineStore,
+  setEditing,
+  setPane,
+  setTree,
+  upsertObject,
+} from "#model/store/outlineStore.ts"
 import { openNodeFolder } from "../../../harness/nodeFiles.ts"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 import { setFolderOpener } from "./fileFolders.ts"
@@ -91,4 +97,18 @@ test.each<[string, () => void, string | null]>([
   await importFiles([file("a")], place)
   expect(inserted()).toHaveLength(error ? 0 : 1)
   expect(code()).toBe(error)
+})
+
+test.each([
+  ["x", ["line", "image"]],
+  ["", ["image", "line"]],
+])("whoever writes in %j while a file is read goes on there", async (text, order) => {
+  const content = text ? [{ type: "text" as const, text }] : []
+  setTree("note", treeFromSpecs([{ id: "line", content }], 0))
+  setEditing({ id: "line", caret: "end" })
+  const { editing } = getState()
+  await importFiles([file("a.gif", "", gif)], target())
+  expect(getState()).toMatchObject({ editing, selection: null })
+  const tree = getState().trees.get("note")!
+  expect(documentOrder(tree).map(id => tree.blocks.get(id)!.kind ?? id)).toEqual(order)
 })

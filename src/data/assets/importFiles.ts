@@ -3,6 +3,7 @@ import { type BlockSpec, normalizePart, type ObjectPart, treeKey } from "#model/
 import { AppError, type Issue } from "#model/errors/appError.ts"
 import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
@@ -68,16 +69,20 @@ export const mediaTarget = (
 /** Also reaches a note that is no longer on screen; fails when the place itself is gone. */
 export const insertMediaBlocks = (target: InsertTarget, blocks: readonly BlockSpec[]): void => {
   const { id, pane, objectId, part, scope, place } = target
-  const { mergeBusy, objects, trees, panes } = outlineStore.getState()
+  const { mergeBusy, objects, trees, panes, editing } = outlineStore.getState()
   if (mergeBusy) throw new AppError("merge.busy")
   const object = objects.get(objectId)
-  const hasPlace = trees.get(treeKey(objectId, part))?.blocks.has(id)
-  if (!object || !isLive(object) || !hasPlace) throw new AppError("errors.insertTarget")
-  const op = { type: "insertMedia", id, blocks, place, scope } as const
+  const block = trees.get(treeKey(objectId, part))?.blocks.get(id)
+  if (!object || !isLive(object) || !block) throw new AppError("errors.insertTarget")
+  // Whoever writes on while a file is read keeps the caret, and an empty line to write in: letters are
+  // commands to selected blocks, and "d" deletes them.
+  const isOnEmptyLine = editing?.id === id && isPlainEmpty(block)
+  const spot = place ?? (isOnEmptyLine ? "before" : undefined)
+  const op = { type: "insertMedia", id, blocks, place: spot, scope } as const
   const shown = panes.get(pane)
   const isShown =
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
-  if (isShown) dispatchAndSelect(op, pane)
+  if (isShown && !editing) dispatchAndSelect(op, pane)
   else dispatch(op, undefined, { objectId, part })
 }
 

@@ -12,6 +12,7 @@ import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { contentSchema } from "../content/schema.ts"
 import { findLinks, markdownLinkFinder, openableHref } from "../content/textScanners.ts"
+import { afterComposition } from "./afterComposition.ts"
 import { isInCode } from "./markCommands.ts"
 
 const { code, link } = contentSchema.marks
@@ -201,6 +202,12 @@ const convertTyped = (view: EditorView): void => {
   breakHistoryGroup()
 }
 
+/** Chinese punctuation may come from an input method, and then as a composition of its own. */
+const composedText = afterComposition(view => {
+  if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
+  convertTyped(view)
+})
+
 export const inputRules = new Plugin({
   props: {
     handleTextInput: (view, _from, _to, _text, typed) => {
@@ -210,13 +217,12 @@ export const inputRules = new Plugin({
       return true
     },
     handleDOMEvents: {
-      // Chinese punctuation may come from an input method, and then as a composition of its own.
       compositionend: (view, event) => {
-        if (!event.data) return false
-        setTimeout(() => {
-          if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
-          convertTyped(view)
-        }, 0)
+        if (event.data) composedText.start(view)
+        return false
+      },
+      keydown: view => {
+        composedText.settle(view)
         return false
       },
     },

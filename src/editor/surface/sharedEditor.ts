@@ -32,6 +32,7 @@ import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
+import { afterComposition } from "./afterComposition.ts"
 import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
@@ -134,7 +135,7 @@ const activate = (id: string, view: EditorView): void => {
 
 /** Moves the editor into the host, with the text of the block or of the cell being edited. */
 export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace): void => {
-  cancelRecheck()
+  recheckTriggers.cancel()
   const view = sharedView()
   const outline = outlineStore.getState()
   editorHooks.closeMenus()
@@ -264,22 +265,15 @@ const showNews = (state: OutlineState): void => {
 
 // Events
 
-let recheckTimer: ReturnType<typeof setTimeout> | undefined
-
-const cancelRecheck = (): void => clearTimeout(recheckTimer)
-
 /**
  * Where only some texts are composed, no menu opens meanwhile. What an input method leaves behind may
  * open one everywhere.
  */
-const recheckTriggers = (view: EditorView): void => {
-  cancelRecheck()
-  recheckTimer = setTimeout(() => {
-    composition = "none"
-    showNews(outlineStore.getState())
-    if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
-  }, 0)
-}
+const recheckTriggers = afterComposition(view => {
+  composition = "none"
+  showNews(outlineStore.getState())
+  if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
+})
 
 const prepareComposition = (view: EditorView): void => {
   const { selection, tr } = readDomSelection(view)
@@ -300,7 +294,7 @@ const prepareComposition = (view: EditorView): void => {
 
 const closeMenus = (): void => {
   composition = "none"
-  cancelRecheck()
+  recheckTriggers.cancel()
   editorHooks.closeMenus()
 }
 
@@ -377,7 +371,7 @@ const createView = (): EditorView =>
     handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
       compositionstart: view => {
-        if (composesEveryWord()) cancelRecheck()
+        if (composesEveryWord()) recheckTriggers.cancel()
         else closeMenus()
         composition = "begun"
         prepareComposition(view)
@@ -385,7 +379,11 @@ const createView = (): EditorView =>
       },
       compositionend: view => {
         leaveLink(view)
-        recheckTriggers(view)
+        recheckTriggers.start(view)
+        return false
+      },
+      keydown: view => {
+        recheckTriggers.settle(view)
         return false
       },
       // The click opens the link elsewhere, so the selection stays.

@@ -97,6 +97,11 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void => {
   }
   const takeOver = () => {
     if (field !== taken) return
+    // The next word may have begun since the last one ended.
+    if (isComposing) {
+      taken.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
+      return
+    }
     const { value } = taken
     field = null
     focus()
@@ -104,6 +109,5 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void => {
     // Blocks are drawn right now, and keys may draw others.
     if (value) queueMicrotask(() => typeText(view, value))
   }
-  if (!isComposing) takeOver()
-  else taken.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
+  takeOver()
 }
