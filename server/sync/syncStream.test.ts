@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { deserialize } from "bson"
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { createRandom } from "../../harness/random.ts"
 import { signIn } from "../store/accounts.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createSyncService, type SyncService } from "./syncService.ts"
@@ -260,24 +261,17 @@ test("a failed transaction leaves no trace in the stream", async () => {
   await stream.close()
 })
 
-/** A small generator of repeatable chance. */
-const chance = (seed: number) => () => {
-  seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31
-  return seed / 2 ** 31
-}
-
 test("slow devices that break off and resume end up with exactly the server's rows", async () => {
   for (let seed = 1; seed <= 20; seed++) {
-    const random = chance(seed)
-    const pick = (n: number) => Math.floor(random() * n)
+    const { below } = createRandom(seed)
     const objects = [0, 1, 2, 3].map(n => `${seed}-${n}`)
     for (const id of objects) writeObject(id)
     const device = createDevice()
     let stream = device.connect(objects)
     for (let step = 0; step < 150; step++) {
-      const block = `${seed}-block-${pick(12)}`
-      const act = pick(10)
-      if (act < 4) writeBlock(block, objects[pick(4)]!, { content: `[${step}]` })
+      const block = `${seed}-block-${below(12)}`
+      const act = below(10)
+      if (act < 4) writeBlock(block, objects[below(4)]!, { content: `[${step}]` })
       else if (act < 5 && store.readRow("blocks", block)) {
         store.writeRow("blocks", { ...store.readRow("blocks", block)!, deleted_at: "2026" })
       } else if (act < 6) store.removeRow("blocks", block)

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { createRandom } from "../../../harness/random.ts"
 import { parseMainTabs } from "./mainTabs.ts"
 import { routeKey } from "./routes.ts"
 import {
@@ -21,15 +22,9 @@ const tab = (id: string, pinned = false): Tab => ({ id, key: id, href: `/${id}`,
 const list = (active: string, ...tabs: Tab[]): State => ({ tabs, active })
 const ids = ({ tabs }: State) => tabs.map(({ id }) => id).join("")
 
-const randomFrom = (seed: number) => () => {
-  seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fff_ffff
-  return seed / 0x8000_0000
-}
-
 test("whatever is done to a list, no place is listed twice and only the meant tab goes", () => {
   for (let seed = 1; seed <= 60; seed++) {
-    const random = randomFrom(seed)
-    const below = (count: number) => Math.floor(random() * count)
+    const { next: random, below } = createRandom(seed)
     let state: State = { tabs: [], active: "" }
     for (let step = 0; step < 60; step++) {
       const { tabs, active } = state

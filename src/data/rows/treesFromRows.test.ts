@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { rootKey } from "#model/blocks/block.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
+import { createRandom } from "../../../harness/random.ts"
 import type { BlockRow } from "./rowMappers.ts"
 import { buildTreeFromRows, treesFromRows } from "./treesFromRows.ts"
 
@@ -18,19 +19,13 @@ const blockRow = (id: string, parent: string | null, key: string, part = "notes"
   last_updated: 1,
 })
 
-/** The same numbers for the same seed. */
-const randomFrom = (seed: number) => (below: number) => {
-  seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0
-  return seed % below
-}
-
 test("shows every block once, whatever state the rows are in", () => {
   for (let seed = 0; seed < 500; seed++) {
-    const random = randomFrom(seed)
-    const ids = Array.from({ length: random(30) }, (_, index) => `b${index}`)
+    const { below, pick } = createRandom(seed)
+    const ids = Array.from({ length: below(30) }, (_, index) => `b${index}`)
     // Any block may be a parent, the block itself, blocks under it and missing ones included.
     const parents = [null, "missing", ...ids]
-    const rows = ids.map(id => blockRow(id, parents[random(parents.length)]!, `a${random(9)}`))
+    const rows = ids.map(id => blockRow(id, pick(parents), `a${below(9)}`))
     const tree = buildTreeFromRows(rows)
 
     expect(documentOrder(tree).sort()).toEqual(ids.sort())

@@ -12,6 +12,7 @@ import { contentMarkupText } from "#model/content/linkMarkup.ts"
 import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { withoutCountlessRuns } from "./drawingLimits.ts"
+import { withMarks } from "./markRuns.ts"
 
 /** An address without a scheme leads nowhere; it may be on its way to becoming one. */
 const isHarmless = (href: string): boolean => !schemeOf(href) || isOpenableHref(href)
@@ -80,8 +81,7 @@ const readContent = (content: unknown): InlineContent => {
   const nodes = content.flatMap((node): InlineNode[] => {
     const bare = isRecord(node) ? readBareNode(node) : null
     if (!bare) return []
-    const marks = readMarks(node.marks)
-    return [marks.length ? { ...bare, marks } : bare]
+    return [withMarks(bare, readMarks(node.marks))]
   })
   return withoutCountlessRuns(joinContent(nodes))
 }

@@ -1,5 +1,5 @@
 import { DOMParser, type Schema } from "prosemirror-model"
-import { joinContent } from "#model/content/contentText.ts"
+import { joinContent, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -15,11 +15,8 @@ import { editorNodeToContent } from "./schema.ts"
 import { linkifyText } from "./textScanners.ts"
 
 /** Code inside a paragraph keeps its lines, each as a line of the paragraph. */
-const textLines = (text: string, marks: readonly InlineMark[]): InlineNode[] =>
-  text.split("\n").flatMap((line, index): InlineContent => {
-    const nodes = linkifyText(line, marks)
-    return index ? [{ type: "hardBreak" }, ...nodes] : nodes
-  })
+const textLines = (text: string, marks: readonly InlineMark[]): InlineContent =>
+  joinWithBreaks(text.split("\n").map(line => linkifyText(line, marks)))
 
 /** Copied from a note, in the editor or outside of it: there every blank counts. */
 const noteText = "[data-pm-slice], [style*='break-spaces']"

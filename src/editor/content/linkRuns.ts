@@ -5,6 +5,7 @@ import type {
   InlineNode,
   LinkTarget,
 } from "#model/content/inlineContent.ts"
+import { withMarks } from "./markRuns.ts"
 
 export type LinkMark = Extract<InlineMark, { type: "link" }>
 
@@ -83,10 +84,8 @@ export const linkRuns = (content: InlineContent): LinkRun[] => {
 }
 
 const withLink = (node: InlineNode, href: string | null | undefined): InlineNode => {
-  const { marks = [], ...bare } = node
-  const others = marks.filter(mark => !isLink(mark))
-  const linked: InlineMark[] = href ? [...others, { type: "link", attrs: { href } }] : others
-  return linked.length ? { ...bare, marks: linked } : bare
+  const others = (node.marks ?? []).filter(mark => !isLink(mark))
+  return withMarks(node, href ? [...others, { type: "link", attrs: { href } }] : others)
 }
 
 /** Null when there is no such run or no text is left for it. Without an address the text stays. */

@@ -1,4 +1,4 @@
-/** Groups and trims marked text, for the writers and the renderer. */
+/** Sets the marks of a text, and groups and trims marked texts. */
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 
 export type HighlightMark = Extract<InlineMark, { type: "highlight" }>
@@ -9,11 +9,16 @@ export interface HighlightRun {
   readonly nodes: readonly InlineNode[]
 }
 
+/** With these marks in place of its own. Without any, a node has no list of them either. */
+export const withMarks = (node: InlineNode, marks: readonly InlineMark[]): InlineNode => {
+  const { marks: _, ...bare } = node
+  return marks.length ? { ...bare, marks } : bare
+}
+
 export const withoutMarks = (node: InlineNode, ...types: InlineMark["type"][]): InlineNode => {
-  if (!node.marks?.some(mark => types.includes(mark.type))) return node
-  const { marks, ...bare } = node
+  const { marks = [] } = node
   const left = marks.filter(mark => !types.includes(mark.type))
-  return left.length ? { ...bare, marks: left } : bare
+  return left.length < marks.length ? withMarks(node, left) : node
 }
 
 const highlightOf = (node: InlineNode): HighlightMark | null => {

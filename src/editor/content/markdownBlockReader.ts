@@ -1,6 +1,6 @@
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -60,11 +60,12 @@ interface ReadBlock {
 }
 
 const cellToContent = (cell: string, options: MarkdownBlockOptions): InlineContent =>
-  cell
-    .replace(/(?<!\\)(\\+)\|/g, (_, slashes: string) => `${"\\".repeat(slashes.length / 2)}|`)
-    .split(/<br ?\/?>/i)
-    .map(line => markdownToInline(line, [], options))
-    .flatMap((line, index) => (index ? [{ type: "hardBreak" }, ...line] : line))
+  joinWithBreaks(
+    cell
+      .replace(/(?<!\\)(\\+)\|/g, (_, slashes: string) => `${"\\".repeat(slashes.length / 2)}|`)
+      .split(/<br ?\/?>/i)
+      .map(line => markdownToInline(line, [], options)),
+  )
 
 const readTable = (
   text: string,

@@ -7,7 +7,12 @@ import { contentDisplayText, contentPlainText } from "#model/content/contentText
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
-import { escapeBrackets, escapeMarkdown, inlineToMarkdown } from "./markdownInlineWriter.ts"
+import {
+  codeFence,
+  escapeBrackets,
+  escapeMarkdown,
+  inlineToMarkdown,
+} from "./markdownInlineWriter.ts"
 import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts.ts"
 
 type Specs = readonly BlockSpec[]
@@ -38,10 +43,7 @@ export const tableToMarkdown = (spec: BlockSpec, options = plainMarkdown): strin
 
 export const codeBlockToMarkdown = (spec: BlockSpec, indent = ""): string[] => {
   const code = contentPlainText(spec.content)
-  const fence = (code.match(/`{3,}/g) ?? []).reduce(
-    (longest, run) => (run.length >= longest.length ? `${run}\`` : longest),
-    "```",
-  )
+  const fence = codeFence(code, 3)
   const lang = textProp(spec, "lang")
   return [
     `${indent}- ${fence}${lang === "text" ? "" : lang}`,

@@ -9,6 +9,7 @@ import type {
 import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
 import { formulaAt } from "./formulas.ts"
+import { withMarks } from "./markRuns.ts"
 import {
   addressStops,
   linkifyText,
@@ -104,14 +105,11 @@ const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecArray | n
 
 const isLink = (mark: InlineMark): boolean => mark.type === "link"
 
-const withMarks = <Node extends InlineNode>(node: Node, marks: readonly InlineMark[]): Node =>
-  marks.length ? { ...node, marks } : node
-
 /** A link to an object that is known by its title only; a chip is never part of another link. */
 const placeholder =
   (attrs: Omit<WikiLinkAttrs, "id">): MarkedPiece["nodes"] =>
   marks => [
-    withMarks<InlineNode>(
+    withMarks(
       { type: "wikiLink", attrs: { id: "", ...attrs } },
       marks.filter(mark => !isLink(mark)),
     ),
@@ -127,7 +125,7 @@ const linkNodes = (link: MarkdownLink, source: string, before: string): MarkedPi
   const href = openableHref(link.href) ?? (isKept ? link.href : null)
   return marks =>
     href === null
-      ? [withMarks<InlineNode>({ type: "text", text: source }, marks)]
+      ? [withMarks({ type: "text", text: source }, marks)]
       : markdownToInline(link.text, [...marks, { type: "link", attrs: { href } }])
 }
 
@@ -295,7 +293,5 @@ export const markdownToInline = (
     }
   }
   flush()
-  return nodes.length > mostRuns
-    ? [withMarks<InlineNode>({ type: "text", text }, marks)]
-    : joinContent(nodes)
+  return nodes.length > mostRuns ? [withMarks({ type: "text", text }, marks)] : joinContent(nodes)
 }

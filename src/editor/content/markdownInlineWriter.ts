@@ -11,11 +11,14 @@ export const escapeMarkdown = (text: string): string => text.replace(/[\\*`~]/g,
 /** Inside the text of a link, a bracket would end it. */
 export const escapeBrackets = (text: string): string => text.replace(/[[\]]/g, "\\$&")
 
-const longestRun = (text: string): number =>
-  (text.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 0)
+/** Longer than any run of backticks in the code. */
+export const codeFence = (code: string, shortest: number): string =>
+  "`".repeat(
+    (code.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length + 1), shortest),
+  )
 
 export const markdownCodeSpan = (text: string): string => {
-  const fence = "`".repeat(longestRun(text) + 1)
+  const fence = codeFence(text, 1)
   // The reader takes away one blank at both ends, and a backtick must not touch the fence.
   const isPadded =
     /^`|`$/.test(text) || (text.startsWith(" ") && text.endsWith(" ") && /[^ ]/.test(text))

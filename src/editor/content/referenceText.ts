@@ -4,7 +4,7 @@ import { contentSearchText } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
+import { knownBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
 export const objectTitleOrMissing = (id: string): string =>
@@ -18,10 +18,10 @@ const captionedKinds: Readonly<Record<string, MessageKey>> = {
 }
 
 export const blockRefText = (id: string): string => {
-  const { objects, trees, refBlocks } = outlineStore.getState()
-  const block = findBlock(trees, id)?.block ?? refBlocks.get(id)
+  const state = outlineStore.getState()
+  const block = knownBlock(state, id)
   if (!block) return "…"
-  const text = contentSearchText(block.content, object => objects.get(object)?.title)
+  const text = contentSearchText(block.content, object => state.objects.get(object)?.title)
   if (text) return text
   if (!hasCaption(block.kind)) return translate("zoomBar.emptyBlock")
   return translate(captionedKinds[block.kind!] ?? "schema.image")

@@ -16,6 +16,7 @@ import { markdownToBlocks } from "./markdownBlockReader.ts"
 import { blocksToMarkdown } from "./markdownBlockWriter.ts"
 import { markdownToInline } from "./markdownInlineReader.ts"
 import { inlineToMarkdown } from "./markdownInlineWriter.ts"
+import { withMarks, withoutMarks } from "./markRuns.ts"
 import { contentSchema, contentToEditorDoc, editorDocToContent } from "./schema.ts"
 
 let random = createRandom(0)
@@ -75,9 +76,6 @@ const idOf = (title: string): string => [...titles].find(([, name]) => name === 
 
 const someMarks = (from: readonly InlineMark[]): readonly InlineMark[] =>
   from.filter(() => chance(0.25))
-
-const withMarks = (node: InlineNode, own: readonly InlineMark[]): InlineNode =>
-  own.length ? { ...node, marks: own } : node
 
 const someChip = (own: readonly InlineMark[]): InlineNode => {
   const id = pick([...titles.keys()])
@@ -185,12 +183,7 @@ test("a paragraph and an outline come back from HTML", () => {
     const nodes = joinContent(textToContent("a"), someContent(allMarks), textToContent("z"))
     // Inline code is never coloured.
     return nodes.map(node =>
-      node.marks?.some(({ type }) => type === "code")
-        ? withMarks(
-            node,
-            node.marks.filter(({ type }) => type !== "textColor"),
-          )
-        : node,
+      node.marks?.some(({ type }) => type === "code") ? withoutMarks(node, "textColor") : node,
     )
   }
   const linked = { content: markdownToInline("[a](https://e.com/)") }

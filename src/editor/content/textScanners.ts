@@ -7,6 +7,7 @@ import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlin
 import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
 import { findBareAddresses } from "./bareAddresses.ts"
 import { mostRuns } from "./drawingLimits.ts"
+import { withMarks } from "./markRuns.ts"
 
 export interface FoundLink {
   readonly start: number
@@ -127,7 +128,7 @@ export const findLinks = (text: string): FoundLink[] => {
 }
 
 const textNode = (text: string, marks: readonly InlineMark[]): InlineNode =>
-  marks.length ? { type: "text", text, marks } : { type: "text", text }
+  withMarks({ type: "text", text }, marks)
 
 /** The text as content, with the addresses in it as links. */
 export const linkifyText = (text: string, marks: readonly InlineMark[] = []): InlineContent => {

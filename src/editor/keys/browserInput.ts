@@ -7,9 +7,9 @@ import { flushSync } from "react-dom"
 import { redo, undo } from "#model/store/outlineStore.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import type { EditorHooks } from "../surface/editorHooks.ts"
+import { holdsCode, textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/pressKey.ts"
 import { flushPendingInput, forgetKey } from "../surface/viewInternals.ts"
-import { holdsCode, textEnd } from "./editorText.ts"
 import { handleMultilineInput } from "./paste.ts"
 
 const historySteps: Readonly<Record<string, () => void>> = { historyUndo: undo, historyRedo: redo }

@@ -6,16 +6,11 @@ import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { findBlock } from "#model/store/outlineState.ts"
+import { objectIdOfBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { linkTargetAt } from "../content/linkRuns.ts"
-import { contentBetween, textEnd } from "./editorText.ts"
-
-const holderOf = (blockId: string): string | undefined => {
-  const { trees, refBlocks } = outlineStore.getState()
-  return findBlock(trees, blockId)?.objectId ?? refBlocks.get(blockId)?.objectId
-}
+import { contentBetween, textEnd } from "../surface/editorText.ts"
 
 /** Opens what a link leads to as a click on the element would; `right` with Shift held. */
 export const followLinkTarget = async (
@@ -38,7 +33,8 @@ export const followLinkTarget = async (
     })
   if (target.type === "object") return openObject(target.id)
   const { id } = target
-  const known = holderOf(id)
+  const holder = () => objectIdOfBlock(outlineStore.getState(), id)
+  const known = holder()
   if (known) return openObject(known, id)
   try {
     await loadRefBlocks([id])
@@ -46,7 +42,7 @@ export const followLinkTarget = async (
     return toastFailure(error)
   }
   // A note that is still on its way here says so itself.
-  const found = holderOf(id) ?? awaitedNoteOf(id)
+  const found = holder() ?? awaitedNoteOf(id)
   if (found) openObject(found, id)
   else showToast(translate("refs.referencedBlockDeleted"))
 }

@@ -3,9 +3,10 @@ import type { EditorView } from "prosemirror-view"
 import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent, TextNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { historyGroup } from "#model/store/outlineStore.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
-import { historyGroup } from "../menus/linkInsertion.ts"
-import { contentBetween, contentFragment } from "./editorText.ts"
+import { withMarks } from "../content/markRuns.ts"
+import { contentBetween, contentFragment } from "../surface/editorText.ts"
 
 const hintId = "inline-code"
 
@@ -27,11 +28,7 @@ export const toggleInlineCode = (view: EditorView, state: EditorState): void => 
     return
   }
   const marks = content.every(isCode) ? [] : [{ type: "code" } as const]
-  const runs = joinContent(
-    content.map(({ text }) =>
-      marks.length ? { type: "text", text, marks } : { type: "text", text },
-    ),
-  )
+  const runs = joinContent(content.map(({ text }) => withMarks({ type: "text", text }, marks)))
   dismissToast(hintId)
   const change = state.tr.replaceWith(from, to, contentFragment(state, runs))
   change.setSelection(TextSelection.create(change.doc, anchor, head))

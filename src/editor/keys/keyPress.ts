@@ -11,7 +11,7 @@ import {
 } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { readDomSelection } from "../surface/caret.ts"
-import { textEnd } from "./editorText.ts"
+import { textEnd } from "../surface/editorText.ts"
 
 /** A key that was pressed in a block, with everything that decides what it does there. */
 export interface KeyPress {

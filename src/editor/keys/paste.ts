@@ -12,7 +12,7 @@ import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import type { EditorHooks } from "../surface/editorHooks.ts"
-import { holdsCode } from "./editorText.ts"
+import { holdsCode } from "../surface/editorText.ts"
 import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
 let pasteIntoBlock: EditorHooks["paste"] | null = null

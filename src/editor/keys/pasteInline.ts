@@ -10,15 +10,16 @@ import {
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { tagFinder } from "#data/objects/tags.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { joinWithBreaks } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { parseClipboardHtml } from "../content/htmlReader.ts"
 import { htmlCellToContent } from "../content/htmlTables.ts"
 import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import { findLinks } from "../content/textScanners.ts"
+import { contentFragment } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
-import { contentFragment } from "./editorText.ts"
 import {
   dispatchPaste,
   pastedFragment,
@@ -80,12 +81,8 @@ const htmlToInline = (html: string, text: string, { schema }: EditorState): Inli
 }
 
 const markdownLines = (text: string): InlineContent => {
-  const content = text.split("\n").flatMap((line, index): InlineContent => {
-    const nodes = markdownToInline(line, [], { tags: true })
-    const lineBreak: InlineNode = { type: "hardBreak" }
-    return index ? [lineBreak, ...nodes] : nodes
-  })
-  return resolvePastedLinks([{ content }])[0]!.content
+  const lines = text.split("\n").map(line => markdownToInline(line, [], { tags: true }))
+  return resolvePastedLinks([{ content: joinWithBreaks(lines) }])[0]!.content
 }
 
 /** What one pasted line does as an address; null when it is none. */

@@ -5,7 +5,7 @@ import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
-import { isContentEmpty } from "#model/content/contentText.ts"
+import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { imageUrl, isHttpUrl } from "#model/links/httpUrl.ts"
 import { currentPane, resolvePane } from "#model/store/outlineState.ts"
@@ -29,8 +29,8 @@ import {
 } from "../content/blockClipboard.ts"
 import { contentSchema } from "../content/schema.ts"
 import { readDomSelection } from "../surface/caret.ts"
+import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
-import { contentBetween, holdsCode, textEnd } from "./editorText.ts"
 import { keyHooks } from "./keyHooks.ts"
 import {
   dispatchPaste,
@@ -80,10 +80,7 @@ const areLines = (specs: readonly BlockSpec[]): boolean =>
   )
 
 const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockSpec[]): void => {
-  const content = specs.flatMap(
-    (spec, index): InlineContent =>
-      index ? [{ type: "hardBreak" }, ...spec.content] : spec.content,
-  )
+  const content = joinWithBreaks(specs.map(spec => spec.content))
   dispatchPaste(view, replaceSelected(state, pastedFragment(state, content)))
 }
 

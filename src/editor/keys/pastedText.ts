@@ -2,11 +2,11 @@
 import { Fragment, type Mark } from "prosemirror-model"
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { textToContent } from "#model/content/contentText.ts"
+import { linesToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { historyGroup } from "../menus/linkInsertion.ts"
+import { historyGroup } from "#model/store/outlineStore.ts"
+import { contentFragment, holdsCode, marksAtCaret } from "../surface/editorText.ts"
 import { pastedMeta } from "../surface/triggerTracker.ts"
-import { contentFragment, holdsCode, marksAtCaret } from "./editorText.ts"
 
 export const plainTextOf = (clipboard: DataTransfer | null): string =>
   clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
@@ -38,9 +38,5 @@ export const pastedFragment = (state: EditorState, content: InlineContent): Frag
 /** The text as it stands on the clipboard. */
 export const replaceByText = (state: EditorState, text: string): Transaction => {
   if (holdsCode(state)) return state.tr.insertText(text)
-  const lines = text.split("\n").flatMap((line, index): InlineContent => {
-    const content = textToContent(line)
-    return index ? [{ type: "hardBreak" }, ...content] : content
-  })
-  return replaceSelected(state, pastedFragment(state, lines))
+  return replaceSelected(state, pastedFragment(state, linesToContent(text)))
 }

@@ -15,7 +15,7 @@ import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
-import { textEnd } from "../keys/editorText.ts"
+import { textEnd } from "../surface/editorText.ts"
 import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
 import {

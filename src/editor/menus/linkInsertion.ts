@@ -4,15 +4,15 @@ import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { currentPane, findBlock, resolvePane } from "#model/store/outlineState.ts"
+import { currentPane, knownBlock, resolvePane } from "#model/store/outlineState.ts"
 import {
-  breakHistoryGroup,
+  historyGroup,
   outlineStore,
   setRefBlocks,
   setUndoCaret,
 } from "#model/store/outlineStore.ts"
 import { contentSchema } from "../content/schema.ts"
-import { marksAtCaret } from "../keys/editorText.ts"
+import { marksAtCaret } from "../surface/editorText.ts"
 import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
 
 export interface LinkedObject {
@@ -31,13 +31,6 @@ export const emitLinkCreated = (targetId: string, createdTarget: boolean): void 
   const state = outlineStore.getState()
   const pane = resolvePane(state, currentPane(state))
   if (pane) emitEvent("link.created", { objectId: pane.objectId, targetId, createdTarget })
-}
-
-/** What happens inside is undone by one step, and nothing else by it. */
-export const historyGroup = (run: () => void): void => {
-  breakHistoryGroup()
-  run()
-  breakHistoryGroup()
 }
 
 /** Down to the caret: what one types for a list may go on to the next line, and stays in sight. */
@@ -71,8 +64,7 @@ export const insertObjectLink = (
  * take the block for a deleted one.
  */
 const showFoundBlock = ({ blockId, objectId, content }: SuggestItemOf<"block">): void => {
-  const { trees, refBlocks } = outlineStore.getState()
-  if (!content || findBlock(trees, blockId) || refBlocks.get(blockId)) return
+  if (!content || knownBlock(outlineStore.getState(), blockId)) return
   setRefBlocks(new Map([[blockId, { objectId, content }]]))
   // From now on the device learns of its changes.
   dataStore.keepBody({ objectId }).catch(() => {})

@@ -12,8 +12,8 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
-import { holdsCode, marksAtCaret, textEnd } from "../keys/editorText.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
+import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
 import {
   blockRefTrigger,

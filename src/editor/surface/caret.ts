@@ -2,13 +2,10 @@ import type { Node } from "prosemirror-model"
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CaretPlace } from "#model/store/outlineState.ts"
-
-/** The text of a block stands between these two positions. */
-const firstPosition = 1
-const lastPosition = ({ doc }: EditorState): number => doc.content.size - 1
+import { textEnd, textStart } from "./editorText.ts"
 
 const clampTo = (state: EditorState, position: number): number =>
-  Math.min(Math.max(position, firstPosition), lastPosition(state))
+  Math.min(Math.max(position, textStart), textEnd(state.doc))
 
 /** Beside the text it is the nearest place in it. */
 export const positionAtPoint = (view: EditorView, x: number, y: number): number | undefined => {
@@ -21,12 +18,12 @@ export const positionAtPoint = (view: EditorView, x: number, y: number): number 
 }
 
 const positionOf = (view: EditorView, place: CaretPlace): number => {
-  const last = lastPosition(view.state)
-  if (place === "start") return firstPosition
+  const last = textEnd(view.state.doc)
+  if (place === "start") return textStart
   if (place === "end") return last
-  if (typeof place === "number") return firstPosition + place
+  if (typeof place === "number") return textStart + place
   if ("y" in place) return positionAtPoint(view, place.x, place.y) ?? last
-  const edge = place.line === "first" ? firstPosition : last
+  const edge = place.line === "first" ? textStart : last
   const { top, bottom } = view.coordsAtPos(edge)
   return positionAtPoint(view, place.x, (top + bottom) / 2) ?? edge
 }
@@ -44,8 +41,8 @@ export const placeCaret = (view: EditorView, place: CaretPlace): void => {
 export const followText = (position: number, before: Node, after: Node): number => {
   // A paragraph that became code differs as a whole, but most of its text is still there.
   const [old, now] = [before.firstChild!.content, after.firstChild!.content]
-  const start = old.findDiffStart(now, firstPosition)
-  const end = old.findDiffEnd(now, firstPosition + old.size, firstPosition + now.size)
+  const start = old.findDiffStart(now, textStart)
+  const end = old.findDiffEnd(now, textStart + old.size, textStart + now.size)
   if (start === null || !end || position < start) return position
   // Of letters that repeat, both searches may claim the same ones.
   const shared = Math.max(0, start - Math.min(end.a, end.b))
@@ -107,11 +104,11 @@ const shownCaret = (view: EditorView): Edges | null => {
 /** Whether the caret stands on the first line of the block, or on its last one. */
 export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: boolean): boolean => {
   const { head } = state.selection
-  const [from, to] = up ? [firstPosition, head] : [head, lastPosition(state)]
+  const [from, to] = up ? [textStart, head] : [head, textEnd(state.doc)]
   // Code may end with an empty line, whose place the page gives as that of the line before.
   if (state.doc.textBetween(from, to).includes("\n")) return false
   const caret = shownCaret(view) ?? view.coordsAtPos(head)
   return up
-    ? caret.top < view.coordsAtPos(firstPosition, 1).bottom - 1
-    : caret.bottom > view.coordsAtPos(lastPosition(state), -1).top + 1
+    ? caret.top < view.coordsAtPos(textStart, 1).bottom - 1
+    : caret.bottom > view.coordsAtPos(textEnd(state.doc), -1).top + 1
 }

@@ -8,8 +8,9 @@ import { onLanguageChange } from "#model/i18n/translate.ts"
 import { objectClassToken } from "#model/objects/objectClassToken.ts"
 import {
   currentPane,
-  findBlock,
+  knownBlock,
   type OutlineState,
+  objectIdOfBlock,
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -46,24 +47,17 @@ const drawWikiLink = (element: HTMLElement, attrs: WikiLinkAttrs): void => {
   setAttribute(element, domAttributes.wikiLabel, label)
 }
 
-const referencedBlock = ({ trees, refBlocks }: OutlineState, id: string) => {
-  const found = findBlock(trees, id)
-  return found ? { ...found.block, objectId: found.objectId } : refBlocks.get(id)
-}
-
 const drawBlockRef = (element: HTMLElement, id: string): void => {
   const state = outlineStore.getState()
   const here = resolvePane(state, currentPane(state))?.objectId
-  const source = refSourceTitle(referencedBlock(state, id)?.objectId, here, state.objects)
+  const source = refSourceTitle(objectIdOfBlock(state, id), here, state.objects)
   element.textContent = blockRefText(id)
   setAttribute(element, "data-ref-source", source)
 }
 
 /** The record whose change changes the chip. */
 const subjectOf = (state: OutlineState, type: ChipType, id: string): unknown =>
-  type === "wikiLink"
-    ? state.objects.get(id)
-    : (findBlock(state.trees, id)?.block ?? state.refBlocks.get(id))
+  type === "wikiLink" ? state.objects.get(id) : knownBlock(state, id)
 
 export const inlineAtomView = ({ attrs }: Node, type: ChipType): NodeView => {
   const id: string = attrs.id

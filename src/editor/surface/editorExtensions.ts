@@ -9,12 +9,13 @@ import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { contentSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
+import { holdsCode, textEnd, textStart } from "./editorText.ts"
 import { inputRules, linkAddressAtCaret } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
 import { flushPendingInput } from "./viewInternals.ts"
 
-const breakLine: Command = ({ doc, tr }, dispatch) => {
-  const change = doc.firstChild!.type.spec.code
+const breakLine: Command = ({ tr }, dispatch) => {
+  const change = holdsCode(tr)
     ? tr.insertText("\n")
     : linkAddressAtCaret(tr).replaceSelectionWith(contentSchema.nodes.hardBreak.create())
   dispatch?.(change.scrollIntoView())
@@ -23,7 +24,7 @@ const breakLine: Command = ({ doc, tr }, dispatch) => {
 
 /** The framework's own way selects the document, and then deletes the kind of the block with it. */
 const selectText: Command = ({ doc, tr }, dispatch) => {
-  dispatch?.(tr.setSelection(TextSelection.create(doc, 1, doc.content.size - 1)))
+  dispatch?.(tr.setSelection(TextSelection.create(doc, textStart, textEnd(doc))))
   return true
 }
 

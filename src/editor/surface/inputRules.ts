@@ -5,7 +5,7 @@ import type { EditorView } from "prosemirror-view"
 import { linkWindowTarget } from "#core/navigation/fileLinks.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
-import { breakHistoryGroup, setUndoCaret } from "#model/store/outlineStore.ts"
+import { historyGroup, setUndoCaret } from "#model/store/outlineStore.ts"
 import { emphasisBegins } from "../content/emphasis.ts"
 import { splitMath } from "../content/formulas.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
@@ -13,6 +13,7 @@ import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { contentSchema } from "../content/schema.ts"
 import { findLinks, markdownLinkFinder, openableHref } from "../content/textScanners.ts"
 import { afterComposition } from "./afterComposition.ts"
+import { holdsCode, textStart } from "./editorText.ts"
 import { isInCode } from "./markCommands.ts"
 
 const { code, link } = contentSchema.marks
@@ -23,8 +24,6 @@ const linkMark: InlineMark = { type: "link", attrs: { href: "" } }
 /** Adds to a change that has typed text; the text ends at the caret. False when it doesn't apply. */
 type InputRule = (change: Transaction, text: string) => boolean
 
-const firstPosition = 1
-
 /** The text before the caret. Nothing in inline code or in a link to an object is markup. */
 export const writtenText = (doc: Node, caret: number): string => {
   let text = ""
@@ -32,7 +31,7 @@ export const writtenText = (doc: Node, caret: number): string => {
     const isText = node.isText && !code.isInSet(node.marks)
     text += isText ? node.text : objectCharacter.repeat(node.nodeSize)
   })
-  return text.slice(0, caret - firstPosition)
+  return text.slice(0, caret - textStart)
 }
 
 /** Whoever writes code between backticks wants every character of it. */
@@ -81,7 +80,7 @@ const emphasisRule: InputRule = (change, text) => {
     if (isTex && isInFormula(text, match.index)) continue
     const type = contentSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
-    const start = match.index + firstPosition
+    const start = match.index + textStart
     const end = start + match[0].length
     change
       .delete(end - delimiter.length, end)
@@ -110,7 +109,7 @@ const linkAtEnd = (text: string): WrittenLink | null => {
     if (text[at] !== "[" || backticks % 2 || /[!\\]/.test(text[at - 1] ?? "")) continue
     const found = linkAt(at)
     if (found && at + found.length === text.length) {
-      last = { start: at + firstPosition, textLength: found.text.length, href: found.href }
+      last = { start: at + textStart, textLength: found.text.length, href: found.href }
     }
   }
   const href = last && openableHref(last.href)
@@ -140,7 +139,7 @@ const linkRule: InputRule = (change, text) => {
   const mark = link.create({ href })
   const inside = change.doc.firstChild!.cut(start, start + textLength)
   const nodes = inside.children.flatMap(node => (node.isText ? linkedText(node, mark) : [node]))
-  change.replaceWith(start, text.length + firstPosition, nodes)
+  change.replaceWith(start, text.length + textStart, nodes)
   return true
 }
 
@@ -164,7 +163,7 @@ const addressRule: InputRule = (change, text) => {
   if (rest && !(isWeb && sentenceEnd.test(rest))) return false
   const before = text.slice(0, start + found.start)
   if (before.endsWith("](") || isInOpenCode(before)) return false
-  const from = before.length + firstPosition
+  const from = before.length + textStart
   const to = from + found.end - found.start
   if (change.doc.rangeHasMark(from, to, link)) return false
   change.addMark(from, to, link.create({ href: found.href }))
@@ -174,7 +173,7 @@ const addressRule: InputRule = (change, text) => {
 /** For a line that ends behind an address: the change that ends it links the address too. */
 export const linkAddressAtCaret = (change: Transaction): Transaction => {
   const { doc, selection } = change
-  if (!doc.firstChild!.type.spec.code) addressRule(change, `${writtenText(doc, selection.from)}\n`)
+  if (!holdsCode(change)) addressRule(change, `${writtenText(doc, selection.from)}\n`)
   return change
 }
 
@@ -195,11 +194,11 @@ const applyRules = (change: Transaction): Transaction | null => {
 const convertTyped = (view: EditorView): void => {
   const change = applyRules(view.state.tr)
   if (!change) return
-  const caret = view.state.selection.from - firstPosition
-  breakHistoryGroup()
-  view.dispatch(change)
-  setUndoCaret(caret)
-  breakHistoryGroup()
+  const caret = view.state.selection.from - textStart
+  historyGroup(() => {
+    view.dispatch(change)
+    setUndoCaret(caret)
+  })
 }
 
 /** Chinese punctuation may come from an input method, and then as a composition of its own. */

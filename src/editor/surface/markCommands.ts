@@ -4,6 +4,7 @@ import { type Command, type EditorState, Plugin } from "prosemirror-state"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 import { isTextColor } from "../content/colors.ts"
 import { contentSchema } from "../content/schema.ts"
+import { holdsCode, marksAtCaret } from "./editorText.ts"
 
 const { code, textColor } = contentSchema.marks
 
@@ -12,9 +13,8 @@ export const toggleMark = (name: InlineMark["type"], attributes?: Attrs): Comman
   toggleMarkType(contentSchema.marks[name], attributes, { removeWhenPresent: false })
 
 /** What is typed at the caret becomes inline code, or the block is one of code. */
-export const isInCode = ({ doc, storedMarks, selection }: EditorState): boolean =>
-  doc.firstChild?.type.spec.code === true ||
-  code.isInSet(storedMarks ?? selection.$from.marks()) !== undefined
+export const isInCode = (state: EditorState): boolean =>
+  holdsCode(state) || code.isInSet(marksAtCaret(state)) !== undefined
 
 /** Inline code keeps its own colour. Refuses what isn't one of our colours. */
 export const setTextColor =

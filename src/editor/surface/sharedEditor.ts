@@ -18,6 +18,7 @@ import {
   type EditingState,
   findBlock,
   type OutlineState,
+  objectIdOfBlock,
 } from "#model/store/outlineState.ts"
 import {
   dispatch,
@@ -317,9 +318,8 @@ const chipAt = ({ target }: Event): Element | null =>
 const openClickedLink = (event: MouseEvent): boolean => {
   const chip = chipAt(event)
   const blockId = readAttribute(chip, "blockRef")
-  const { trees, refBlocks } = outlineStore.getState()
   const objectId = blockId
-    ? (findBlock(trees, blockId) ?? refBlocks.get(blockId))?.objectId
+    ? objectIdOfBlock(outlineStore.getState(), blockId)
     : readAttribute(chip, "wikiLink")
   if (!objectId) return false
   handleObjectLinkClick(objectId, blockId, event)

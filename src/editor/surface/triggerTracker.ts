@@ -1,6 +1,7 @@
 import type { Node } from "prosemirror-model"
 import type { Transaction } from "prosemirror-state"
 import { objectCharacter } from "#model/content/contentText.ts"
+import { textEnd, textStart } from "./editorText.ts"
 
 /** A place of the text with the characters that can open a menu. */
 export interface TriggerMatch {
@@ -19,7 +20,7 @@ export const isPastedTransaction = (transaction: Transaction): boolean =>
 
 /** The text of the document in which every character is one position, beginning at 1. */
 const documentText = (doc: Node): string =>
-  doc.textBetween(1, doc.content.size - 1, null, objectCharacter)
+  doc.textBetween(textStart, textEnd(doc), null, objectCharacter)
 
 /** The pattern must be global. */
 export const triggerMatches = (doc: Node, pattern: RegExp): TriggerMatch[] =>

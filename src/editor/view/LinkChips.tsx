@@ -7,7 +7,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { objectClassToken } from "#model/objects/objectClassToken.ts"
-import { findBlock } from "#model/store/outlineState.ts"
+import { knownBlock, objectIdOfBlock } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -55,13 +55,9 @@ interface BlockRefChipProps {
 export const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
   useLanguage()
   const { objectId: here } = useOutlineContext()
-  const loaded = useOutlineStore(({ trees }) => findBlock(trees, id)?.block)
-  const fetched = useOutlineStore(({ refBlocks }) => refBlocks.get(id))
-  const objectId = useOutlineStore(
-    ({ trees, refBlocks }) => findBlock(trees, id)?.objectId ?? refBlocks.get(id)?.objectId,
-  )
+  const block = useOutlineStore(state => knownBlock(state, id))
+  const objectId = useOutlineStore(state => objectIdOfBlock(state, id))
   const source = useOutlineStore(({ objects }) => refSourceTitle(objectId, here, objects))
-  const block = loaded ?? fetched
 
   const isUnknown = block === undefined
   useEffect(() => {

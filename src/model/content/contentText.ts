@@ -71,16 +71,16 @@ export const contentRefs = (content: InlineContent): { objects: string[]; blocks
   return { objects: [...objects], blocks: [...blocks] }
 }
 
-/** For paragraphs, where a line feed is a node of its own. */
-export const linesToContent = (text: string): InlineContent =>
-  text.split("\n").flatMap((line, index): InlineNode[] => {
-    const nodes: InlineNode[] = index ? [{ type: "hardBreak" }] : []
-    if (line) nodes.push({ type: "text", text: line })
-    return nodes
-  })
-
 /** For code, table cells and tab names, which keep line feeds as characters. */
 export const textToContent = (text: string): InlineContent => (text ? [{ type: "text", text }] : [])
+
+/** The lines of one paragraph, with line breaks between them. */
+export const joinWithBreaks = (lines: readonly InlineContent[]): InlineContent =>
+  lines.flatMap((line, index) => (index ? [{ type: "hardBreak" }, ...line] : line))
+
+/** For paragraphs, where a line feed is a node of its own. */
+export const linesToContent = (text: string): InlineContent =>
+  joinWithBreaks(text.split("\n").map(textToContent))
 
 /** The editor writes unset attributes as null, other writers leave them out. */
 const markAttributes = (mark: InlineMark): Record<string, unknown> =>

@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { isContentEmpty } from "../content/contentText.ts"
+import { isContentEmpty, joinWithBreaks } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 
 /** Rows of cells. The first row tells how many columns there are. */
@@ -41,8 +41,7 @@ export const tableCellsOf = (block: Block | undefined): TableCells | null => {
 }
 
 /** The content of a table block repeats its cells, so that search and links find what they hold. */
-export const tableText = (cells: TableCells): InlineContent =>
-  cells.flat().flatMap((cell, index) => (index ? [{ type: "hardBreak" }, ...cell] : cell))
+export const tableText = (cells: TableCells): InlineContent => joinWithBreaks(cells.flat())
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, n) => total + n, 0)
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { createRandom } from "../../../harness/random.ts"
 import type { BlockSpec, BlockTree, ObjectPart } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { documentOrder } from "../blocks/treeReading.ts"
@@ -324,14 +325,8 @@ test("the caret follows an edit only when the edit changed something", () => {
   expect(getState().editing).toEqual({ pane: "main", id: "d", caret: "end" })
 })
 
-/** The same numbers on every run. */
-const randomFrom = (seed: number) => () => {
-  seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0
-  return seed / 2 ** 32
-}
-
 test.each([1, 2, 3])("a long session is undone and redone to the same outlines (seed %i)", seed => {
-  const random = randomFrom(seed)
+  const { next: random, pick: pickFrom } = createRandom(seed)
   openParts("agency")
   const failed = vi.fn()
   setHistoryFailureHandler(failed)
@@ -342,7 +337,7 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
       random() < 0.7 ? { objectId: "note" } : { objectId: "note", part: "agency" as const }
     const tree = getState().trees.get(pane.part ? "note#agency" : "note")!
     const ids = [...tree.blocks.keys()].sort()
-    const pick = () => ids[Math.floor(random() * ids.length)]!
+    const pick = () => pickFrom(ids)
     const id = pick()
     const content = textToContent("x".repeat(random() * 5))
     const ops: TreeOp[] = [
@@ -367,7 +362,7 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
     ]
     later(random() * 1500)
     if (random() < 0.1) moveBlocksToPart("main", [id], "agency")
-    else dispatch(ops[Math.floor(random() * ops.length)]!, undefined, pane)
+    else dispatch(pickFrom(ops), undefined, pane)
     if (random() < 0.2 && undo() && random() < 0.8) redo()
   }
   const end = outlines()

@@ -188,6 +188,19 @@ export const findBlock = (
   return null
 }
 
+/** Also one of a note that isn't loaded, if something refers to it. Null when it is gone. */
+export const knownBlock = (
+  { trees, refBlocks }: OutlineState,
+  blockId: string,
+): Block | ReferencedBlock | null | undefined =>
+  findBlock(trees, blockId)?.block ?? refBlocks.get(blockId)
+
+/** The object that holds the block, in the same way. */
+export const objectIdOfBlock = (
+  { trees, refBlocks }: OutlineState,
+  blockId: string,
+): string | undefined => findBlock(trees, blockId)?.objectId ?? refBlocks.get(blockId)?.objectId
+
 /** The part of an object whose loaded outline holds the block. */
 export const partOfBlock = (
   trees: OutlineState["trees"],

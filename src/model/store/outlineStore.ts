@@ -369,6 +369,13 @@ export const breakHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, mergeKey: null }] }
   })
 
+/** What happens inside is undone by one step, and nothing else by it. */
+export const historyGroup = (run: () => void): void => {
+  breakHistoryGroup()
+  run()
+  breakHistoryGroup()
+}
+
 /** Undoing the newest step puts the caret here, where a conversion of typed text has found it. */
 export const setUndoCaret = (caret: number): void =>
   setState(({ undoStack }) => {

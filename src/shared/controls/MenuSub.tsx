@@ -3,7 +3,7 @@ import { DropdownMenu } from "radix-ui"
 import { type ComponentProps, createContext, type ReactNode, use, useState } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { menuSurface } from "./menuParts.tsx"
+import { menuRowClass, menuSurface } from "./menuParts.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 
 /** On a phone there is no room beside the menu: the sub-menu opens inside it. */
@@ -44,7 +44,7 @@ export const MenuSubTrigger = ({ inset, className, children, ...props }: MenuSub
   const shared = {
     ...props,
     "data-inset": inset || undefined,
-    className: classNames("menu-row", inset && "pl-[35px]", className),
+    className: menuRowClass(inset, className),
   }
   const chevron = (
     <ChevronRight

@@ -75,7 +75,7 @@ interface RowProps {
   inset?: boolean
 }
 
-const rowClass = (inset: boolean | undefined, className: string | undefined) =>
+export const menuRowClass = (inset: boolean | undefined, className: string | undefined) =>
   classNames("menu-row", inset && "pl-[35px]", className)
 
 const RowNote = ({ children }: { children: ReactNode }) =>
@@ -93,7 +93,7 @@ export const MenuItem = ({
     data-slot="dropdown-menu-item"
     data-inset={inset || undefined}
     data-destructive={destructive || undefined}
-    className={rowClass(inset, className)}
+    className={menuRowClass(inset, className)}
     {...props}
   >
     {children}
@@ -119,7 +119,7 @@ export const MenuCheckboxItem = ({
 }: ComponentProps<typeof DropdownMenu.CheckboxItem> & RowProps) => (
   <DropdownMenu.CheckboxItem
     data-slot="dropdown-menu-checkbox-item"
-    className={rowClass(inset, className)}
+    className={menuRowClass(inset, className)}
     {...props}
   >
     {children}
@@ -137,7 +137,7 @@ export const MenuRadioItem = ({
 }: ComponentProps<typeof DropdownMenu.RadioItem> & RowProps) => (
   <DropdownMenu.RadioItem
     data-slot="dropdown-menu-radio-item"
-    className={rowClass(inset, className)}
+    className={menuRowClass(inset, className)}
     {...props}
   >
     {children}

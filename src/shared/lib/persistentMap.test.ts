@@ -1,24 +1,20 @@
 import { expect, test } from "vitest"
+import { createRandom } from "../../../harness/random.ts"
 import { diffMaps, PersistentMap } from "./persistentMap.ts"
 
-const seededRandom = (seed: number) => () => {
-  seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0
-  return seed / 2 ** 32
-}
-
 test("random changes agree with a plain map, old versions stay, and differences are exact", () => {
-  const random = seededRandom(7)
+  const { next: random, below } = createRandom(7)
   let map = PersistentMap.empty<number>()
   const model = new Map<string, number>()
   const kept: { map: PersistentMap<number>; model: Map<string, number> }[] = []
   for (let round = 0; round < 400; round++) {
     const editor = map.edit()
     for (let i = 0; i < 1 + random() * 20; i++) {
-      const key = `k${Math.floor(random() * 900)}`
+      const key = `k${below(900)}`
       if (random() < 0.4) {
         expect(editor.delete(key)).toBe(model.delete(key))
       } else {
-        const value = Math.floor(random() * 5)
+        const value = below(5)
         editor.set(key, value)
         model.set(key, value)
       }

@@ -135,6 +135,12 @@ export const createReporter = ({
     load()
   }
 
+  /** The client may have arrived while the work ran. */
+  const recordSpan = (span: ReportSpan) => {
+    if (client) quietly(() => client!.recordSpan(span))
+    else spans.push(span)
+  }
+
   return {
     /** How to load the client; an error reported before this was known loads it now. */
     setLoader: (next: () => Promise<Reporter>) => {
@@ -198,10 +204,7 @@ export const createReporter = ({
       if (client) return client.startSpan(name, op, attributes, work)
       const start = preciseNow()
       const record = (ok: boolean) => {
-        const span = { name, op, attributes, start, end: preciseNow(), ok, forceTransaction: false }
-        // The client may have arrived while the work ran.
-        if (client) quietly(() => client!.recordSpan(span))
-        else spans.push(span)
+        recordSpan({ name, op, attributes, start, end: preciseNow(), ok, forceTransaction: false })
       }
       let running: Promise<T>
       try {
@@ -231,17 +234,8 @@ export const createReporter = ({
         end: () => {
           if (ended) return
           ended = true
-          const span = {
-            name,
-            op,
-            attributes: {},
-            start,
-            end: preciseNow(),
-            ok: true,
-            forceTransaction: true,
-          }
-          if (client) quietly(() => client!.recordSpan(span))
-          else spans.push(span)
+          const end = preciseNow()
+          recordSpan({ name, op, attributes: {}, start, end, ok: true, forceTransaction: true })
         },
       }
     },

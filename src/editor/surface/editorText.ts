@@ -5,19 +5,20 @@ import { objectCharacter, sliceContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 
-/** The position behind the last character; the first one stands at 1. */
+/** The text stands between these two positions. */
+export const textStart = 1
 export const textEnd = (doc: Node): number => doc.content.size - 1
 
-export const holdsCode = ({ doc }: EditorState): boolean =>
+export const holdsCode = ({ doc }: Pick<EditorState, "doc">): boolean =>
   doc.firstChild?.type.name === "codeBlock"
 
 /** The content between two positions. */
 export const contentBetween = ({ doc }: EditorState, from: number, to: number): InlineContent =>
-  sliceContent(editorDocToContent(doc.toJSON()), from - 1, to - 1)
+  sliceContent(editorDocToContent(doc.toJSON()), from - textStart, to - textStart)
 
 /** As many characters as positions: a link or a line break counts as one. */
 export const textBefore = ({ doc, selection }: EditorState): string =>
-  doc.textBetween(1, selection.from, null, objectCharacter)
+  doc.textBetween(textStart, selection.from, null, objectCharacter)
 
 export const contentFragment = ({ schema }: EditorState, content: InlineContent): Fragment =>
   Fragment.from(
