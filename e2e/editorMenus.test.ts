@@ -389,6 +389,22 @@ test("blocks are searched for 250 ms after the last key, and late answers are dr
   await page.unroute("**/api/read/search")
 })
 
+test("a press that ends a composition changes nothing in the line that it leads to", async () => {
+  const { devtools, page } = playground
+  await edit("", "see *this*")
+  const { x, y, width, height } = (await page.getByText("see *this*").boundingBox())!
+  const at = { x: x + width - 2, y: y + height / 2, button: "left", clickCount: 1 } as const
+  await devtools.send("Input.imeSetComposition", { text: "한", selectionStart: 1, selectionEnd: 1 })
+  await Promise.all([
+    devtools.send("Input.insertText", { text: "한" }),
+    devtools.send("Input.dispatchMouseEvent", { type: "mousePressed", ...at }),
+    devtools.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at }),
+  ])
+  await type("!")
+  const lines = (await playground.read()).map(({ content }) => content)
+  expect(lines).toEqual([[{ type: "text", text: "한" }], [{ type: "text", text: "see *this*!" }]])
+})
+
 test("while an input method composes no list opens; what it leaves behind may open one", async () => {
   const { devtools } = playground
   const compose = (text: string) =>
@@ -435,6 +451,22 @@ test("the key behind a composed word finds what the word asks for, however soon 
   await composeAndPress("example.com，", "x")
   expect(await written()).toBe("<间隔><间隔> example.com，x")
   expect(await page.locator("[data-block-editor] a").innerText()).toBe("example.com")
+})
+
+test("the key that ends a Korean tag is for the text, not for a list that nobody has seen", async () => {
+  const { devtools } = playground
+  await type("#운동화")
+  await press("ArrowDown", "Enter")
+  for (const text of ["운동", "새"]) {
+    await edit("")
+    await type("#")
+    const range = { selectionStart: 1, selectionEnd: 1 }
+    await devtools.send("Input.imeSetComposition", { text, ...range })
+    await Promise.all([devtools.send("Input.insertText", { text }), ...pressKey(devtools, "Enter")])
+    await type("next")
+    const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
+    expect(lines).toMatchObject([{ text: `#${text}` }, { text: "next" }])
+  }
 })
 
 test("where a keyboard composes every word, the lists follow its letters", async () => {

@@ -4,9 +4,11 @@ import { join } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
+import { textToContent } from "#model/content/contentText.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import {
+  dispatch,
   outlineStore,
   setEditing,
   setPane,
@@ -100,15 +102,23 @@ test.each<[string, () => void, string | null]>([
 })
 
 test.each([
-  ["x", ["line", "image"]],
-  ["", ["image", "line"]],
-])("whoever writes in %j while a file is read goes on there", async (text, order) => {
-  const content = text ? [{ type: "text" as const, text }] : []
-  setTree("note", treeFromSpecs([{ id: "line", content }], 0))
+  ["x", "xy", ["line", "image"], "line"],
+  ["x", "x", ["line", "image"], "image"],
+  ["", "", ["image", "line"], "line"],
+])("%j has become %j when its picture comes: %j, with the caret in the %s", async (...row) => {
+  const [before, after, order, place] = row
+  setTree("note", treeFromSpecs([{ id: "line", content: textToContent(before) }], 0))
   setEditing({ id: "line", caret: "end" })
-  const { editing } = getState()
+  vi.stubGlobal("createImageBitmap", async () => {
+    if (after !== before) {
+      dispatch({ type: "setContent", id: "line", content: textToContent(after) })
+    }
+    return { width: 4, height: 3, close: () => {} }
+  })
   await importFiles([file("a.gif", "", gif)], target())
-  expect(getState()).toMatchObject({ editing, selection: null })
-  const tree = getState().trees.get("note")!
-  expect(documentOrder(tree).map(id => tree.blocks.get(id)!.kind ?? id)).toEqual(order)
+  const { trees, editing, selection } = getState()
+  const tree = trees.get("note")!
+  const nameOf = (id: string) => tree.blocks.get(id)!.kind ?? id
+  expect(documentOrder(tree).map(nameOf)).toEqual(order)
+  expect([nameOf(editing!.id), selection]).toEqual([place, null])
 })

@@ -1,12 +1,18 @@
 /** Files that are picked, pasted or dropped become blocks. */
-import { type BlockSpec, normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import {
+  type Block,
+  type BlockSpec,
+  normalizePart,
+  type ObjectPart,
+  treeKey,
+} from "#model/blocks/block.ts"
 import { AppError, type Issue } from "#model/errors/appError.ts"
 import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane } from "#model/store/outlineState.ts"
-import { dispatch, dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { storeAsset } from "./assetFiles.ts"
@@ -66,13 +72,21 @@ export const mediaTarget = (
   return { id: blockId, pane, objectId, part: normalizePart(shown.part), scope }
 }
 
+const blockAt = ({ id, objectId, part }: InsertTarget) =>
+  outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(id)
+
 /** Also reaches a note that is no longer on screen; fails when the place itself is gone. */
-export const insertMediaBlocks = (target: InsertTarget, blocks: readonly BlockSpec[]): void => {
+export const insertMediaBlocks = (
+  target: InsertTarget,
+  blocks: readonly BlockSpec[],
+  /** The block as it was when the files came. */
+  known?: Block,
+): void => {
   const { id, pane, objectId, part, scope, place } = target
-  const { mergeBusy, objects, trees, panes, editing } = outlineStore.getState()
+  const { mergeBusy, objects, panes, editing } = outlineStore.getState()
   if (mergeBusy) throw new AppError("merge.busy")
   const object = objects.get(objectId)
-  const block = trees.get(treeKey(objectId, part))?.blocks.get(id)
+  const block = blockAt(target)
   if (!object || !isLive(object) || !block) throw new AppError("errors.insertTarget")
   // Whoever writes on while a file is read keeps the caret, and an empty line to write in: letters are
   // commands to selected blocks, and "d" deletes them.
@@ -83,7 +97,12 @@ export const insertMediaBlocks = (target: InsertTarget, blocks: readonly BlockSp
   const isShown =
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
   if (isShown && !editing) dispatchAndSelect(op, pane)
-  else dispatch(op, undefined, { objectId, part })
+  else {
+    const { select } = dispatch(op, undefined, { objectId, part })
+    // Whoever has waited for it goes on behind it: the next line or picture comes below.
+    const hasWaited = editing?.id === id && block === known && !spot
+    if (isShown && hasWaited && select) setEditing({ id: select.head, caret: "end" })
+  }
 }
 
 // Reading files
@@ -164,6 +183,7 @@ const importNow = async (
   files: readonly File[],
   target: InsertTarget,
   { imagesOnly = false }: ImportOptions,
+  known: Block | undefined,
 ) => {
   const blocks: BlockSpec[] = []
   const failures: unknown[] = []
@@ -176,7 +196,7 @@ const importNow = async (
       failures.push(error)
     }
   }
-  if (blocks.length) insertMediaBlocks(target, blocks)
+  if (blocks.length) insertMediaBlocks(target, blocks, known)
   if (failures.length) throw failures[0]
 }
 
@@ -195,9 +215,10 @@ export const importFiles = (
   options: ImportOptions = {},
 ): Promise<void> => {
   const given = [...files]
+  const known = blockAt(target)
   mediaInsertStore.setState(({ pending }) => ({ pending: pending + 1 }))
   lastImport = lastImport
-    .then(() => importNow(given, target, options))
+    .then(() => importNow(given, target, options, known))
     .catch(error => {
       failureCount++
       reportMediaError(error)

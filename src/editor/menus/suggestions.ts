@@ -63,12 +63,15 @@ const isOpenAt = (kind: SuggestKind, { at }: TypedQuery): boolean => {
   return menu.open && menu.kind === kind && menu.from === positionOf(at)
 }
 
+let openedAt = 0
+
 const openMenu = (
   { view }: Typed,
   kind: SuggestKind,
   { at, query }: TypedQuery,
   rows: Partial<SuggestMenu>,
 ): void => {
+  if (!getState().open) openedAt = performance.now()
   setState({ open: true, kind, query, ...caretAnchorAt(view, positionOf(at)), ...rows })
 }
 
@@ -261,5 +264,16 @@ export const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void
   }
 }
 
+/**
+ * Korean is composed until the very key that comes next, which then opens a list that nobody has seen.
+ * A tag is a text just as well, so the key does there what it always does.
+ */
+const isUnseenTagList = ({ timeStamp }: Event): boolean => {
+  const { kind, query } = getState()
+  return kind === "tag" && /\p{Script=Hangul}$/u.test(query) && timeStamp < openedAt + 100
+}
+
 export const suggestMenuKey: MenuKey = (view, event) =>
-  suggestKeyHandled(event.key) ? () => handleSuggestKey(view, event) : null
+  suggestKeyHandled(event.key) && !isUnseenTagList(event)
+    ? () => handleSuggestKey(view, event)
+    : null

@@ -202,7 +202,7 @@ const convertTyped = (view: EditorView): void => {
 }
 
 /** Chinese punctuation may come from an input method, and then as a composition of its own. */
-const composedText = afterComposition(view => {
+export const composedText = afterComposition(view => {
   if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
   convertTyped(view)
 })

@@ -37,6 +37,7 @@ import { afterComposition } from "./afterComposition.ts"
 import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
+import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
@@ -137,6 +138,7 @@ const activate = (id: string, view: EditorView): void => {
 /** Moves the editor into the host, with the text of the block or of the cell being edited. */
 export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace): void => {
   recheckTriggers.cancel()
+  composedText.cancel()
   const view = sharedView()
   const outline = outlineStore.getState()
   editorHooks.closeMenus()
