@@ -163,6 +163,7 @@ test("addresses are found where they begin and end", () => {
       "邮箱：a.b@e.com 2.Email：c@e.com 📧d@e.com",
       ["a.b", "c", "d"].map(name => `mailto:${name}@e.com`),
     ],
+    ["дом2.рф иван1@e.com", ["http://дом2.рф", "mailto:иван1@e.com"]],
     ["note: x Title:www.e.com 1.2.3.4/a README.md 笔记.md a.md#b", []],
     [
       "mailto:a@e.com tel:123 obsidian://open?x=1",

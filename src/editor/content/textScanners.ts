@@ -72,7 +72,10 @@ const dottedWords = (text: string): { start: number; word: string }[] => {
 }
 
 /** Text that is written directly before an address, as in 看example.com and 邮箱：a@example.com. */
-const textBefore = /^(?:(?=[^@/]*@)[^@]*|[^.@]*)[^\p{ASCII}\p{Script=Latin}](?=[a-z\d])/iu
+const textBefore = new RegExp(
+  `^(?:(?=[^@/]*@)[^@]*|[^.@]*)(?:[${cjk}]|[^\\p{L}\\p{M}\\p{ASCII}])(?=[a-z\\d])`,
+  "iu",
+)
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /** These end both names of files and names of sites, and are mostly meant as files. */

@@ -169,10 +169,14 @@ test("an address in an empty block asks how to be shown", () => {
 })
 
 test("what was cut is moved into an empty line, and references to it hold", () => {
-  const blocks = [{ id: "cut", content: [{ type: "text", text: "b" }] }]
-  const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
-  expect(paste(new FakeEditor("a\n|"), "b", "", { [blocksFlavor]: flavor })).toBe("a\nb|")
-  expect(outlineStore.getState().editing?.id).toBe("cut")
+  for (const kind of [undefined, "todo"]) {
+    const blocks = [{ id: "cut", kind, content: [{ type: "text", text: "b" }] }]
+    const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
+    const line = kind ? `${kind}: ` : ""
+    const editor = new FakeEditor(`a\n${line}|`)
+    expect(paste(editor, "b", "", { [blocksFlavor]: flavor })).toBe(`a\n${line}b|`)
+    expect(outlineStore.getState().editing?.id).toBe("cut")
+  }
 })
 
 test("the address of a picture in an empty block becomes the picture", () => {

@@ -22,6 +22,7 @@ const positionOf = (view: EditorView, place: CaretPlace): number => {
   if (place === "start") return textStart
   if (place === "end") return last
   if (typeof place === "number") return textStart + place
+  if ("back" in place) return positionOf(view, place.back)
   if ("y" in place) return positionAtPoint(view, place.x, place.y) ?? last
   const edge = place.line === "first" ? textStart : last
   const { top, bottom } = view.coordsAtPos(edge)

@@ -171,8 +171,8 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
     view.focus()
     forgetFocusTime(view)
     // A line that was pressed stays where the pointer is; keys may have led out of sight.
-    const isPressed = typeof caret === "object" && "y" in caret
-    if (!isPressed) view.dispatch(view.state.tr.scrollIntoView())
+    const staysPut = typeof caret === "object" && ("y" in caret || "back" in caret)
+    if (!staysPut) view.dispatch(view.state.tr.scrollIntoView())
   })
 }
 

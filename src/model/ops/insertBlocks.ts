@@ -115,7 +115,8 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
     return null
   }
   const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
-  const isEmptyLine = !block.kind && isContentEmpty(before) && isContentEmpty(after)
+  const takesFirst = !block.kind || block.kind === op.blocks[0]!.kind
+  const isEmptyLine = takesFirst && isContentEmpty(before) && isContentEmpty(after)
   if (op.blocks[0]!.id && isEmptyLine && !isApart && id !== scope && !hasChildren(tree, id)) {
     // What was cut takes the line's place as itself, so that references to it hold.
     const moved = insertAt(tree, now, op.blocks, spotAfter(tree, id))

@@ -177,6 +177,16 @@ test.each(cases)("%s", (_title, before, action, expected, zoomed) => {
   expect(draw(tree, hint)).toBe(expected)
 })
 
+test("an empty line of a list goes instead of the written one behind it", () => {
+  const tree = new TreeDraft(treeFromSpecs(parse("todo:_ todo:b").specs, 1))
+  applyTreeOp(
+    tree,
+    { type: "mergeIntoPrevious", id: "b" },
+    { scope: null, now: 2, titleOf: () => "" },
+  )
+  expect(documentOrder(tree)).toEqual(["b"])
+})
+
 test("blocks move to another part with all that is under them, once", () => {
   const source = treeFromSpecs(parse("a b(c(d)) tabs:t+(tab:u(v))").specs, 1)
   const target = treeFromSpecs(parse("x").specs, 1)

@@ -22,7 +22,7 @@ import {
   linesToContent,
 } from "../content/contentText.ts"
 import { isDraftTaskBlock } from "../tasks/taskModel.ts"
-import { contentForKind, isPlainEmpty, isUnit } from "./blockContent.ts"
+import { contentForKind, isUnit } from "./blockContent.ts"
 import { outdentOne } from "./outlineMoves.ts"
 import type { OpContext, OpHandlers } from "./treeOp.ts"
 
@@ -79,7 +79,9 @@ export const writeAndSplitOps: OpHandlers<
       return { id, at: "start" }
     }
     if (isUnit(target) || isUnit(block)) return null
-    if (isPlainEmpty(target) && !hasChildren(tree, targetId) && !isContentEmpty(block.content)) {
+    const addsNothing = !target.kind || target.kind === block.kind
+    const isEmptyLine = isContentEmpty(target.content) && !hasChildren(tree, targetId)
+    if (addsNothing && isEmptyLine && !isContentEmpty(block.content)) {
       // The empty line goes. The written one keeps its place and kind, and references to it hold.
       deleteSubtree(tree, targetId)
       return { id, at: "start" }

@@ -78,6 +78,8 @@ export type CaretPlace =
   | "end"
   | { readonly x: number; readonly y: number }
   | { readonly x: number; readonly line: "first" | "last" }
+  /** A caret that comes back. The page stays where it was scrolled to meanwhile. */
+  | { readonly back: CaretPlace }
 
 export interface EditingState {
   readonly pane: string

@@ -8,5 +8,7 @@ import { outlineStore, setEditing } from "./outlineStore.ts"
 export const resumeWriting = (caret: CaretSnapshot | null): void => {
   const state = outlineStore.getState()
   const editing = state.editing || state.selection ? null : caret?.editing
-  if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) setEditing(editing)
+  if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) {
+    setEditing({ ...editing, caret: { back: editing.caret } })
+  }
 }

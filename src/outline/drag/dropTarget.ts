@@ -64,7 +64,9 @@ export const dropTargetAt = (
   const edges = row.getBoundingClientRect()
   const place = y > edges.bottom ? null : placeOnRow(edges, rulesOf(shown, id), x, y, childIntent)
   if (!place) return null
-  const indent = place === "child" ? (inAppShell() ? 21 : 29.5) : 0
+  // Narrow rows indent less.
+  const roomToIndent = Math.max(4, edges.width - 176)
+  const indent = place === "child" ? Math.min(inAppShell() ? 21 : 29.5, roomToIndent) : 0
   return {
     target: { id, place },
     line: {

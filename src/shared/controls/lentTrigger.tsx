@@ -172,11 +172,6 @@ export const usePopupWanted = ({ isOpen, trigger }: PopupState): boolean => {
   return isWanted || wasWanted
 }
 
-/** Whoever writes gets the caret back when the popup closes, which must have seen it to know. */
-const keepCaret = (event: MouseEvent): void => {
-  if (outlineStore.getState().editing) event.preventDefault()
-}
-
 export interface PopupTriggerProps extends ComponentProps<"button"> {
   /** The child is the button. */
   readonly asChild?: boolean
@@ -189,6 +184,10 @@ export const PopupTrigger = ({
 }: PopupTriggerProps & { readonly kind: "menu" | "dialog" }) => {
   const { isOpen, trigger } = usePopup()
   const Button = asChild ? Slot.Root : "button"
+  /** Whoever writes gets the caret back when the popup closes, also by a second press of the button. */
+  const keepCaret = (event: MouseEvent) => {
+    if (isOpen || outlineStore.getState().editing) event.preventDefault()
+  }
   return (
     <TriggerSlot trigger={trigger}>
       <Button

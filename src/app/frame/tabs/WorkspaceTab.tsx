@@ -89,9 +89,7 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
             startTabDrag(event, { id, side, title, icon, pinned, compact, objectId })
           }
           // A press on a tab leaves the caret where it is.
-          onMouseDown={event => {
-            if (event.button === 0) event.preventDefault()
-          }}
+          onMouseDown={keepFocus}
           onAuxClick={event => {
             if (event.button === 1 && !pinned) tab.close()
           }}
