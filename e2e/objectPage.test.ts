@@ -107,6 +107,22 @@ test("a line pasted over a title can be undone", async () => {
   await device.close()
 })
 
+test("Enter leads out of a title whose last word a phone's keyboard still composes", async () => {
+  const userAgent = "Mozilla/5.0 (Linux; Android 14) Chrome/130.0 Mobile Safari/537.36"
+  const { device, ids } = await openWithNotes(app, "Phone", notes, { userAgent })
+  const page = await openPage(device, `/o/${ids.Gardening}`)
+  await titleField(page).click()
+  await page.keyboard.press("End")
+  const devtools = await device.newCDPSession(page)
+  const range = { selectionStart: 3, selectionEnd: 3 }
+  await devtools.send("Input.imeSetComposition", { text: "tip", ...range })
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Good ")
+  await page.locator(outline).getByText("Good Soil and seeds").waitFor()
+  expect(await titleField(page).inputValue()).toBe("Gardeningtip")
+  await device.close()
+})
+
 test("a title is kept when the page goes away under the caret", async () => {
   const { device, ids } = await openWithNotes(app, "Leave", notes)
   const page = await openPage(device, `/o/${ids["Reading list"]}`)

@@ -1,3 +1,5 @@
+import { composesEveryWord } from "./platform.ts"
+
 /**
  * One key press passes the layers in this order, so that a dialog comes before the page and the
  * page before late fallbacks. A handler that stops the event hides it from the later layers.
@@ -9,9 +11,12 @@ export interface KeyLayerOptions {
   composing?: "skip" | "pass"
 }
 
-/** Some browsers mark the key that ends a composition only by the code 229. */
+/**
+ * Some browsers mark the key that ends a composition only by the code 229. Where every word is
+ * composed, all keys that belong to the word have that code, and Enter behind it is meant for us.
+ */
 export const isComposingKey = (event: KeyboardEvent): boolean =>
-  event.isComposing || event.keyCode === 229
+  event.keyCode === 229 || (event.isComposing && !composesEveryWord())
 
 const throwLater = (error: unknown) => {
   if (typeof reportError === "function") reportError(error)
