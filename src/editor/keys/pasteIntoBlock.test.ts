@@ -168,15 +168,17 @@ test("an address in an empty block asks how to be shown", () => {
   expect(openLinkMenu).toHaveBeenCalledOnce()
 })
 
-test("what was cut is moved into an empty line, and references to it hold", () => {
-  for (const kind of [undefined, "todo"]) {
-    const blocks = [{ id: "cut", kind, content: [{ type: "text", text: "b" }] }]
-    const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
-    const line = kind ? `${kind}: ` : ""
-    const editor = new FakeEditor(`a\n${line}|`)
-    expect(paste(editor, "b", "", { [blocksFlavor]: flavor })).toBe(`a\n${line}b|`)
-    expect(outlineStore.getState().editing?.id).toBe("cut")
-  }
+test.each([
+  ["a\n|", "a\nb|"],
+  ["a|", "a\nb|"],
+  ["a\n|c", "a\nb|\nc"],
+  ["a|c", "ac\nb|"],
+  ["todo: |", "todo: b|"],
+])("what was cut is moved as itself, so that references to it hold: %s", (before, after) => {
+  const blocks = [{ id: "cut", content: [{ type: "text", text: "b" }] }]
+  const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
+  expect(paste(new FakeEditor(before), "b", "", { [blocksFlavor]: flavor })).toBe(after)
+  expect(outlineStore.getState().editing?.id).toBe("cut")
 })
 
 test("the address of a picture in an empty block becomes the picture", () => {

@@ -105,6 +105,29 @@ const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): Ca
   return next && isPlainEmpty(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
 }
 
+/** What was cut joins no line but moves as itself, so that references to it hold. */
+const pasteMoved = (
+  tree: TreeDraft,
+  { id, before, after, blocks }: TreeOpOf<"paste">,
+  context: OpContext,
+): CaretFocus => {
+  const { now, scope, titleOf } = context
+  const { kind, props } = tree.blocks.get(id)!
+  const isInFront = isContentEmpty(before) && id !== scope
+  const isReplaced = isInFront && isContentEmpty(after) && !hasChildren(tree, id)
+  const { parentId, index } = spotAfter(tree, id)
+  const isAbove = isReplaced || (isInFront && !isContentEmpty(after))
+  const spot = isAbove ? { parentId, index: index - 1 } : spotBelow(tree, id, scope)
+  const [first, ...others] = blocks
+  // An empty to-do or list item that it takes the place of makes it one.
+  const takesKind = isReplaced && kind && !first!.kind
+  const specs = takesKind ? [{ ...first!, kind, props }, ...others] : blocks
+  const moved = insertAt(tree, now, specs, spot)
+  if (isReplaced) deleteSubtrees(tree, [id])
+  else tree.edit(id, { content: contentForKind(kind, titleOf, before, after) }, now)
+  return caretBehind(tree, lastVisibleDescendant(tree, moved.at(-1)!), context)
+}
+
 const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): CaretFocus | null => {
   const { id, before, after } = op
   const { now, scope, titleOf } = context
@@ -114,15 +137,8 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
     insertAfter(tree, id, op.blocks, context)
     return null
   }
+  if (op.blocks[0]!.id) return pasteMoved(tree, op, context)
   const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
-  const takesFirst = !block.kind || block.kind === op.blocks[0]!.kind
-  const isEmptyLine = takesFirst && isContentEmpty(before) && isContentEmpty(after)
-  if (op.blocks[0]!.id && isEmptyLine && !isApart && id !== scope && !hasChildren(tree, id)) {
-    // What was cut takes the line's place as itself, so that references to it hold.
-    const moved = insertAt(tree, now, op.blocks, spotAfter(tree, id))
-    deleteSubtrees(tree, [id])
-    return caretBehind(tree, lastVisibleDescendant(tree, moved.at(-1)!), context)
-  }
   const [first, ...others] = isApart ? [emptySpec, ...op.blocks] : op.blocks
   const showedChildren = hasChildren(tree, id) && !block.collapsed
 

@@ -64,9 +64,11 @@ type Action = (caret: Caret) => TreeOp
 
 const enter: Action = caret => ({ type: "split", ...caret })
 const backspace: Action = ({ id }) => ({ type: "mergeIntoPrevious", id })
+const withoutIds = (specs: readonly BlockSpec[]): BlockSpec[] =>
+  specs.map(({ id: _, children = [], ...spec }) => ({ ...spec, children: withoutIds(children) }))
 const paste =
   (blocks: string): Action =>
-  caret => ({ type: "paste", ...caret, blocks: parse(blocks).specs })
+  caret => ({ type: "paste", ...caret, blocks: withoutIds(parse(blocks).specs) })
 const on =
   (type: "indent" | "outdent" | "moveUp" | "moveDown" | "delete" | "toggleTodo", ids: string) =>
   (): TreeOp => ({ type, ids: ids.split(" ") })
