@@ -1,5 +1,9 @@
-import { platformKeys, shortcutKeyParts } from "#core/navigation/shortcutKeys.ts"
-import { type ShortcutId, type ShortcutRow, shortcutTable } from "#core/navigation/shortcutTable.ts"
+import { platformKeys, shortcutKeyParts } from "#core/navigation/keys/shortcutKeys.ts"
+import {
+  type ShortcutId,
+  type ShortcutRow,
+  shortcutTable,
+} from "#core/navigation/keys/shortcutTable.ts"
 import { KeyCap } from "#shared/controls/KeyCap.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { currentPlatform, type KeyboardPlatform } from "#shared/lib/platform.ts"

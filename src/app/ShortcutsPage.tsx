@@ -1,8 +1,11 @@
 import { Search, SearchX } from "lucide-react"
 import { useState } from "react"
-import { useRelatedNotesOn } from "#core/navigation/relatedNotes.ts"
-import { combinationLabel, platformKeys } from "#core/navigation/shortcutKeys.ts"
-import { buildShortcutRegistry, type ShortcutEntry } from "#core/navigation/shortcutRegistry.ts"
+import { combinationLabel, platformKeys } from "#core/navigation/keys/shortcutKeys.ts"
+import {
+  buildShortcutRegistry,
+  type ShortcutEntry,
+} from "#core/navigation/keys/shortcutRegistry.ts"
+import { useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"

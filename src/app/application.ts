@@ -1,4 +1,4 @@
-import { getRouter } from "#core/navigation/router.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
 import { setReloadAfterUpdate } from "#model/i18n/LazyBoundary.tsx"
 import { deployment } from "#shared/lib/buildInfo.ts"
 import { reporter } from "#shared/lib/reporter.ts"

@@ -1,6 +1,6 @@
 // An outline that lives in memory, for the browser tests: /outline/playground.html?blocks=5000&document
 import { createRoot } from "react-dom/client"
-import { setRouter } from "#core/navigation/router.ts"
+import { setRouter } from "#core/navigation/routes/router.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { loadPaste } from "#editor/keys/paste.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from "react"
-import { documentTitle } from "#core/navigation/routeTitles.ts"
+import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

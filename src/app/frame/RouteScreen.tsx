@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from "react"
-import type { Place } from "#core/navigation/createRouter.ts"
-import { getRouter } from "#core/navigation/router.ts"
-import { useRoute } from "#core/navigation/useRoute.ts"
+import type { Place } from "#core/navigation/routes/createRouter.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { useRoute } from "#core/navigation/routes/useRoute.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { RouteCrash } from "../gates/CrashScreen.tsx"
 

@@ -1,4 +1,4 @@
-import { panelStore } from "#core/navigation/panel.ts"
+import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

@@ -1,6 +1,6 @@
 import type { ComponentType } from "react"
-import type { Side } from "#core/navigation/focusSide.ts"
-import type { PanelTool } from "#core/navigation/panel.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"

@@ -1,4 +1,4 @@
-import { zenStore } from "#core/navigation/zen.ts"
+import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const scrollers = `${attributeSelector("scroll")}, ${attributeSelector("panelScroll")}`

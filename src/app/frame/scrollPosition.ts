@@ -1,4 +1,4 @@
-import { readTabPosition, saveTabPosition } from "#core/navigation/mainTabs.ts"
+import { readTabPosition, saveTabPosition } from "#core/navigation/tabs/mainTabs.ts"
 
 /**
  * Scrolls to where the place was left, and remembers from then on; answers the end of it. Content that

@@ -1,4 +1,4 @@
-import { useRoute } from "#core/navigation/useRoute.ts"
+import { useRoute } from "#core/navigation/routes/useRoute.ts"
 
 /** The path with its query, without the hash. */
 export const useLocationHref = (): string =>

@@ -1,5 +1,5 @@
-import { lazyWhenOpened } from "#core/navigation/lazyComponents.tsx"
-import { handOffStore } from "#core/navigation/linkSharing.ts"
+import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { handOffStore } from "#core/navigation/links/linkSharing.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
 /** The desktop application has the note now; this page steps back until it is wanted. */

@@ -1,4 +1,4 @@
-import { handOffStore, openInDesktopApp, setOpenInApp } from "#core/navigation/linkSharing.ts"
+import { handOffStore, openInDesktopApp, setOpenInApp } from "#core/navigation/links/linkSharing.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,4 +1,4 @@
-import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { firstSyncOverlayPhase, firstSyncStore, isResyncReason } from "#data/sync/firstSync.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

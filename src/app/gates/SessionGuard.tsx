@@ -1,4 +1,4 @@
-import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { accountSwitchStore } from "#data/account/accountSwitch.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useSessionExpiredToast } from "./useSessionExpiredToast.ts"

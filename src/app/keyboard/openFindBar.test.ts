@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest"
-import { createRouter } from "#core/navigation/createRouter.ts"
-import { setRouter } from "#core/navigation/router.ts"
+import { createRouter } from "#core/navigation/routes/createRouter.ts"
+import { setRouter } from "#core/navigation/routes/router.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {

@@ -1,5 +1,5 @@
-import { getFindHost, selectedTextForFind } from "#core/navigation/findHost.ts"
-import type { Side } from "#core/navigation/focusSide.ts"
+import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { findStore } from "#outline/state/findState.ts"
 

@@ -1,4 +1,6 @@
 /** What single keys do to the page and to the note in view. */
+
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   currentNote,
   dayOfNote,
@@ -6,9 +8,13 @@ import {
   journalNotes,
   mainNoteId,
   routeDay,
-} from "#core/navigation/currentNote.ts"
-import type { Side } from "#core/navigation/focusSide.ts"
-import { closeOtherMainTabs } from "#core/navigation/mainTabs.ts"
+} from "#core/navigation/notes/currentNote.ts"
+import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
+import { openKnowledgeTree } from "#core/navigation/notes/viewPreferences.ts"
+import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
+import { isObjectPath } from "#core/navigation/routes/routes.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import { closeOtherMainTabs } from "#core/navigation/tabs/mainTabs.ts"
 import {
   activePanelTab,
   closeOtherPanelTabs,
@@ -17,15 +23,10 @@ import {
   panelPaneKey,
   panelStore,
   togglePanel,
-} from "#core/navigation/panel.ts"
-import { relatedNotesOn } from "#core/navigation/relatedNotes.ts"
-import { getRouter, navigateToHref } from "#core/navigation/router.ts"
-import { isObjectPath } from "#core/navigation/routes.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
-import { closeActiveTab, togglePinTab } from "#core/navigation/tabMoves.ts"
+} from "#core/navigation/tabs/panel.ts"
+import { closeActiveTab, togglePinTab } from "#core/navigation/tabs/tabMoves.ts"
+import { toggleZen } from "#core/navigation/tabs/zen.ts"
 import { toggleDarkMode } from "#core/navigation/theme/themeStore.ts"
-import { openKnowledgeTree } from "#core/navigation/viewPreferences.ts"
-import { toggleZen } from "#core/navigation/zen.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"

@@ -1,5 +1,5 @@
 /** Which outline a key means while none has the focus. */
-import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/focusSide.ts"
+import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import {

@@ -1,18 +1,18 @@
 /** The keys of the application that no editor, menu or dialog has taken. */
 import { useEffect } from "react"
-import { currentNote } from "#core/navigation/currentNote.ts"
-import { getFindHost } from "#core/navigation/findHost.ts"
-import { focusedSide } from "#core/navigation/focusSide.ts"
-import { copyNoteWebLink } from "#core/navigation/linkSharing.ts"
 import {
   createSequenceTracker,
   handledShortcutId,
   matchesShortcut,
   singleKeyShortcutId,
-} from "#core/navigation/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
-import { closeActiveTab } from "#core/navigation/tabMoves.ts"
-import { toggleZen } from "#core/navigation/zen.ts"
+} from "#core/navigation/keys/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
+import { currentNote } from "#core/navigation/notes/currentNote.ts"
+import { getFindHost } from "#core/navigation/notes/findHost.ts"
+import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
+import { closeActiveTab } from "#core/navigation/tabs/tabMoves.ts"
+import { toggleZen } from "#core/navigation/tabs/zen.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { findStore, stepFind } from "#outline/state/findState.ts"

@@ -1,8 +1,8 @@
 import { useEffect } from "react"
-import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
-import { focusedSide } from "#core/navigation/focusSide.ts"
-import { navigateToHref } from "#core/navigation/router.ts"
-import { closeActiveTab } from "#core/navigation/tabMoves.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
+import { closeActiveTab } from "#core/navigation/tabs/tabMoves.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
 

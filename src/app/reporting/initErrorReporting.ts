@@ -1,6 +1,6 @@
 /** The client of the error-reporting service. Large, so it loads after the first note is shown. */
 import * as service from "@sentry/browser"
-import type { Router } from "#core/navigation/createRouter.ts"
+import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import type { Reporter } from "#shared/lib/reporter.ts"

@@ -1,4 +1,3 @@
-import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.ts"
 import {
   graphFiltersPref,
   graphPacePref,
@@ -6,7 +5,8 @@ import {
   graphSoundPref,
   treeFormPref,
   treeLevelPref,
-} from "#core/navigation/viewPreferences.ts"
+} from "#core/navigation/notes/viewPreferences.ts"
+import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.ts"
 import { currentAccount } from "#data/account/account.ts"
 import { editorPref } from "#data/prefs/editorPrefs.ts"
 import type { AnyPref } from "#data/prefs/preference.ts"

@@ -1,5 +1,5 @@
-import { setRouter } from "#core/navigation/router.ts"
-import { objectIdOfPath } from "#core/navigation/routes.ts"
+import { setRouter } from "#core/navigation/routes/router.ts"
+import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { fillSlotRegistries } from "./slotRegistries.ts"

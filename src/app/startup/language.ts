@@ -1,4 +1,4 @@
-import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { onPrefsFollowRemote, setPref } from "#data/prefs/preference.ts"
 import { supportedLanguages } from "#model/i18n/languages.ts"
 import { loadTexts } from "#model/i18n/messages.ts"

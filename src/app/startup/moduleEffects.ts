@@ -1,5 +1,5 @@
-import { registerPreload } from "#core/navigation/lazyComponents.tsx"
-import { watchPanel } from "#core/navigation/panel.ts"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
 import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"

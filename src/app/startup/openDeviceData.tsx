@@ -1,5 +1,5 @@
-import { mainNoteId } from "#core/navigation/currentNote.ts"
-import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { cleanExports } from "#data/assets/assetFiles.ts"
 import { openWorkspace } from "#data/open/openWorkspace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"

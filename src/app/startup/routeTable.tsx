@@ -1,17 +1,17 @@
+import { lazyRoute } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
   createRouter,
   type Route,
   type Router,
   type RouteTable,
-} from "#core/navigation/createRouter.ts"
-import { lazyRoute } from "#core/navigation/lazyComponents.tsx"
-import { objectPath } from "#core/navigation/linkForms.ts"
+} from "#core/navigation/routes/createRouter.ts"
 import {
   mapObjectPath,
   readLegacyNotesSearch,
   readNotesSearch,
   searchQuery,
-} from "#core/navigation/routes.ts"
+} from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/notes/bodyLoading.ts"
 import { currentSpaceId, homeObjectId } from "#data/sync/currentSpace.ts"
 import { isDayString } from "#model/dates/dayMath.ts"

@@ -1,8 +1,8 @@
 /** What each task of the start-up does. Most of them only switch on something that others own. */
 import { createRoot } from "react-dom/client"
-import { lazyComponent, startPreloading } from "#core/navigation/lazyComponents.tsx"
-import { handOffToApp } from "#core/navigation/linkSharing.ts"
-import { getRouter } from "#core/navigation/router.ts"
+import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
 import { cachedAccount, currentAccount } from "#data/account/account.ts"
 import { isClientOutdated, markOutdatedAtGate } from "#data/api/clientVersion.ts"

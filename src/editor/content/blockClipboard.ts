@@ -10,13 +10,13 @@ import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import { clipboardHtmlHasTable, htmlToBlocks, parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { showTablePasteCut } from "../foreign/htmlTables.ts"
+import { detectPastedTables, type PastedRows } from "../foreign/pastedTables.ts"
 import { readBlockSpecs } from "./blockSpecReader.ts"
-import { clipboardHtmlHasTable, htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
-import { showTablePasteCut } from "./htmlTables.ts"
 import { blocksToHtml } from "./htmlWriter.ts"
 import { markdownToBlocks } from "./markdownBlockReader.ts"
 import { blocksToMarkdown, blocksToMarkdownDocument } from "./markdownBlockWriter.ts"
-import { detectPastedTables, type PastedRows } from "./pastedTables.ts"
 
 type Specs = readonly BlockSpec[]
 

@@ -3,7 +3,7 @@
  * application's blocks on the clipboard, and what is pasted is stored and synced: only what the
  * application itself could have written gets through.
  */
-import { isOpenableHref, schemeOf } from "#core/navigation/fileLinks.ts"
+import { isOpenableHref, schemeOf } from "#core/navigation/links/fileLinks.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { isKnownKind } from "#model/blocks/blockKinds.ts"
 import { joinContent, textToContent } from "#model/content/contentText.ts"

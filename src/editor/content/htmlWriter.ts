@@ -1,5 +1,5 @@
 /** What other applications get when blocks are copied. */
-import { isOpenableHref } from "#core/navigation/fileLinks.ts"
+import { isOpenableHref } from "#core/navigation/links/fileLinks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"

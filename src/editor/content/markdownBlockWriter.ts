@@ -1,6 +1,6 @@
 /** Block specs as Markdown: as an outline, as a document, or as an outline under headings. */
 
-import { escapeMarkdownHref } from "#core/navigation/fileLinks.ts"
+import { escapeMarkdownHref } from "#core/navigation/links/fileLinks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"

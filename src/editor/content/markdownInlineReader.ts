@@ -1,4 +1,4 @@
-import { schemeOf } from "#core/navigation/fileLinks.ts"
+import { schemeOf } from "#core/navigation/links/fileLinks.ts"
 import { joinContent } from "#model/content/contentText.ts"
 import type {
   InlineContent,

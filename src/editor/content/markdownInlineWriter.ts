@@ -1,4 +1,4 @@
-import { escapeMarkdownHref, isOpenableHref } from "#core/navigation/fileLinks.ts"
+import { escapeMarkdownHref, isOpenableHref } from "#core/navigation/links/fileLinks.ts"
 import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { tagMarkup, wikiLinkMarkup } from "#model/content/linkMarkup.ts"

@@ -1,6 +1,6 @@
 /** The editor's document: one paragraph or one block of code, in the format that blocks store. */
 import { type AttributeSpec, type MarkSpec, type NodeSpec, Schema } from "prosemirror-model"
-import { isOpenableHref, normalizeLinkInput } from "#core/navigation/fileLinks.ts"
+import { isOpenableHref, normalizeLinkInput } from "#core/navigation/links/fileLinks.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { joinContent, textToContent } from "#model/content/contentText.ts"
 import type {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { panelStore, parsePanelState } from "#core/navigation/panel.ts"
-import { setRouter } from "#core/navigation/router.ts"
+import { setRouter } from "#core/navigation/routes/router.ts"
+import { panelStore, parsePanelState } from "#core/navigation/tabs/panel.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"

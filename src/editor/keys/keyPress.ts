@@ -1,7 +1,7 @@
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { handledShortcutId, matchesShortcut } from "#core/navigation/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+import { handledShortcutId, matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { Block } from "#model/blocks/block.ts"
 import {
   currentPane,

@@ -5,7 +5,7 @@
 import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
-import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { outlineStore, redo, undo } from "#model/store/outlineStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"

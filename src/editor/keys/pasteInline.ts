@@ -6,18 +6,18 @@ import {
   type LinkInput,
   linkDisplayText,
   normalizeLinkInput,
-} from "#core/navigation/fileLinks.ts"
+} from "#core/navigation/links/fileLinks.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { tagFinder } from "#data/objects/tags.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { parseClipboardHtml } from "../content/htmlReader.ts"
-import { htmlCellToContent } from "../content/htmlTables.ts"
 import { resolveLinkTitles } from "../content/linkTitles.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import { findLinks } from "../content/textScanners.ts"
+import { parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { htmlCellToContent } from "../foreign/htmlTables.ts"
 import { contentFragment } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import {

@@ -1,4 +1,4 @@
-import { matchesShortcut } from "#core/navigation/shortcutKeys.ts"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { redo, undo } from "#model/store/outlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 

@@ -1,6 +1,6 @@
 import type { EditorView } from "prosemirror-view"
 import { useEffect, useRef } from "react"
-import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
 import { addDays, addMonths, monthOf } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"

@@ -1,6 +1,6 @@
 import type { EditorView } from "prosemirror-view"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
-import { openInPanel } from "#core/navigation/panel.ts"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { AppError, type Issue } from "#model/errors/appError.ts"

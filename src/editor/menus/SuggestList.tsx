@@ -8,8 +8,8 @@ import {
   useRef,
 } from "react"
 import { flushSync } from "react-dom"
-import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLabels.ts"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"

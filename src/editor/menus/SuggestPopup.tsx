@@ -1,4 +1,4 @@
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { suggestMenuState } from "./suggestState.ts"
 

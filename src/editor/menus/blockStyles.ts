@@ -1,6 +1,6 @@
 /** The styles of text blocks, as every menu offers them. */
-import { combinationLabelWithReturn } from "#core/navigation/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"

@@ -1,4 +1,4 @@
-import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"

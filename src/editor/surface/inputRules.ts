@@ -2,7 +2,7 @@
 import type { Mark, Node } from "prosemirror-model"
 import { Plugin, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { linkWindowTarget } from "#core/navigation/fileLinks.ts"
+import { linkWindowTarget } from "#core/navigation/links/fileLinks.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 import { historyGroup, setUndoCaret } from "#model/store/outlineStore.ts"

@@ -6,7 +6,7 @@
 import type { Node } from "prosemirror-model"
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import { EditorView } from "prosemirror-view"
-import { handleObjectLinkClick } from "#core/navigation/linkClicks.tsx"
+import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"

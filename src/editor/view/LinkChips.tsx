@@ -1,6 +1,6 @@
 /** Links to objects and to blocks, as they are drawn outside of the editor. */
 import { type MouseEvent, type ReactNode, useEffect } from "react"
-import { handleObjectLinkClick, ObjectLink } from "#core/navigation/linkClicks.tsx"
+import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { loadRefBlocks } from "#data/store/refBlocks.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"

@@ -1,5 +1,5 @@
 import { type PointerEvent, type ReactNode, useRef, useState } from "react"
-import { lazyComponent } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"

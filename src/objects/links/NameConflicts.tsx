@@ -1,4 +1,4 @@
-import { openInPanel } from "#core/navigation/panel.ts"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 

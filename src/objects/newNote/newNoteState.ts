@@ -1,5 +1,5 @@
 /** The popover with the form for a new note. The sidebar's rows host it. */
-import { zenStore } from "#core/navigation/zen.ts"
+import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export interface NewNotePopoverState {

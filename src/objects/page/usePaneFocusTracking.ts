@@ -1,5 +1,5 @@
 import { type FocusEvent, type PointerEvent, useEffect, useRef } from "react"
-import { recentVisitsStore, recordVisit } from "#core/navigation/recentVisits.ts"
+import { recentVisitsStore, recordVisit } from "#core/navigation/notes/recentVisits.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 

@@ -1,7 +1,7 @@
 /** What lies below a path of titles, level by level. */
 import { ChevronRight } from "lucide-react"
 import { useState } from "react"
-import { classIconColor } from "#core/navigation/classAppearance.tsx"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { TitleTreeNode } from "#model/titles/titleTree.ts"

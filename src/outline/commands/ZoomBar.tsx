@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react"
 import { Fragment } from "react"
-import { zoomPane } from "#core/navigation/router.ts"
+import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"

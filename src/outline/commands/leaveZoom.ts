@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom"
-import { zoomPane } from "#core/navigation/router.ts"
+import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/bodyContent.ts"
 import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"

@@ -1,6 +1,6 @@
 /** Writing in a part of a note that may not be loaded, begun or shown yet. */
 import { flushSync } from "react-dom"
-import { zoomPane } from "#core/navigation/router.ts"
+import { zoomPane } from "#core/navigation/routes/router.ts"
 import { loadPart } from "#data/notes/bodyLoading.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"

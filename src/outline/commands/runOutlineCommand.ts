@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom"
-import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { linkTargetAt } from "#editor/content/linkRuns.ts"
 import { followLinkTarget } from "#editor/keys/followLink.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"

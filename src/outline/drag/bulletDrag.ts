@@ -1,6 +1,6 @@
 /** The bullet of a block: a click zooms into the block, a drag moves it. */
 
-import { zoomPane } from "#core/navigation/router.ts"
+import { zoomPane } from "#core/navigation/routes/router.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"

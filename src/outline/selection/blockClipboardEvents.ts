@@ -2,7 +2,7 @@
  * The clipboard while blocks are selected. The formats that it takes load after the first note; what
  * is copied, cut or pasted before that waits for them.
  */
-import { registerPreload } from "#core/navigation/lazyComponents.tsx"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 

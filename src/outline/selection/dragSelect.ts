@@ -1,7 +1,7 @@
 /** Selecting whole blocks by dragging the mouse from the text of one into another. */
 import { TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
-import { clickTolerance, textLinks } from "#core/navigation/externalLinks.ts"
+import { clickTolerance, textLinks } from "#core/navigation/links/externalLinks.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { positionAtPoint } from "#editor/surface/caret.ts"

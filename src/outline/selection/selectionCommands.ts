@@ -1,8 +1,8 @@
 /** What the single keys do to selected blocks. */
 import { flushSync } from "react-dom"
-import { copyText } from "#core/navigation/linkSharing.ts"
-import { openInPanel } from "#core/navigation/panel.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/highlightPreference.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"

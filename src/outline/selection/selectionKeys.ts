@@ -5,7 +5,7 @@ import {
   matchesShortcut,
   sequencePending,
   singleKeyShortcutId,
-} from "#core/navigation/shortcutKeys.ts"
+} from "#core/navigation/keys/shortcutKeys.ts"
 import { showInlineCodeHint } from "#editor/keys/inlineCode.ts"
 import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"

@@ -1,5 +1,5 @@
 /** What the find bar looks for, and on which side of the window. */
-import type { Side } from "#core/navigation/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export interface FindState {

@@ -4,7 +4,7 @@ import { type ClassNames, DayPicker, type DayPickerProps } from "react-day-picke
 import { enUS } from "react-day-picker/locale/en-US"
 import { zhCN } from "react-day-picker/locale/zh-CN"
 import { zhTW } from "react-day-picker/locale/zh-TW"
-import { useToday } from "#core/navigation/currentNote.ts"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { monthLabel } from "#model/dates/dayLabels.ts"
 import { localDayString, monthOf, parseDay } from "#model/dates/dayMath.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,5 +1,5 @@
 import { type ComponentProps, createContext, use } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
   PopupRoot,
   PopupTrigger,

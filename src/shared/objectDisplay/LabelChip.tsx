@@ -1,6 +1,6 @@
 import { Bean, Flower2, Leaf, type LucideIcon, Sprout, TreePine } from "lucide-react"
-import { chipClassOfOption } from "#core/navigation/classAppearance.tsx"
-import { optionLabel } from "#core/navigation/classLabels.ts"
+import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
+import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { type RatingLevel, ratingLevelOf } from "#model/objects/builtinProperties.ts"
 import type { PropertyOption } from "#model/objects/propertyKinds.ts"

@@ -1,7 +1,7 @@
 /** The objects that a property points at, and the line of chips on a card. */
 import { X } from "lucide-react"
 import type { ReactNode } from "react"
-import { ObjectLink } from "#core/navigation/linkClicks.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { classProperties, customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -1,6 +1,6 @@
 import type { LucideProps } from "lucide-react"
 import type { HTMLAttributes } from "react"
-import { ClassIcon } from "#core/navigation/classAppearance.tsx"
+import { ClassIcon } from "#core/navigation/classLooks/classAppearance.tsx"
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classNames } from "#shared/lib/classNames.ts"

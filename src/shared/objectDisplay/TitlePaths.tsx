@@ -1,9 +1,9 @@
 /** Titles that are paths: where they are listed the parent steps back, and ancestors can be links. */
 
 import type { ReactNode } from "react"
-import { ObjectLink } from "#core/navigation/linkClicks.tsx"
-import { RouteLink } from "#core/navigation/RouteLink.tsx"
-import { searchQuery } from "#core/navigation/routes.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { searchQuery } from "#core/navigation/routes/routes.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"

@@ -1,6 +1,6 @@
 import { useState } from "react"
-import { dayOfNote, useToday } from "#core/navigation/currentNote.ts"
-import { openerAt } from "#core/navigation/linkClicks.tsx"
+import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { dayOfNote, useToday } from "#core/navigation/notes/currentNote.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from "react"
-import { dayOfNote, journalNotes, useToday } from "#core/navigation/currentNote.ts"
+import { dayOfNote, journalNotes, useToday } from "#core/navigation/notes/currentNote.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"

@@ -1,6 +1,6 @@
 import { X } from "lucide-react"
 import { useRef } from "react"
-import { activePanelTab, panelStore, togglePanel } from "#core/navigation/panel.ts"
+import { activePanelTab, panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,6 +1,6 @@
 import { type PointerEvent, useState } from "react"
-import { panelStore, setPanelRatio, togglePanelEvenSplit } from "#core/navigation/panel.ts"
-import { dragPanelRatio, measurePanelSplit } from "#core/navigation/panelWidth.ts"
+import { panelStore, setPanelRatio, togglePanelEvenSplit } from "#core/navigation/tabs/panel.ts"
+import { dragPanelRatio, measurePanelSplit } from "#core/navigation/tabs/panelWidth.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"

@@ -5,7 +5,7 @@ import {
   panelPaneKey,
   panelTabPositionKey,
   updatePanelTab,
-} from "#core/navigation/panel.ts"
+} from "#core/navigation/tabs/panel.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"

@@ -1,13 +1,13 @@
-import { ClassIcon, classIconColor } from "#core/navigation/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLabels.ts"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import {
   activatePanelTab,
   closePanelTab,
   type PanelTabRecord,
   panelStore,
   togglePinPanelTab,
-} from "#core/navigation/panel.ts"
-import { movePanelTabToMain } from "#core/navigation/tabMoves.ts"
+} from "#core/navigation/tabs/panel.ts"
+import { movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"

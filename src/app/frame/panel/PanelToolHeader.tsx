@@ -1,6 +1,6 @@
 import { LocateFixed } from "lucide-react"
-import type { PanelTool } from "#core/navigation/panel.ts"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { setGraphCenter } from "#model/store/graphCenter.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"

@@ -1,5 +1,5 @@
-import { panelStore, selectPanelView } from "#core/navigation/panel.ts"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { panelStore, selectPanelView } from "#core/navigation/tabs/panel.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"

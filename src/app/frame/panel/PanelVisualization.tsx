@@ -1,6 +1,6 @@
 import { useEffect } from "react"
-import { usePanelNoteTarget } from "#core/navigation/currentNote.ts"
-import type { PanelTool } from "#core/navigation/panel.ts"
+import { usePanelNoteTarget } from "#core/navigation/notes/currentNote.ts"
+import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { graphCenterStore, seeGraphObject, setGraphCenter } from "#model/store/graphCenter.ts"
 import { frameParts } from "../frameParts.tsx"

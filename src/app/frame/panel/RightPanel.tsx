@@ -1,11 +1,11 @@
 import { useEffect, useRef } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
   closeMissingPanelTabs,
   closePanelOnPhoneWeb,
   panelAllowed,
   panelStore,
-} from "#core/navigation/panel.ts"
+} from "#core/navigation/tabs/panel.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { useLocationHref } from "../useLocationHref.ts"

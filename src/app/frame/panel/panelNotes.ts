@@ -1,5 +1,5 @@
 /** Which notes the views of the panel are about. */
-import { usePanelNoteTarget } from "#core/navigation/currentNote.ts"
+import { usePanelNoteTarget } from "#core/navigation/notes/currentNote.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { graphCenterStore } from "#model/store/graphCenter.ts"

@@ -1,4 +1,4 @@
-import { objectIdOfPath } from "#core/navigation/routes.ts"
+import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { reorderFavorites } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -5,8 +5,8 @@ import {
   recentIds,
   recentVisitsStore,
   setRecentMode,
-} from "#core/navigation/recentVisits.ts"
-import { objectIdOfPath } from "#core/navigation/routes.ts"
+} from "#core/navigation/notes/recentVisits.ts"
+import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,6 +1,6 @@
 import { Plus, Search } from "lucide-react"
 import { useEffect } from "react"
-import { combinationLabel, shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { hostNewNote, newNotePopoverState, setNewNoteOpen } from "#objects/newNote/newNoteState.ts"

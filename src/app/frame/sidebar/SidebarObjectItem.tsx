@@ -1,6 +1,6 @@
 import type { MouseEvent, PointerEvent } from "react"
-import { classIconColor } from "#core/navigation/classAppearance.tsx"
-import { ObjectLink } from "#core/navigation/linkClicks.tsx"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"

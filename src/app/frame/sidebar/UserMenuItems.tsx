@@ -8,8 +8,8 @@ import {
   Trash2,
   UserRound,
 } from "lucide-react"
-import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
-import { navigateToHref } from "#core/navigation/router.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
 import type { AccountRecord } from "#data/account/account.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"

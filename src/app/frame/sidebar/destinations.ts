@@ -6,7 +6,7 @@ import {
   type LucideIcon,
   Waypoints,
 } from "lucide-react"
-import { queryValue } from "#core/navigation/routes.ts"
+import { queryValue } from "#core/navigation/routes/routes.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 
 interface Destination {

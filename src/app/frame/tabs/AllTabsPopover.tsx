@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import type { MainTabItem } from "./mainTabItems.tsx"

@@ -1,5 +1,7 @@
 import { useLayoutEffect } from "react"
-import { objectPath } from "#core/navigation/linkForms.ts"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
+import { routeKey } from "#core/navigation/routes/routes.ts"
+import { useRoute } from "#core/navigation/routes/useRoute.ts"
 import {
   followRoute,
   type MainTabsState,
@@ -7,9 +9,7 @@ import {
   mainTabsStore,
   readTabPosition,
   saveTabPosition,
-} from "#core/navigation/mainTabs.ts"
-import { routeKey } from "#core/navigation/routes.ts"
-import { useRoute } from "#core/navigation/useRoute.ts"
+} from "#core/navigation/tabs/mainTabs.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { keepScrollPosition } from "../scrollPosition.ts"

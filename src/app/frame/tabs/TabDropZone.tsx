@@ -1,4 +1,4 @@
-import type { Side } from "#core/navigation/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { tabDragStore } from "./tabDragState.ts"

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
-import type { Side } from "#core/navigation/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { TabDropGhost } from "./TabFaces.tsx"

@@ -1,10 +1,10 @@
 /** Dragging a tab within its strip, or over to the other side of the window. */
 import type { PointerEvent as ReactPointerEvent } from "react"
-import type { Side } from "#core/navigation/focusSide.ts"
-import { mainTabsStore } from "#core/navigation/mainTabs.ts"
-import { panelAllowed, panelStore } from "#core/navigation/panel.ts"
-import { moveTabInList, type TabRecord } from "#core/navigation/tabList.ts"
-import { moveMainTabToPanel, movePanelTabToMain } from "#core/navigation/tabMoves.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
+import { panelAllowed, panelStore } from "#core/navigation/tabs/panel.ts"
+import { moveTabInList, type TabRecord } from "#core/navigation/tabs/tabList.ts"
+import { moveMainTabToPanel, movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   type DraggedTab,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { routeKey } from "#core/navigation/routes.ts"
+import { routeKey } from "#core/navigation/routes/routes.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { mainTabItem } from "./mainTabItems.tsx"
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import type { Side } from "#core/navigation/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 /** How a tab looks, for the copy that follows the pointer. */

@@ -1,5 +1,5 @@
 import { MoveHorizontal } from "lucide-react"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { editorPrefsStore, toggleWideLayout } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

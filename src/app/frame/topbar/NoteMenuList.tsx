@@ -1,5 +1,5 @@
 import { Fragment } from "react"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { MenuItem, MenuLabel, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"

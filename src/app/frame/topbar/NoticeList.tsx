@@ -1,5 +1,5 @@
-import { openSettingsDialog } from "#core/navigation/dialogStores.ts"
-import { navigateToObject } from "#core/navigation/router.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import { translate, translateAny } from "#model/i18n/translate.ts"

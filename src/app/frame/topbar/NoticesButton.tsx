@@ -1,6 +1,6 @@
 import { Bell } from "lucide-react"
 import { useState } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { markNoticesRead, noticesStore } from "#data/sync/notices.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,6 +1,6 @@
 import { Ellipsis, Star } from "lucide-react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { translate } from "#model/i18n/translate.ts"

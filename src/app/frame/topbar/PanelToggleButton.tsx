@@ -1,6 +1,6 @@
 import { PanelRight } from "lucide-react"
-import { panelStore, togglePanel } from "#core/navigation/panel.ts"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"

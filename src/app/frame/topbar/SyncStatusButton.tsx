@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { type DisplayTone, displayTone } from "#data/sync/syncStatusView.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"

@@ -1,5 +1,5 @@
 import { PanelLeft } from "lucide-react"
-import { shortcutHint } from "#core/navigation/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"

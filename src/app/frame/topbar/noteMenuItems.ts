@@ -1,12 +1,12 @@
 import { AppWindow, Link, type LucideIcon, MonitorSmartphone, Trash2 } from "lucide-react"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   appLinksAvailable,
   copyNoteAppLink,
   copyNoteWebLink,
   handOffAvailable,
   openInDesktopApp,
-} from "#core/navigation/linkSharing.ts"
-import type { ShortcutId } from "#core/navigation/shortcutTable.ts"
+} from "#core/navigation/links/linkSharing.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"

@@ -2,13 +2,13 @@
 import type { ComponentProps } from "react"
 import { elementOf, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
+import { journalDayHref } from "../notes/currentNote.ts"
+import { navigateToHref, navigateToObject } from "../routes/router.ts"
+import { routeKey } from "../routes/routes.ts"
+import { openMainTab } from "../tabs/mainTabs.ts"
+import { closePanelOnPhoneWeb, openInPanel } from "../tabs/panel.ts"
 import { ClickLink } from "./ClickLink.tsx"
-import { journalDayHref } from "./currentNote.ts"
 import { hashLink, objectPath, parseInternalLink, zoomPath } from "./linkForms.ts"
-import { openMainTab } from "./mainTabs.ts"
-import { closePanelOnPhoneWeb, openInPanel } from "./panel.ts"
-import { navigateToHref, navigateToObject } from "./router.ts"
-import { routeKey } from "./routes.ts"
 
 export interface ClickKeys {
   readonly shiftKey: boolean

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { createRouter } from "./createRouter.ts"
+import { createRouter } from "../routes/createRouter.ts"
+import { getRouter, setRouter } from "../routes/router.ts"
 import { focusedSide, setFocusedSide } from "./focusSide.ts"
 import { openPanelTool, panelStore, parsePanelState, togglePanel } from "./panel.ts"
-import { getRouter, setRouter } from "./router.ts"
 import { enterZen, leaveZen, toggleZen, watchZen, zenStore } from "./zen.ts"
 
 const root = document.documentElement

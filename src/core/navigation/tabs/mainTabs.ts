@@ -5,9 +5,14 @@ import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { currentObjectId } from "./currentObjectId.ts"
-import { navigateToHref } from "./router.ts"
-import { isRestorableRoute, mapObjectPath, type RouteDescriptor, routeKey } from "./routes.ts"
+import { currentObjectId } from "../notes/currentObjectId.ts"
+import { navigateToHref } from "../routes/router.ts"
+import {
+  isRestorableRoute,
+  mapObjectPath,
+  type RouteDescriptor,
+  routeKey,
+} from "../routes/routes.ts"
 import { storeTabs } from "./storedTabs.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {

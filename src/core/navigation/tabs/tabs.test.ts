@@ -6,6 +6,8 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { initialOutlineState, type SaveState } from "#model/store/outlineState.ts"
 import { outlineStore, setObjects, setPane } from "#model/store/outlineStore.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { setRouter, zoomPane } from "../routes/router.ts"
+import { routeKey } from "../routes/routes.ts"
 import {
   closeMainTab,
   followRoute,
@@ -31,8 +33,6 @@ import {
   togglePinPanelTab,
   watchPanel,
 } from "./panel.ts"
-import { setRouter, zoomPane } from "./router.ts"
-import { routeKey } from "./routes.ts"
 import { closeActiveTab, moveMainTabToPanel, movePanelTabToMain } from "./tabMoves.ts"
 
 vi.mock("#data/saving/saveScheduler.ts", () => ({ flushSaves: vi.fn(async () => {}) }))

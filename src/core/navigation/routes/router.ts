@@ -2,9 +2,9 @@
 import { normalizePart } from "#model/blocks/block.ts"
 import { basePaneKey } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { objectPath, zoomPath } from "../links/linkForms.ts"
+import { requestMainVisit } from "../notes/recentVisits.ts"
 import type { Router } from "./createRouter.ts"
-import { objectPath, zoomPath } from "./linkForms.ts"
-import { requestMainVisit } from "./recentVisits.ts"
 import { objectIdOfPath } from "./routes.ts"
 
 let router: Router | null = null

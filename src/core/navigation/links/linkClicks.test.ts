@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { setRouter } from "../routes/router.ts"
+import { mainTabsStore } from "../tabs/mainTabs.ts"
+import { panelStore, parsePanelState } from "../tabs/panel.ts"
 import { installExternalLinkHandler } from "./externalLinks.ts"
 import { handleJournalLinkClick, handleObjectLinkClick } from "./linkClicks.tsx"
 import { zoomPath } from "./linkForms.ts"
-import { mainTabsStore } from "./mainTabs.ts"
-import { panelStore, parsePanelState } from "./panel.ts"
-import { setRouter } from "./router.ts"
 
 const note = "5d1f0c6e-7b1a-4c5e-9a43-2f8b6e0d4a11"
 const block = "a3e2b7d4-0c59-4f8e-b6a1-71d9c2e5f322"

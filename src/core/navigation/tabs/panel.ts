@@ -7,15 +7,15 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPhoneShell, isPhoneWeb } from "#shared/lib/platform.ts"
-import { currentObjectId } from "./currentObjectId.ts"
+import { currentObjectId } from "../notes/currentObjectId.ts"
+import { requestPanelVisit } from "../notes/recentVisits.ts"
+import { navigateToObject } from "../routes/router.ts"
 import {
   defaultSplitTotal,
   evenOrDefaultRatio,
   measurePanelSplit,
   storedPanelRatio,
 } from "./panelWidth.ts"
-import { requestPanelVisit } from "./recentVisits.ts"
-import { navigateToObject } from "./router.ts"
 import { storeTabs } from "./storedTabs.ts"
 import { readyToClose } from "./tabClosing.ts"
 import {

@@ -3,8 +3,10 @@ import { translate } from "#model/i18n/translate.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { objectPath } from "../links/linkForms.ts"
+import { navigateToHref } from "../routes/router.ts"
+import { routeKey } from "../routes/routes.ts"
 import { focusedSide, type Side } from "./focusSide.ts"
-import { objectPath } from "./linkForms.ts"
 import { closeMainTab, mainTabsStore, openMainTab, togglePinMainTab } from "./mainTabs.ts"
 import {
   activePanelTab,
@@ -15,8 +17,6 @@ import {
   panelStore,
   togglePinPanelTab,
 } from "./panel.ts"
-import { navigateToHref } from "./router.ts"
-import { routeKey } from "./routes.ts"
 import { moveTabInList, type TabRecord } from "./tabList.ts"
 
 export const openObjectInNewMainTab = (objectId: string): void => {

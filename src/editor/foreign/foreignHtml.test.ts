@@ -2,12 +2,16 @@
 import { afterEach, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
-import { clipboardHasFiles, htmlClipboardSpecs, readClipboardBlocks } from "./blockClipboard.ts"
-import { fakeClipboard } from "./fakeClipboard.ts"
+import {
+  clipboardHasFiles,
+  htmlClipboardSpecs,
+  readClipboardBlocks,
+} from "../content/blockClipboard.ts"
+import { fakeClipboard } from "../content/fakeClipboard.ts"
+import { inlineToMarkdown } from "../content/markdownInlineWriter.ts"
+import { contentSchema } from "../content/schema.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 import { htmlFragmentToContent } from "./htmlTables.ts"
-import { inlineToMarkdown } from "./markdownInlineWriter.ts"
-import { contentSchema } from "./schema.ts"
 
 afterEach(() => setToaster(null))
 

@@ -5,6 +5,7 @@ import { maturityProperty, taskStatusProperty } from "#model/objects/builtinProp
 import { builtinClasses, newCustomClass } from "#model/objects/classDefinitions.ts"
 import { installCustomClasses } from "#model/objects/classRegistry.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
+import { documentTitle, routeTitle } from "../routes/routeTitles.ts"
 import {
   chipClassOfColor,
   chipClassOfOption,
@@ -20,7 +21,6 @@ import {
   periodAwareClassLabel,
   propertyLabel,
 } from "./classLabels.ts"
-import { documentTitle, routeTitle } from "./routeTitles.ts"
 
 const custom = (id: string, more = {}) => ({ ...newCustomClass(id, "配方", 1), ...more })
 

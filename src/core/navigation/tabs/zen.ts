@@ -2,10 +2,10 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import type { RouterState } from "./createRouter.ts"
+import type { RouterState } from "../routes/createRouter.ts"
+import { getRouter } from "../routes/router.ts"
 import type { Side } from "./focusSide.ts"
 import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
-import { getRouter } from "./router.ts"
 
 export interface ZenState {
   readonly on: boolean

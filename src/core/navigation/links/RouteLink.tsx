@@ -1,9 +1,9 @@
 import type { ComponentProps, MouseEvent } from "react"
+import { navigateToHref } from "../routes/router.ts"
+import { routeKey } from "../routes/routes.ts"
+import { openMainTab } from "../tabs/mainTabs.ts"
 import { ClickLink } from "./ClickLink.tsx"
 import { isNewTabGesture, isPlainWeb } from "./linkClicks.tsx"
-import { openMainTab } from "./mainTabs.ts"
-import { navigateToHref } from "./router.ts"
-import { routeKey } from "./routes.ts"
 
 export interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
   /** A place of the application that is not a note: a path with its query. */

@@ -1,12 +1,17 @@
 import { beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { loadBareAddresses } from "./bareAddresses.ts"
-import { splitMath } from "./formulas.ts"
-import { markdownToBlocks } from "./markdownBlockReader.ts"
-import { markdownToInline, parseCodeSpan } from "./markdownInlineReader.ts"
+import { loadBareAddresses } from "../content/bareAddresses.ts"
+import { splitMath } from "../content/formulas.ts"
+import { markdownToBlocks } from "../content/markdownBlockReader.ts"
+import { markdownToInline, parseCodeSpan } from "../content/markdownInlineReader.ts"
+import {
+  findLinks,
+  parseMarkdownLink,
+  parseTypedTag,
+  parseWikiLinkSyntax,
+} from "../content/textScanners.ts"
 import { detectPastedTables } from "./pastedTables.ts"
-import { findLinks, parseMarkdownLink, parseTypedTag, parseWikiLinkSyntax } from "./textScanners.ts"
 
 beforeAll(loadBareAddresses)
 

@@ -9,7 +9,7 @@ import {
 } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { openPanelTool } from "./panel.ts"
+import { openPanelTool } from "../tabs/panel.ts"
 
 /** One of a few words; any other text reads as the first. */
 const choiceCodec = <Choice extends string>(

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { panelStore } from "./panel.ts"
+import { panelStore } from "../tabs/panel.ts"
 import {
   graphFiltersPref,
   graphShapePref,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { createRandom } from "../../../harness/random.ts"
+import { createRandom } from "../../../../harness/random.ts"
+import { routeKey } from "../routes/routes.ts"
 import { parseMainTabs } from "./mainTabs.ts"
-import { routeKey } from "./routes.ts"
 import {
   closeTabInList,
   dropIndex,

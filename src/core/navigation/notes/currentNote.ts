@@ -15,12 +15,12 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { focusedSide, type Side } from "./focusSide.ts"
-import { objectPath } from "./linkForms.ts"
-import { activePanelTab, panelStore } from "./panel.ts"
-import { getRouter } from "./router.ts"
-import { dayOfJournalPath, isObjectPath, objectIdOfPath } from "./routes.ts"
-import { useRoute } from "./useRoute.ts"
+import { objectPath } from "../links/linkForms.ts"
+import { getRouter } from "../routes/router.ts"
+import { dayOfJournalPath, isObjectPath, objectIdOfPath } from "../routes/routes.ts"
+import { useRoute } from "../routes/useRoute.ts"
+import { focusedSide, type Side } from "../tabs/focusSide.ts"
+import { activePanelTab, panelStore } from "../tabs/panel.ts"
 
 // Days and periods
 

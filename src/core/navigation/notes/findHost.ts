@@ -4,11 +4,11 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { getRouter } from "../routes/router.ts"
+import { objectIdOfPath } from "../routes/routes.ts"
+import type { Side } from "../tabs/focusSide.ts"
+import { activePanelTab, panelPaneKey, panelStore } from "../tabs/panel.ts"
 import { dayOfNote, routeDay } from "./currentNote.ts"
-import type { Side } from "./focusSide.ts"
-import { activePanelTab, panelPaneKey, panelStore } from "./panel.ts"
-import { getRouter } from "./router.ts"
-import { objectIdOfPath } from "./routes.ts"
 
 export interface FindHost {
   readonly side: Side

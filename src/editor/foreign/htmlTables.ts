@@ -9,10 +9,10 @@ import {
   trimTableCells,
 } from "#model/kinds/table.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { withoutCountlessRuns } from "./drawingLimits.ts"
+import { withoutCountlessRuns } from "../content/drawingLimits.ts"
+import { editorNodeToContent } from "../content/schema.ts"
+import { linkifyText } from "../content/textScanners.ts"
 import { isBlank, isWords } from "./pageLooks.ts"
-import { editorNodeToContent } from "./schema.ts"
-import { linkifyText } from "./textScanners.ts"
 
 /** Code inside a paragraph keeps its lines, each as a line of the paragraph. */
 const textLines = (text: string, marks: readonly InlineMark[]): InlineContent =>
