@@ -1,11 +1,11 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { leanPackages } from "./scripts/leanPackages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
-import { scriptParts } from "./scripts/scriptParts.ts"
 import { splitTexts } from "./scripts/splitTexts.ts"
 
 export default defineConfig({
@@ -20,7 +20,7 @@ export default defineConfig({
     firstTheme(),
     preloadApplication(),
     offlineBuild(),
-    scriptParts(),
+    firstScript(),
   ],
   build: {
     outDir: "../../dist/app",

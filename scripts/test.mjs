@@ -35,6 +35,7 @@ run("Format, lint and layers", ["npm", "run", "--silent", "lint"])
 run("Types", ["npx", "tsc", "--noEmit"])
 runTests("Unit tests", "vitest.config.ts")
 if (run("Build", ["npm", "run", "--silent", "build"])) {
+  run("First script", ["node", "scripts/checkFirstScript.mjs"])
   const chromium = findChromium()
   if (chromium) runTests("Browser tests", "vitest.e2e.config.ts", { CHROMIUM: chromium })
   else {

@@ -1,4 +1,4 @@
-/** Notes down what the script consists of that every page loads; `compressBuild` judges by it. */
+/** Notes down what the first script consists of; `checkFirstScript` judges by it. */
 import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, resolve } from "node:path"
 import { gzipSync } from "node:zlib"
@@ -25,13 +25,13 @@ const startingChunks = (bundle: Rollup.OutputBundle): readonly Rollup.OutputChun
   return [...names].map(name => bundle[name] as Rollup.OutputChunk)
 }
 
-export const scriptParts = (): Plugin => {
+export const firstScript = (): Plugin => {
   let file = ""
   return {
-    name: "script-parts",
+    name: "first-script",
     apply: "build",
     configResolved: ({ root, build }) => {
-      file = resolve(root, build.outDir, "../scriptParts.json")
+      file = resolve(root, build.outDir, "../firstScript.json")
     },
     generateBundle: (_options, bundle) => {
       const chunks = startingChunks(bundle)
