@@ -65,3 +65,7 @@ export { initialOutlineState, resolveRedirect } from "#model/store/outlineState.
 export * from "#model/store/outlineStore.ts"
 export { sameValue } from "#shared/lib/sameValue.ts"
 export * from "#shared/lib/toasts.ts"
+export * from "#tasks/actions/occurrences.ts"
+export * from "#tasks/actions/taskWrites.ts"
+export * from "#tasks/actions/toggleTasks.ts"
+export * from "#tasks/log/taskLog.ts"

@@ -110,3 +110,7 @@ export const articleIdFor = (spaceId: string, articleId: string) =>
 
 export const collapseRowIdFor = (userId: string, blockId: string) =>
   idOf(["collapsed", userId, blockId])
+
+/** Of an occurrence of a repeating task; `n` counts those that had the same day before. */
+export const taskLogIdFor = (taskId: string, day: string, n: number) =>
+  idOf(["taskLog", taskId, day, String(n)])

@@ -20,6 +20,7 @@ import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
+import { loadTaskLog, watchTaskLog } from "#tasks/log/taskLog.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
@@ -121,7 +122,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "desktop-navigation": null,
   "shell-bridge": null,
   "remote-changes": startRemoteRefresh,
-  "task-log-watch": null,
+  "task-log-watch": watchTaskLog,
   "user-themes-watch": null,
   "reading-font-watch": null,
   "ai-related-watch": null,
@@ -134,7 +135,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "body-usage": countBodyUsage,
   "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),
   "asset-uploads": () => startAssetUploads(readLocalAsset),
-  "task-log-load": null,
+  "task-log-load": loadTaskLog,
   "user-themes-load": null,
   "reading-font-load": null,
   "ai-related-load": null,

@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import { addDays, dayParts, daysBetween, daysInMonth, weekdayIndex } from "../dates/dayMath.ts"
 import {
   advanceRepeat,
+  anchoredRule,
   nextOccurrence,
   normalizeRepeatRule,
   type RepeatRule,
@@ -89,6 +90,24 @@ test("every next occurrence is later, fits the rule and leaves none out", () => 
     if (value.every > 1 || value.unit === "year") continue
     for (let between = addDays(day, 1); between < next; between = addDays(between, 1)) {
       if (fits(between)) expect.fail(`${text} passes over ${between}`)
+    }
+  }
+})
+
+test("a short month or year doesn't change the day of a series", () => {
+  const cases: [Partial<RepeatRule>, string, string[]][] = [
+    [{ unit: "month" }, "2026-01-31", ["2026-02-28", "2026-03-31", "2026-04-30", "2026-05-31"]],
+    [{ unit: "month", every: 3 }, "2025-11-30", ["2026-02-28", "2026-05-30"]],
+    [{ unit: "year" }, "2024-02-29", ["2025-02-28", "2026-02-28", "2027-02-28", "2028-02-29"]],
+    [{ unit: "year", every: 2 }, "2024-02-29", ["2026-02-28", "2028-02-29"]],
+    [{ unit: "month", monthDay: 15 }, "2026-01-31", ["2026-02-15", "2026-03-15"]],
+  ]
+  for (const [value, start, expected] of cases) {
+    let [series, day] = [rule(value), start]
+    for (const next of expected) {
+      series = anchoredRule(series, day)
+      day = advanceRepeat(series, day, day, 0, true).next!
+      expect(day, JSON.stringify([value, start])).toBe(next)
     }
   }
 })

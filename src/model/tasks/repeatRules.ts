@@ -136,6 +136,18 @@ export const addRepeatInterval = (rule: RepeatRule, day: string): string => {
   }
 }
 
+/**
+ * A rule may take its day from the task's date. Before that date moves on the rule has to name the
+ * day itself, or the first short month would change it for good.
+ */
+export const anchoredRule = (rule: RepeatRule, day: string): RepeatRule => {
+  const [, month, monthDay] = dayParts(day)
+  if (rule.basis === "completion" || monthDay < 29) return rule
+  if (rule.unit === "month" && !rule.monthDay) return { ...rule, monthDay }
+  const isLeapDay = rule.unit === "year" && month === 2 && rule.every <= 83
+  return isLeapDay ? { ...rule, unit: "month", every: 12 * rule.every, monthDay } : rule
+}
+
 export interface RepeatAdvance {
   /** Null when the series is over. */
   readonly next: string | null

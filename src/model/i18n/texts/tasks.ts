@@ -34,5 +34,32 @@ export const tasksTexts = {
     "共 {{count}} 次",
     { one: "{{count}} time", other: "{{count}} times" },
   ],
+  "tasks.undo": ["撤销", "復原", "Undo"],
+  "tasks.repeatDone": [
+    "已完成，下一次：{{date}}",
+    "已完成，下一次：{{date}}",
+    "Done. Next: {{date}}",
+  ],
+  "tasks.repeatSkipped": [
+    "已跳过，下一次：{{date}}",
+    "已略過，下一次：{{date}}",
+    "Skipped. Next: {{date}}",
+  ],
+  "tasks.repeatFinished": [
+    "重复任务已全部完成 {{progress}}",
+    "重複任務已全部完成 {{progress}}",
+    "Repeating task finished {{progress}}",
+  ],
+  "tasks.repeatMissed": ["错过了：{{days}}", "錯過了：{{days}}", "Missed: {{days}}"],
+  "tasks.bulkMovedToday": [
+    "已将 {{count}} 个任务改到今天",
+    "已將 {{count}} 個任務改到今天",
+    { one: "Moved {{count}} task to today", other: "Moved {{count}} tasks to today" },
+  ],
+  "tasks.bulkClearedDate": [
+    "已清除 {{count}} 个任务的日期",
+    "已清除 {{count}} 個任務的日期",
+    { one: "Cleared the date of {{count}} task", other: "Cleared the dates of {{count}} tasks" },
+  ],
   "tasks.quickAdd": ["快速添加任务", "快速新增任務", "Quick add task"],
 } as const satisfies TextTable

@@ -1,0 +1,119 @@
+import { expect, test } from "vitest"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import {
+  taskDateProperty,
+  taskDeadlineProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, openDevices } = testDevices()
+
+const daily = { unit: "day", every: 1, basis: "calendar" }
+const day = (n: number) => addDays(todayString(), n)
+
+interface Dates {
+  readonly date?: string
+  readonly deadline?: string
+  readonly repeat?: object
+}
+
+const createTask = async ({ data }: TestClient, title: string, dates: Dates) => {
+  const { task } = await data.createTaskObject(title, {
+    [taskDateProperty.id]: dates.date,
+    [taskDeadlineProperty.id]: dates.deadline,
+    [taskRepeatProperty.id]: dates.repeat,
+  })
+  return task!.id
+}
+
+const taskIn = ({ data }: TestClient, id: string) => data.outlineStore.getState().objects.get(id)!
+
+const datesOf = (client: TestClient, id: string) => {
+  const { properties } = taskIn(client, id)
+  return [taskDateProperty, taskDeadlineProperty].map(property => properties[property.id])
+}
+
+const logOf = ({ data }: TestClient) =>
+  data.taskLogStore.getState().entries.map(({ day: planned, action }) => [planned, action])
+
+const toggle = (client: TestClient, id: string) => client.data.toggleTasks([taskIn(client, id)])
+
+test("a repeating task moves on with each tick, and back when it is taken back", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const id = await createTask(client, "Water", {
+    date: `${day(-2)}T09:00/10:00`,
+    deadline: day(0),
+    repeat: daily,
+  })
+  const before = datesOf(client, id)
+  // The second press comes while the first still waits for the database.
+  await Promise.all([toggle(client, id), toggle(client, id)])
+  const after = [`${day(1)}T09:00/10:00`, day(3)]
+  expect(datesOf(client, id)).toEqual(after)
+  expect(logOf(client)).toEqual([[day(-2), "done"]])
+  await toggle(client, id)
+  expect([datesOf(client, id), logOf(client)]).toEqual([before, []])
+  // The history undoes the unticking, then the tick.
+  for (const [steps, dates, entries] of [
+    [1, after, 1],
+    [0, before, 0],
+  ] as const) {
+    data.undo()
+    await waitUntil(async () => data.outlineStore.getState().undoStack.length === steps)
+    expect([datesOf(client, id), logOf(client).length]).toEqual([dates, entries])
+  }
+  await data.loadTaskLog()
+  expect(logOf(client)).toEqual([])
+})
+
+test("a series with a number of times ends with the last completion, not with a skip", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const id = await createTask(client, "Course", { repeat: { ...daily, count: 2 } })
+  await data.completeRepeatingTask({ id })
+  await data.completeRepeatingTask({ id }, true)
+  expect(taskIn(client, id).properties[taskStatusProperty.id] ?? []).toEqual([])
+  await data.completeRepeatingTask({ id })
+  expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
+  expect(logOf(client)).toEqual([
+    [day(0), "done"],
+    [day(1), "skip"],
+    [day(2), "done"],
+  ])
+})
+
+test("what cannot be written leaves neither a log entry nor a step to undo", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const id = await createTask(client, "Water", { date: day(0), repeat: daily })
+  data.dataStore.updateObject = () => Promise.reject(new Error("disk full"))
+  await toggle(client, id)
+  expect([datesOf(client, id)[0], logOf(client)]).toEqual([day(0), []])
+  const { undoStack, saveState } = data.outlineStore.getState()
+  expect([undoStack.length, saveState]).toEqual([0, "error"])
+})
+
+test("an occurrence ticked on two devices that were apart counts once", async () => {
+  const [a, b] = await openDevices()
+  for (const { data } of [a!, b!]) {
+    data.startRemoteRefresh()
+    data.watchTaskLog()
+  }
+  const id = await createTask(a!, "Water", { date: day(0), repeat: daily })
+  await waitUntil(async () => b!.data.outlineStore.getState().objects.has(id))
+  for (const client of [a!, b!]) client.goOffline()
+  await Promise.all([toggle(a!, id), toggle(b!, id)])
+  await Promise.all([a!.goOnline(), b!.goOnline()])
+  const isUploaded = async ({ data }: TestClient) => (await data.pendingChangeCount()) === 0
+  await waitUntil(async () => (await isUploaded(a!)) && (await isUploaded(b!)))
+  expect([logOf(a!), logOf(b!)]).toEqual(Array(2).fill([[day(0), "done"]]))
+  expect([datesOf(a!, id)[0], datesOf(b!, id)[0]]).toEqual([day(1), day(1)])
+  await toggle(a!, id)
+  await waitUntil(async () => logOf(b!).length === 0 && datesOf(b!, id)[0] === day(0))
+})

@@ -1,0 +1,174 @@
+/** A repeating task is done or skipped one occurrence at a time; its date moves on, the log remembers. */
+import { pushToastTransactionEntry } from "#data/history/transactionEntries.ts"
+import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
+import { addDays, daysBetween } from "#model/dates/dayMath.ts"
+import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  taskDateProperty,
+  taskDeadlineProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import {
+  advanceRepeat,
+  anchoredRule,
+  type RepeatAdvance,
+  type RepeatRule,
+} from "#model/tasks/repeatRules.ts"
+import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import {
+  appendTaskLogEntry,
+  doneOccurrenceCount,
+  logOfTask,
+  newLogId,
+  removeTaskLogEntry,
+  repeatRuleOf,
+} from "../log/taskLog.ts"
+import { taskDayLabel } from "../taskLabels.ts"
+import { setTaskProperties } from "./taskWrites.ts"
+
+// A second press on a checkbox that still waits for the database must not count twice.
+
+const busyTasks = new Set<string>()
+
+/** The work gets the task as it is now. Undefined while another step of the same task runs. */
+const oneAtATime = async <Result>(
+  { id }: Pick<ObjectRecord, "id">,
+  work: (task: ObjectRecord) => Promise<Result>,
+): Promise<Result | undefined> => {
+  const task = outlineStore.getState().objects.get(id)
+  if (!task || busyTasks.has(id)) return undefined
+  busyTasks.add(id)
+  try {
+    return await work(task)
+  } finally {
+    busyTasks.delete(id)
+  }
+}
+
+// Steps that change the log and the task together
+
+interface LogStep {
+  readonly task: ObjectRecord
+  readonly entry: TaskLogEntry
+  /** Whether the entry comes or goes. */
+  readonly adds: boolean
+  /** The properties that the step writes; null leaves the task as it is. */
+  readonly after: ObjectProperties | null
+}
+
+/** False when the task could not be written; the log is then as before. */
+const takeLogStep = async (
+  { task, entry, adds, after }: LogStep,
+  undone: boolean,
+): Promise<boolean> => {
+  const change = (adding: boolean) =>
+    adding ? appendTaskLogEntry(entry) : removeTaskLogEntry(entry.id)
+  const adding = adds !== undone
+  await change(adding)
+  if (!after) return true
+  const before = Object.fromEntries(Object.keys(after).map(id => [id, task.properties[id]]))
+  if (await setTaskProperties(task, undone ? before : after)) return true
+  await change(!adding)
+  return false
+}
+
+/** Null when nothing was changed; else undoes the step, as the history does. */
+const runLogStep = async (step: LogStep): Promise<(() => void) | null> => {
+  if (!(await takeLogStep(step, false))) return null
+  return pushToastTransactionEntry({
+    objectId: step.task.id,
+    undo: () => takeLogStep(step, true),
+    redo: () => takeLogStep(step, false),
+  }).undoFromToast
+}
+
+const shiftDays = (value: DateValue, days: number): string =>
+  moveDateValue(value, addDays(value.day, days))
+
+/** The deadline keeps its distance from the date. */
+const movedDates = (task: ObjectRecord, from: DateValue, day: string): ObjectProperties => {
+  const deadline = taskDeadlineOf(task)
+  return {
+    [taskDateProperty.id]: moveDateValue(from, day),
+    ...(deadline && {
+      [taskDeadlineProperty.id]: shiftDays(deadline, daysBetween(from.day, day)),
+    }),
+  }
+}
+
+// Done and skipped
+
+const progressText = (task: ObjectRecord, { count }: RepeatRule): string =>
+  count ? `${doneOccurrenceCount(task.id)} / ${count}` : ""
+
+const tellAdvance = (
+  task: ObjectRecord,
+  rule: RepeatRule,
+  { next, missed }: RepeatAdvance,
+  { skip, today, undo }: { skip: boolean; today: string; undo: () => void },
+): void => {
+  const text = next
+    ? translate(skip ? "tasks.repeatSkipped" : "tasks.repeatDone", {
+        date: taskDayLabel(next, today),
+      })
+    : translate("tasks.repeatFinished", { progress: progressText(task, rule) }).trim()
+  const days = missed.map(day => taskDayLabel(day, today)).join("、")
+  showToast(text, {
+    kind: "success",
+    ...(days && { description: translate("tasks.repeatMissed", { days }) }),
+    action: { label: translate("tasks.undo"), run: undo },
+  })
+}
+
+/** False when the task has no repeat rule. */
+export const completeRepeatingTask = async (
+  { id }: Pick<ObjectRecord, "id">,
+  skip = false,
+): Promise<boolean> => {
+  const current = outlineStore.getState().objects.get(id)
+  if (!current || !repeatRuleOf(current)) return false
+  await oneAtATime(current, async task => {
+    const today = todayString()
+    const date = taskDateOf(task) ?? { day: today }
+    const storedRule = repeatRuleOf(task)!
+    const rule = anchoredRule(storedRule, date.day)
+    const advance = advanceRepeat(rule, date.day, today, doneOccurrenceCount(id), !skip)
+    const { next } = advance
+    const entry: TaskLogEntry = {
+      id: newLogId(id, date.day),
+      taskId: id,
+      day: date.day,
+      action: skip ? "skip" : "done",
+      at: nowDateTimeValue(),
+    }
+    const after = next
+      ? {
+          ...movedDates(task, date, next),
+          ...(rule !== storedRule && { [taskRepeatProperty.id]: rule }),
+        }
+      : { [taskStatusProperty.id]: ["done"] }
+    const undo = await runLogStep({ task, entry, adds: true, after })
+    if (undo) tellAdvance(task, rule, advance, { skip, today, undo })
+  })
+  return true
+}
+
+/** Unticks an occurrence. The date comes back with the latest one only. */
+export const undoOccurrence = async (
+  task: Pick<ObjectRecord, "id">,
+  entry: TaskLogEntry,
+): Promise<void> => {
+  await oneAtATime(task, async current => {
+    const isLatest = logOfTask(current.id).every(({ at }) => at <= entry.at)
+    const date = taskDateOf(current)
+    const moves = isLatest && date && date.day !== entry.day
+    const after = moves ? movedDates(current, date, entry.day) : null
+    await runLogStep({ task: current, entry, adds: false, after })
+  })
+}

@@ -1,0 +1,75 @@
+/** Writing the properties of tasks. */
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { formatDateValue } from "#model/dates/dateValue.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  taskDateProperty,
+  taskQuadrantProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import type { RepeatRule } from "#model/tasks/repeatRules.ts"
+import { type TaskQuadrant, type TaskStatus, taskDateOf } from "#model/tasks/taskModel.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { hasRepeatRule } from "../log/taskLog.ts"
+
+type Task = Pick<ObjectRecord, "id" | "properties">
+
+/** True when it was written. A property without a value is removed. */
+export const setTaskProperties = (
+  task: Pick<Task, "id">,
+  properties: ObjectProperties,
+): Promise<boolean> => updateObjectFields(task.id, { properties })
+
+const choice = (option: string | null): readonly string[] => (option ? [option] : [])
+
+export const setTaskStatus = (task: Task, status: TaskStatus | null): Promise<boolean> =>
+  setTaskProperties(task, { [taskStatusProperty.id]: choice(status) })
+
+export const setTaskQuadrant = (task: Task, quadrant: TaskQuadrant | null): Promise<boolean> =>
+  setTaskProperties(task, { [taskQuadrantProperty.id]: choice(quadrant) })
+
+export const setTaskProperty = (task: Task, propertyId: string, value: unknown): Promise<boolean> =>
+  setTaskProperties(task, { [propertyId]: value ?? undefined })
+
+/** A task without a date gets the day, from which the rule counts. */
+export const setTaskRepeat = (task: Task, rule: RepeatRule | null, day: string): Promise<boolean> =>
+  setTaskProperties(task, {
+    [taskRepeatProperty.id]: rule ?? undefined,
+    ...(rule && !taskDateOf(task) && { [taskDateProperty.id]: day }),
+  })
+
+/** Today at the same time, or without a date; a repeating task needs its date. */
+export const bulkSetTaskDate = async (
+  tasks: readonly ObjectRecord[],
+  mode: "today" | "none",
+  today: string,
+): Promise<void> => {
+  const written: Task[] = []
+  for (const task of tasks) {
+    if (mode === "none" && hasRepeatRule(task)) continue
+    const time = taskDateOf(task)?.time
+    const date = formatDateValue({ day: today, ...(time && { time }) })
+    const isWritten = await setTaskProperty(
+      task,
+      taskDateProperty.id,
+      mode === "today" ? date : null,
+    )
+    if (isWritten) written.push(task)
+  }
+  if (!written.length) return
+  const undo = async () => {
+    const { objects } = outlineStore.getState()
+    for (const { id, properties } of written) {
+      const task = objects.get(id)
+      if (task) await setTaskProperty(task, taskDateProperty.id, properties[taskDateProperty.id])
+    }
+  }
+  const text = mode === "today" ? "tasks.bulkMovedToday" : "tasks.bulkClearedDate"
+  showToast(translate(text, { count: written.length }), {
+    action: { label: translate("tasks.undo"), run: () => void undo().catch(toastFailure) },
+  })
+}

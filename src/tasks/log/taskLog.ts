@@ -1,0 +1,182 @@
+/** The task log on the device: which occurrences of repeating tasks were done or skipped, and when. */
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { taskLogIdFor } from "#data/deterministicIds.ts"
+import { queuedSql } from "#data/store/dataStore.ts"
+import { currentSpaceId } from "#data/sync/currentSpace.ts"
+import { watchTable } from "#data/sync/syncDatabase.ts"
+import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
+import { doneLogEntry, type TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+
+type Entries = readonly TaskLogEntry[]
+
+export const taskLogStore = createStateStore<{ readonly entries: Entries }>({ entries: [] })
+
+const setEntries = (entries: Entries): void => taskLogStore.setState({ entries })
+
+const without = (entries: Entries, id: string): Entries => entries.filter(entry => entry.id !== id)
+
+/** What shows already and is yet to be written: an entry, or null for one that goes. */
+const unwritten = new Map<string, TaskLogEntry | null>()
+
+const show = (id: string, entry: TaskLogEntry | null): void => {
+  const others = without(taskLogStore.getState().entries, id)
+  setEntries(entry ? [...others, entry] : others)
+}
+
+// Reading
+
+interface LogRow {
+  readonly id: string
+  readonly task_id: string
+  readonly day: string
+  readonly action: string
+  readonly at: string
+}
+
+export const loadTaskLog = async (): Promise<void> => {
+  const rows = await queuedSql.rows<LogRow>("SELECT id, task_id, day, action, at FROM task_log")
+  const stored = rows.flatMap(({ id, task_id: taskId, day, action, at }): TaskLogEntry[] =>
+    (action === "done" || action === "skip") && !unwritten.has(id)
+      ? [{ id, taskId, day, action, at }]
+      : [],
+  )
+  const entries = [...stored, ...[...unwritten.values()].filter(entry => entry !== null)]
+  // Every list of tasks is drawn anew for other entries.
+  if (!sameValue(entries, taskLogStore.getState().entries)) setEntries(entries)
+}
+
+export const watchTaskLog = (): (() => void) => watchTable("task_log", loadTaskLog)
+
+/** The log of a task that was merged into another one counts for that one. */
+export const mapLogRedirects = (
+  entries: Entries,
+  redirects: ReadonlyMap<string, string>,
+): Entries => {
+  if (!redirects.size) return entries
+  let isMapped = false
+  const mapped = entries.map(entry => {
+    const taskId = resolveRedirect(entry.taskId, redirects)
+    if (taskId === entry.taskId) return entry
+    isMapped = true
+    return { ...entry, taskId }
+  })
+  return isMapped ? mapped : entries
+}
+
+let latest = {
+  entries: [] as Entries,
+  redirects: outlineStore.getState().redirects as ReadonlyMap<string, string>,
+  mapped: [] as Entries,
+  byTask: new Map<string, TaskLogEntry[]>(),
+}
+
+/** Computed once for all the rows that ask. */
+const mappedLog = (entries: Entries, redirects: ReadonlyMap<string, string>): typeof latest => {
+  if (latest.entries !== entries || latest.redirects !== redirects) {
+    const mapped = mapLogRedirects(entries, redirects)
+    const isSame = mapped === latest.mapped
+    const byTask = isSame ? latest.byTask : groupBy(mapped, ({ taskId }) => taskId)
+    latest = { entries, redirects, mapped, byTask }
+  }
+  return latest
+}
+
+const currentLog = () =>
+  mappedLog(taskLogStore.getState().entries, outlineStore.getState().redirects)
+
+/** With the tasks that they count for now. */
+export const currentTaskLog = (): Entries => currentLog().mapped
+
+export const logOfTask = (taskId: string): Entries => currentLog().byTask.get(taskId) ?? []
+
+export const doneOccurrenceCount = (
+  taskId: string,
+  entries: Entries = taskLogStore.getState().entries,
+): number => {
+  const { byTask } = mappedLog(entries, outlineStore.getState().redirects)
+  return (byTask.get(taskId) ?? []).filter(({ action }) => action === "done").length
+}
+
+export const useTaskLog = (): Entries => {
+  const redirects = useOutlineStore(state => state.redirects)
+  return useStateStore(taskLogStore, ({ entries }) => mappedLog(entries, redirects).mapped)
+}
+
+// Occurrences
+
+type Task = Pick<ObjectRecord, "id" | "properties">
+
+export const repeatRuleOf = ({ properties }: Pick<ObjectRecord, "properties">): RepeatRule | null =>
+  normalizeRepeatRule(properties[taskRepeatProperty.id])
+
+export const hasRepeatRule = (task: Task): boolean => repeatRuleOf(task) !== null
+
+/** The completion that makes an open repeating task count as done on the day. */
+export const occurrenceDoneOn = (task: Task, day: string): TaskLogEntry | null =>
+  hasRepeatRule(task) && !isTaskClosed(task) ? doneLogEntry(logOfTask(task.id), task.id, day) : null
+
+/** On the given day, else today. */
+export const useOccurrenceDone = (
+  task: Task | null | undefined,
+  day?: string,
+): TaskLogEntry | null => {
+  const today = useToday()
+  useOutlineStore(state => state.redirects)
+  return useStateStore(taskLogStore, () => (task ? occurrenceDoneOn(task, day ?? today) : null))
+}
+
+// Writing
+
+/**
+ * Devices that tick the same occurrence while they are apart write the same row, so that it counts
+ * once and is unticked at once. A day that comes round again gets another one.
+ */
+export const newLogId = (taskId: string, day: string): string => {
+  const taken = new Set(taskLogStore.getState().entries.map(({ id }) => id))
+  let n = 0
+  while (taken.has(taskLogIdFor(taskId, day, n))) n++
+  return taskLogIdFor(taskId, day, n)
+}
+
+/** Shows at once; a failure takes it back. */
+const write = async (
+  id: string,
+  entry: TaskLogEntry | null,
+  statement: () => Promise<void>,
+): Promise<void> => {
+  const before = taskLogStore.getState().entries.find(other => other.id === id) ?? null
+  unwritten.set(id, entry)
+  show(id, entry)
+  try {
+    await statement()
+  } catch (error) {
+    show(id, before)
+    throw error
+  } finally {
+    if (unwritten.get(id) === entry) unwritten.delete(id)
+  }
+}
+
+export const appendTaskLogEntry = (entry: TaskLogEntry): Promise<void> =>
+  write(entry.id, entry, () =>
+    queuedSql.execute(
+      `INSERT INTO task_log (id, space_id, task_id, day, action, at, created_at)
+      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
+      () => {
+        const { id, taskId, day, action, at } = entry
+        return [id, currentSpaceId(), taskId, day, action, at, new Date().toISOString()]
+      },
+    ),
+  )
+
+export const removeTaskLogEntry = (id: string): Promise<void> =>
+  write(id, null, () => queuedSql.execute("DELETE FROM task_log WHERE id = ?", () => [id]))

@@ -1,0 +1,25 @@
+/** Days and dates of tasks in words: "Tomorrow", "Mar 5 Thu 09:00–10:30". */
+import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
+import { dayLabel } from "#model/dates/dayLabels.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+
+/** The short form leaves out the weekday. */
+export const taskDayLabel = (day: string, today: string, short = false): string => {
+  if (day === today) return translate("dates.today")
+  if (day === addDays(today, 1)) return translate("dates.tomorrow")
+  if (day === addDays(today, -1)) return translate("dates.yesterday")
+  const { label, weekday } = dayLabel(day, today, currentLanguage())
+  return short ? label : `${label} ${weekday}`
+}
+
+export const taskDateLabel = (value: DateValue, today: string): string => {
+  const { day, time, endTime } = value
+  const start = [taskDayLabel(day, today), time].filter(Boolean).join(" ")
+  const endDay = dateValueLastDay(value)
+  if (endDay === day) return endTime ? `${start}–${endTime}` : start
+  return `${start} – ${[taskDayLabel(endDay, today), endTime].filter(Boolean).join(" ")}`
+}
+
+export const taskShortDayLabel = (value: DateValue, today: string): string =>
+  taskDayLabel(value.day, today, true)
