@@ -1,3 +1,4 @@
+import { AppError } from "#model/errors/appError.ts"
 import { currentAccount } from "../account/account.ts"
 import {
   calendarContent,
@@ -43,7 +44,7 @@ import {
   updateObject,
   updateObjects,
 } from "./objectRows.ts"
-import { dataStoreQueue } from "./requestQueue.ts"
+import { dataStoreQueue, type Operation } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
 
 const open = async (): Promise<{ sqliteVersion: string }> => {
@@ -87,100 +88,95 @@ const liveObjectIds = async () => {
 }
 
 type SnapshotWrites = typeof import("./snapshotWrites.ts")
-type ArgsOf<Name extends keyof SnapshotWrites> = Parameters<SnapshotWrites[Name]>[0]
 
 /** Merging and converting take much code and are rare. */
-const snapshotWrites = (): Promise<SnapshotWrites> => import("./snapshotWrites.ts")
-
-const operations = {
-  open,
-  metaReady,
-  caughtUp,
-
-  listObjects,
-  createObject,
-  findDated,
-  updateObject,
-  updateObjects,
-  objectRedirects,
-  deleteObjectForever,
-  deleteObjectsForever,
-
-  loadBlocks,
-  waitBody,
-  settleBody,
-  readBlocks,
-  keepBody,
-  seedBody,
-  apply,
-  uploadOvertaken,
-  getBlocks,
-
-  listClasses,
-  saveClass,
-  deleteClass,
-  getSetting,
-  setSetting,
-
-  incomingLinkSources,
-  blockRefCounts,
-  graphConnections,
-  tagRefs,
-  linkingObjects,
-  backlinks,
-  blockBacklinks,
-
-  searchBlocks,
-  searchGroups,
-  searchInObjects,
-  unlinkedMentions,
-  notePreviews,
-  calendarContent,
-  relatedNotes,
-  objectsWithNotesContent: () => objectsWithNotesContent(liveObjectIds),
-
-  mergeSnapshot: async (args: ArgsOf<"mergeSnapshot">) =>
-    (await snapshotWrites()).mergeSnapshot(args),
-  mergeObjects: async (args: ArgsOf<"mergeObjects">) => (await snapshotWrites()).mergeObjects(args),
-  mergeHistory: async (args: ArgsOf<"mergeHistory">) => (await snapshotWrites()).mergeHistory(args),
-  convertSnapshot: async (args: ArgsOf<"convertSnapshot">) =>
-    (await snapshotWrites()).convertSnapshot(args),
-  convertApply: async (args: ArgsOf<"convertApply">) => (await snapshotWrites()).convertApply(args),
-
-  queryRows,
-  executeSql,
-}
-
-/**
- * All that screens and commands do with the device database, and what they ask the server. The
- * operations run one after another; `requestQueue.ts` says which don't.
- */
-export const dataStore = Object.fromEntries(
-  Object.entries(operations).map(([name, run]) => [
-    name,
-    (args: never) => dataStoreQueue({ name, args }, run as (args: never) => Promise<unknown>),
-  ]),
-) as typeof operations
+const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) =>
+  (async (args: never) => {
+    const write = (await import("./snapshotWrites.ts"))[name] as (args: never) => Promise<unknown>
+    return write(args)
+  }) as SnapshotWrites[Name]
 
 const nothing = async () => ({})
 
-/** For a page that may keep nothing: from now on it is answered as if its changes were written. */
-export const stopWriting = (): void => {
-  const answers = {
-    createObject: nothing,
-    updateObject: nothing,
-    updateObjects: nothing,
-    deleteObjectForever: nothing,
-    deleteObjectsForever: nothing,
-    seedBody: async () => ({ written: false }),
-    uploadOvertaken: nothing,
-    saveClass: async () => ({ objects: [] }),
-    deleteClass: async () => ({ templates: [] }),
-    setSetting: nothing,
-    executeSql: nothing,
-  } satisfies Partial<Record<keyof typeof operations, () => Promise<object>>>
-  Object.assign(dataStore, answers)
+/** Merging and converting end with what the database has: a page in memory can't show that. */
+const refuse = async () => {
+  throw new AppError("errors.databaseNotOpen")
 }
+
+/**
+ * All that screens and commands do with the device database, and what they ask the server. A new
+ * operation is one line: what it runs, how it queues, and its answer where nothing may be written.
+ */
+const operations = {
+  open: { run: open, queue: "waits", inMemory: "runs" },
+  metaReady: { run: metaReady, queue: "free", inMemory: "runs" },
+  caughtUp: { run: caughtUp, queue: "free", inMemory: "runs" },
+
+  listObjects: { run: listObjects, queue: "waits", inMemory: "runs" },
+  findDated: { run: findDated, queue: "waits", inMemory: "runs" },
+  objectRedirects: { run: objectRedirects, queue: "waits", inMemory: "runs" },
+  createObject: { run: createObject, queue: "inSteps", inMemory: nothing },
+  updateObject: { run: updateObject, queue: "waits", inMemory: nothing },
+  updateObjects: { run: updateObjects, queue: "waits", inMemory: nothing },
+  deleteObjectForever: { run: deleteObjectForever, queue: "waits", inMemory: nothing },
+  deleteObjectsForever: { run: deleteObjectsForever, queue: "waits", inMemory: nothing },
+
+  loadBlocks: { run: loadBlocks, queue: "inSteps", inMemory: "runs" },
+  waitBody: { run: waitBody, queue: "free", inMemory: "runs" },
+  settleBody: { run: settleBody, queue: "free", inMemory: "runs" },
+  readBlocks: { run: readBlocks, queue: "waits", inMemory: "runs" },
+  keepBody: { run: keepBody, queue: "waits", inMemory: "runs" },
+  getBlocks: { run: getBlocks, queue: "inSteps", inMemory: "runs" },
+  seedBody: { run: seedBody, queue: "waits", inMemory: async () => ({ written: false }) },
+  apply: { run: apply, queue: "waits", inMemory: async () => ({ written: 0 }) },
+  uploadOvertaken: { run: uploadOvertaken, queue: "waits", inMemory: nothing },
+
+  listClasses: { run: listClasses, queue: "waits", inMemory: "runs" },
+  saveClass: { run: saveClass, queue: "waits", inMemory: async () => ({ objects: [] }) },
+  deleteClass: { run: deleteClass, queue: "waits", inMemory: async () => ({ templates: [] }) },
+  getSetting: { run: getSetting, queue: "waits", inMemory: "runs" },
+  setSetting: { run: setSetting, queue: "waits", inMemory: nothing },
+
+  incomingLinkSources: { run: incomingLinkSources, queue: "waits", inMemory: "runs" },
+  blockRefCounts: { run: blockRefCounts, queue: "waits", inMemory: "runs" },
+  graphConnections: { run: graphConnections, queue: "waits", inMemory: "runs" },
+  tagRefs: { run: tagRefs, queue: "waits", inMemory: "runs" },
+  linkingObjects: { run: linkingObjects, queue: "waits", inMemory: "runs" },
+  backlinks: { run: backlinks, queue: "inSteps", inMemory: "runs" },
+  blockBacklinks: { run: blockBacklinks, queue: "inSteps", inMemory: "runs" },
+
+  searchBlocks: { run: searchBlocks, queue: "free", inMemory: "runs" },
+  searchGroups: { run: searchGroups, queue: "free", inMemory: "runs" },
+  searchInObjects: { run: searchInObjects, queue: "free", inMemory: "runs" },
+  unlinkedMentions: { run: unlinkedMentions, queue: "free", inMemory: "runs" },
+  notePreviews: { run: notePreviews, queue: "free", inMemory: "runs" },
+  calendarContent: { run: calendarContent, queue: "free", inMemory: "runs" },
+  relatedNotes: { run: relatedNotes, queue: "free", inMemory: "runs" },
+  objectsWithNotesContent: {
+    run: () => objectsWithNotesContent(liveObjectIds),
+    queue: "free",
+    inMemory: "runs",
+  },
+
+  mergeSnapshot: { run: snapshotWrite("mergeSnapshot"), queue: "inSteps", inMemory: refuse },
+  mergeObjects: { run: snapshotWrite("mergeObjects"), queue: "inSteps", inMemory: refuse },
+  mergeHistory: { run: snapshotWrite("mergeHistory"), queue: "inSteps", inMemory: refuse },
+  convertSnapshot: { run: snapshotWrite("convertSnapshot"), queue: "inSteps", inMemory: refuse },
+  convertApply: { run: snapshotWrite("convertApply"), queue: "inSteps", inMemory: refuse },
+
+  queryRows: { run: queryRows, queue: "waits", inMemory: "runs" },
+  executeSql: { run: executeSql, queue: "waits", inMemory: nothing },
+} satisfies Record<string, Operation>
+
+type Operations = typeof operations
+
+/** The operations, each as a function that queues as its record says. */
+export const dataStore = Object.fromEntries(
+  Object.entries(operations).map(([name, operation]) => [
+    name,
+    (args: never) => dataStoreQueue(operation, args),
+  ]),
+) as unknown as { [Name in keyof Operations]: Operations[Name]["run"] }
 
 /** Plain statements in the order of all other operations. */
 export const queuedSql = {

@@ -1,41 +1,17 @@
-/** One call of an operation of the data store. */
-export interface RequestRecord<Args = unknown> {
-  readonly name: string
-  readonly args: Args
+/** The queue of the data store: writes and reads run one after another, each in its turn. */
+
+/** One operation of the data store. */
+export interface Operation {
+  readonly run: (args: never) => Promise<unknown>
+  /**
+   * `waits`: it runs when all that was asked before is done, and what comes after waits for it.
+   * `inSteps`: it takes turns itself, by `takeTurn`, as it waits for the server between them.
+   * `free`: it only waits or asks the server, so it neither waits for a turn nor holds one.
+   */
+  readonly queue: "waits" | "inSteps" | "free"
+  /** What it answers where nothing may be written. What only reads simply `runs`. */
+  readonly inMemory: "runs" | (() => Promise<unknown>)
 }
-
-/** They only wait or ask the server, so they neither wait for a turn nor hold one. */
-export const queueBypassOperations: ReadonlySet<string> = new Set([
-  "waitBody",
-  "settleBody",
-  "metaReady",
-  "caughtUp",
-  "searchBlocks",
-  "searchGroups",
-  "searchInObjects",
-  "unlinkedMentions",
-  "notePreviews",
-  "calendarContent",
-  "objectsWithNotesContent",
-  "relatedNotes",
-])
-
-/**
- * These take their turns themselves. Most wait for note bodies between two reads, for up to half a
- * minute: what the user types in the meantime is saved. New objects share one turn.
- */
-const operationsInSteps: ReadonlySet<string> = new Set([
-  "createObject",
-  "loadBlocks",
-  "getBlocks",
-  "backlinks",
-  "blockBacklinks",
-  "mergeSnapshot",
-  "mergeObjects",
-  "mergeHistory",
-  "convertSnapshot",
-  "convertApply",
-])
 
 let last: Promise<unknown> = Promise.resolve()
 
@@ -49,11 +25,15 @@ export const takeTurn = <Result>(work: () => Promise<Result>): Promise<Result> =
   return result
 }
 
-export const dataStoreQueue = <Args, Result>(
-  request: RequestRecord<Args>,
-  run: (args: Args) => Promise<Result>,
-): Promise<Result> => {
-  const work = async () => run(request.args)
-  const isFree = queueBypassOperations.has(request.name) || operationsInSteps.has(request.name)
-  return isFree ? work() : takeTurn(work)
+let isInMemory = false
+
+/** For a page that may keep nothing: from now on it is answered as if its changes were written. */
+export const stopWriting = (): void => {
+  isInMemory = true
+}
+
+export const dataStoreQueue = ({ run, queue, inMemory }: Operation, args: never) => {
+  if (isInMemory && inMemory !== "runs") return inMemory()
+  const work = async () => run(args)
+  return queue === "waits" ? takeTurn(work) : work()
 }
