@@ -18,6 +18,7 @@ import { routes } from "./routes.ts"
 import { accountOfSession } from "./store/accounts.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
 import { openStore, type Store } from "./store/openStore.ts"
+import { findOwnRow } from "./store/ownRows.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
 import { foldEmptyDuplicates } from "./upload/datedDuplicates.ts"
 
@@ -106,6 +107,11 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     // A tab that is still open speaks for whoever was signed in when it opened.
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
+    for (const [name, table] of Object.entries(route.names ?? {})) {
+      if (table && !findOwnRow(store, account.id, table, params[name]!)) {
+        throw failure(404, "not_found")
+      }
+    }
     return route.handle({ ...exchange, params, account })
   }
 

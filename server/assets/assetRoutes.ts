@@ -77,9 +77,12 @@ const sendContent = async (exchange: SignedInExchange): Promise<undefined> => {
   else await pipeline(createReadStream(asset.path), response).catch(() => {})
 }
 
+/** A file's digest, which the asset store looks up for the account. */
+const digest = { id: null }
+
 export const assetRoutes: readonly Route[] = [
   { method: "POST", path: "/api/assets/presign", handle: presign },
-  { method: "PUT", path: "/api/assets/:id/content", handle: receive },
+  { method: "PUT", path: "/api/assets/:id/content", names: digest, handle: receive },
   {
     method: "POST",
     path: "/api/assets/complete",
@@ -93,6 +96,7 @@ export const assetRoutes: readonly Route[] = [
   {
     method: "GET",
     path: "/api/assets/:id",
+    names: digest,
     handle: async exchange => {
       const id = assetId(exchange)
       const asset = await assetsOf(exchange.store).find(exchange.account.id, id)
@@ -100,7 +104,7 @@ export const assetRoutes: readonly Route[] = [
       return json({ url: contentPath(id), mime: asset.mime })
     },
   },
-  { method: "GET", path: "/api/assets/:id/content", handle: sendContent },
+  { method: "GET", path: "/api/assets/:id/content", names: digest, handle: sendContent },
   {
     method: "GET",
     path: "/api/zevrin/preview",

@@ -1,3 +1,4 @@
+import type { SyncedTable } from "#data/schema/syncedTables.ts"
 import type { Exchange, Reply, SignedInExchange } from "./exchange.ts"
 
 /** A reply, or nothing when the handler has answered by itself. */
@@ -8,7 +9,15 @@ type Handled = Reply | undefined | Promise<Reply | undefined>
  * and end in `/*` for whatever follows. Only signed-in users pass, unless the route is open to all.
  */
 export type Route = { readonly method: string; readonly path: string } & (
-  | { readonly handle: (exchange: SignedInExchange) => Handled; readonly open?: false }
+  | {
+      readonly handle: (exchange: SignedInExchange) => Handled
+      readonly open?: false
+      /**
+       * For each name in the path the table that it names a row of, or null when it names none.
+       * Whoever asks for a row that isn't theirs hears that there is none.
+       */
+      readonly names?: Readonly<Record<string, SyncedTable | null>>
+    }
   | { readonly handle: (exchange: Exchange) => Handled; readonly open: true }
 )
 
@@ -37,8 +46,22 @@ const decodeSegments = (path: string): string[] | null => {
   }
 }
 
+/** Forgetting to say what a path names would open other people's rows. */
+const requireNames = (route: Route, pattern: readonly string[]): void => {
+  if (route.open) return
+  for (const part of pattern) {
+    if (part.startsWith(":") && route.names?.[part.slice(1)] === undefined) {
+      throw new Error(`${route.method} ${route.path} doesn't say what ${part} names`)
+    }
+  }
+}
+
 export const createRouter = (routes: readonly Route[]) => {
-  const table = routes.map(route => ({ route, pattern: route.path.split("/") }))
+  const table = routes.map(route => {
+    const pattern = route.path.split("/")
+    requireNames(route, pattern)
+    return { route, pattern }
+  })
   return (method: string, path: string): FoundRoute | "wrong_method" | null => {
     const segments = decodeSegments(path)
     if (!segments) return null

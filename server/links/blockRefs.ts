@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
@@ -15,12 +15,14 @@ const statements = perStore(({ db }) => ({
     `SELECT id, space_id, object_id, block_id, target_type, target_id, target_object_id, part
      FROM refs WHERE block_id = ?`,
   ),
-  toBlock: db.prepare<[string], Row>(
+  toBlock: db.prepare<[string, SqlValue], Row>(
     `SELECT id, space_id, object_id, block_id, target_type, target_id, target_object_id, part
-     FROM refs WHERE target_id = ? AND target_type = 'block'`,
+     FROM refs WHERE target_id = ? AND target_type = 'block' AND space_id = ?`,
   ),
   objectOfBlock: db
-    .prepare<[string], string>("SELECT object_id FROM blocks WHERE id = ? AND deleted_at IS NULL")
+    .prepare<[string, SqlValue], string>(
+      "SELECT object_id FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
+    )
     .pluck(),
 }))
 
@@ -37,9 +39,10 @@ const refIdOf = (blockId: string, type: string, targetId: string): string => {
 
 const refsFor = (store: Store, block: Row): Row[] => {
   const { objects, blocks } = linksOf(block.content)
+  const spaceId = block.space_id ?? null
   const toRef = (type: string, targetId: string, targetObjectId: string | null): Row => ({
     id: refIdOf(block.id, type, targetId),
-    space_id: block.space_id ?? null,
+    space_id: spaceId,
     object_id: block.object_id ?? null,
     block_id: block.id,
     target_type: type,
@@ -49,7 +52,9 @@ const refsFor = (store: Store, block: Row): Row[] => {
   })
   return [
     ...objects.map(id => toRef("object", id, id)),
-    ...blocks.map(id => toRef("block", id, statements(store).objectOfBlock.get(id) ?? null)),
+    ...blocks.map(id =>
+      toRef("block", id, statements(store).objectOfBlock.get(id, spaceId) ?? null),
+    ),
   ]
 }
 
@@ -71,7 +76,7 @@ export const updateRefs = (store: Store, before: Row | undefined, after: Row): v
     for (const ref of wanted.values()) store.writeRow("refs", ref)
   }
   if (is && (!old || isMoved)) {
-    for (const ref of sql.toBlock.all(after.id)) {
+    for (const ref of sql.toBlock.all(after.id, after.space_id ?? null)) {
       if (ref.target_object_id === after.object_id) continue
       store.writeRow("refs", { ...ref, target_object_id: after.object_id ?? null })
     }

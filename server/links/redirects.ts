@@ -15,7 +15,8 @@ import { linksOf, mapObjectLinks } from "./contentLinks.ts"
 const nextObject = (rows: RowDraft, id: string): string | null => {
   const redirect = rows.read("object_redirects", id)
   if (!isRowThere(redirect) || isObjectThere(rows.read("objects", id))) return null
-  return typeof redirect.target_id === "string" ? redirect.target_id : null
+  const target = rows.read("objects", String(redirect.target_id))
+  return target && target.space_id === redirect.space_id ? target.id : null
 }
 
 /** Where an object that was merged away is now, through all merges; null when it wasn't. */

@@ -33,7 +33,10 @@ const statements = perStore(({ db }) => ({
     )
     .pluck(),
   sources: db
-    .prepare<[string], string>("SELECT DISTINCT object_id FROM refs WHERE target_object_id = ?")
+    .prepare<[string, string], string>(
+      `SELECT DISTINCT object_id FROM refs
+       WHERE target_object_id = ? AND space_id = (SELECT space_id FROM objects WHERE id = ?)`,
+    )
     .pluck(),
   tags: db
     .prepare<[string], string>(
@@ -95,7 +98,7 @@ export const relatedNotes = async (
   if (!self || unrelatedClasses.has(self.class_id)) return { status: "not_applicable", items: [] }
 
   const targets = sql.targets.all(objectId)
-  const sources = sql.sources.all(objectId)
+  const sources = sql.sources.all(objectId, objectId)
   const tags = sql.tags.all(objectId)
   const words = wordsOf(reader, self)
   if (words.length < fewestWords && targets.length + sources.length + tags.length === 0) {
@@ -114,9 +117,10 @@ export const relatedNotes = async (
     }
   }
   for (const id of new Set([...targets, ...sources])) share([id], enoughShared)
-  for (const id of targets) if (!tags.includes(id)) share(sql.sources.all(id), enoughShared)
+  for (const id of targets)
+    if (!tags.includes(id)) share(sql.sources.all(id, objectId), enoughShared)
   for (const id of tags) {
-    share([...sql.sources.all(id), ...sql.tagged.all(objectId, id)], enoughShared)
+    share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
   }
   const textsOf = noteTextsOf(store)
   for (const word of words.slice(0, mostWords)) {

@@ -2,7 +2,7 @@ import { crc32 } from "node:zlib"
 import type { Database } from "better-sqlite3"
 import { serialize } from "bson"
 import { type SyncedTable, syncedTableEntries, syncedTables } from "#data/schema/syncedTables.ts"
-import { type Row, type SqlValue, streamRules } from "./buckets.ts"
+import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 
 /**
  * The rows of the synced tables, each with its place in the stream to the devices.
@@ -27,7 +27,7 @@ export interface RowStore {
 /** Every column of a table on the server after `id`: the synced ones, then the server's own. */
 export const storedColumns = (table: SyncedTable): readonly string[] => [
   ...syncedTables[table].columns,
-  ...(streamRules[table].serverColumns ?? []),
+  ...(tableRules[table].serverColumns ?? []),
 ]
 
 export const rowStoreSchema = `
@@ -109,6 +109,10 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   const statements = Object.fromEntries(
     syncedTableEntries.map(([table]) => {
       const columns = ["id", ...storedColumns(table)]
+      const { owner, names } = tableRules[table]
+      // Whatever asks for it, a row never goes to another owner, unless its id is that owner's.
+      const keepsOwner =
+        owner && !names.id ? `WHERE ${table}.${owner[1]} IS excluded.${owner[1]}` : ""
       return [
         table,
         {
@@ -123,7 +127,8 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
             `INSERT INTO ${table} (${columns.join(", ")}, stream_op)
              VALUES (${"?, ".repeat(columns.length)}?)
              ON CONFLICT (id) DO UPDATE SET
-               ${[...columns.slice(1), "stream_op"].map(name => `${name} = excluded.${name}`).join(", ")}`,
+               ${[...columns.slice(1), "stream_op"].map(name => `${name} = excluded.${name}`).join(", ")}
+             ${keepsOwner}`,
           ),
           remove: db.prepare<[string]>(`DELETE FROM ${table} WHERE id = ?`),
         },
@@ -140,7 +145,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
 
   /** Tells the devices, and returns the operation that now stands for the row, if they see it. */
   const stream = (table: SyncedTable, id: string, row: Row | null): number | null => {
-    const rule = streamRules[table]
+    const rule = tableRules[table]
     const visible = row !== null && (row[rule.hiddenBy] ?? null) === null
     const bucket = visible ? rule.bucket(row) : null
     let replaces = of(table).streamOp.get(id) ?? null
@@ -158,7 +163,9 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     readRow: (table, id) => of(table).read.get(id),
     writeRow: (table, row) => {
       const streamOp = stream(table, row.id, row)
-      of(table).write.run(...of(table).columns.map(name => row[name] ?? null), streamOp)
+      const values = of(table).columns.map(name => row[name] ?? null)
+      const { changes } = of(table).write.run(...values, streamOp)
+      if (changes === 0) throw new Error(`${table} ${row.id} belongs to somebody else`)
     },
     removeRow: (table, id) => {
       stream(table, id, null)

@@ -73,7 +73,6 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const { values } = op
   const row = rows.read("blocks", op.id)
   if (row && "content" in op.before) return patch(upload, asPatch(op))
-  if (row && !upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachObject(upload, String(values.object_id), op.index)
   // Nobody misses the first body of a note that is gone.
@@ -141,7 +140,6 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const { values, before } = op
   const row = rows.read("blocks", op.id)
   if (!row) return rejected("block_not_found")
-  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
   const isGone = !isRowThere(row)
   if (isGone && upload.atomic) return rejected("block_not_found")
   // Deleted elsewhere: moving it is pointless, but what someone wrote brings it back.
@@ -214,7 +212,6 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const row = rows.read("blocks", op.id)
   if (!isRowThere(row)) return unchanged
-  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
   requireKnown(upload, op, row)
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)

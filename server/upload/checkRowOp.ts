@@ -73,13 +73,16 @@ const isSound = (column: string, value: unknown): value is SqlValue => {
   return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
 }
 
-const onlyValues = (record: Readonly<Record<string, unknown>>): Values =>
-  Object.fromEntries(
-    Object.entries(record).filter(
-      (entry): entry is [string, SqlValue] =>
-        entry[1] === null || typeof entry[1] === "string" || typeof entry[1] === "number",
-    ),
-  )
+/** What the device says it had, as far as it may have written that. */
+const soundBefore = (before: unknown, writable: readonly string[]): Values =>
+  isRecord(before)
+    ? Object.fromEntries(
+        writable.flatMap(column => {
+          const value = before[column]
+          return isSound(column, value) && value !== undefined ? [[column, value]] : []
+        }),
+      )
+    : {}
 
 export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => {
   if (!isRecord(op) || typeof op.id !== "string" || op.id === "") return "server_error"
@@ -107,7 +110,7 @@ export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => 
     table,
     id: op.id,
     values,
-    before: isRecord(before) ? onlyValues(before) : {},
+    before: soundBefore(before, writable),
     baseVersion: typeof baseVersion === "number" ? baseVersion : 0,
   }
 }

@@ -452,24 +452,6 @@ test("bad rows are refused by themselves, with what they said", () => {
   expect(payloads[0]).toEqual({ op: "PUT", data: { ...block, content: "[oops" } })
 })
 
-test("a user can't reach the rows of another", () => {
-  const { store } = server
-  const stranger = addAccount(store, "user-2")
-  const ops = [
-    { op: "PATCH", table: "blocks", id: "one", data: { content: "[]" } },
-    { op: "DELETE", table: "objects", id: "note", data: {} },
-    {
-      op: "PUT",
-      table: "objects",
-      id: "note",
-      data: { space_id: spaceOf(store, stranger), title: "", class_id: "x", properties: "{}" },
-    },
-  ]
-  const { results } = handleUpload(store, stranger, { operationId: "s:1", ops })
-  expect(results.map(({ reason }) => reason)).toEqual(Array(3).fill("forbidden_space"))
-  expect(read("blocks", "one")?.content).toBe(textContent("one"))
-})
-
 test("the link index follows blocks, and is written only where it changes", () => {
   const refs = () =>
     server.store.db

@@ -2,8 +2,9 @@ import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { settleLinks } from "../links/redirects.ts"
-import { type Account, spacesOfUser } from "../store/accounts.ts"
+import type { Account } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
+import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
 import { applyBlockOp } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
@@ -69,6 +70,10 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 })
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
+  const touched = touchedRows(op.table, op.id, { ...op.before, ...op.values })
+  if (touched.some(({ table, id }) => upload.rows.isTaken(table, id))) {
+    return rejected("forbidden_space")
+  }
   try {
     if (op.table === "objects") return applyObjectOp(upload, op)
     return op.table === "blocks" ? applyBlockOp(upload, op) : applyPlainOp(upload, op)
@@ -179,12 +184,11 @@ export const handleUpload = (store: Store, account: Account, body: unknown): Upl
     foldEmptyDuplicates(store, now)
     const upload = createUpload({
       store,
-      userId: account.id,
       clientId: clientOf(operationId),
       now: now.toISOString(),
       atomic,
       quiet,
-      spaces: new Set(spacesOfUser(store, account.id)),
+      ...reachOf(store, account.id),
     })
     const outcomes = run(upload, request)
     recordRejections(upload, operationId, ops, outcomes)

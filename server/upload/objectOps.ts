@@ -133,7 +133,6 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const { rows } = upload
   const row = rows.read("objects", op.id)
   if (!isObjectThere(row)) return unchanged
-  if (!upload.spaces.has(String(row.space_id))) return rejected("forbidden_space")
   requireKnown(upload, op, row)
   // What becomes of its blocks is settled at the end: a merge moves them after this.
   upload.deletedBy.set(op.id, op)

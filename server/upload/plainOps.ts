@@ -1,7 +1,7 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
+import { type Row, tableRules } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
@@ -55,6 +55,8 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   object_redirects: {
     problem: ({ rows }, { kind, id, values: { target_id: target } }, row) => {
       if (typeof target !== "string") return null
+      // Nobody redirects what isn't theirs, not even before it exists.
+      if (!rows.read("objects", id)) return "object_not_found"
       // Merged into something else by another device.
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
       if (target === id || redirectTarget(rows, target) === id) return "cycle"
@@ -63,18 +65,11 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   },
 }
 
-const columnsOf = (table: SyncedTable): readonly string[] =>
-  (syncedTables[table] as SyncedTableSpec).columns
-
-/** Rows belong to a space or to a user. */
-const ownerColumnOf = (table: SyncedTable): "space_id" | "user_id" =>
-  columnsOf(table).includes("user_id") ? "user_id" : "space_id"
-
 const idsByName = perStore((store: Store) => {
   const prepare = (table: SyncedTable, unique: readonly string[]) =>
     store.db
       .prepare<unknown[], string>(
-        `SELECT id FROM ${table} WHERE ${ownerColumnOf(table)} = ?
+        `SELECT id FROM ${table} WHERE ${tableRules[table].owner![1]} = ?
          ${unique.map(column => `AND ${column} IS ?`).join(" ")} AND deleted_at IS NULL
          ORDER BY id`,
       )
@@ -127,14 +122,11 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
   const accepts = rule?.accepts ?? ["PUT", "PATCH", "DELETE"]
   if (!rule || !accepts.includes(op.kind)) return rejected("forbidden")
   const { rows, userId, spaces } = upload
-  const ownerColumn = ownerColumnOf(op.table)
-  const named = op.values[ownerColumn] ?? op.before[ownerColumn]
-  const owner = ownerColumn === "user_id" ? userId : String(named ?? "")
+  const [ownedBy, ownerColumn] = tableRules[op.table].owner!
+  const spaceId = op.values.space_id ?? op.before.space_id
+  const owner = ownedBy === "user" ? userId : String(spaceId ?? "")
+  if (spaceId !== undefined && !spaces.has(String(spaceId))) return rejected("forbidden_space")
   const row = findRow(upload, op, rule, owner)
-  const mayWrite = (id: unknown) =>
-    ownerColumn === "user_id" ? id === userId : spaces.has(String(id))
-  const owners = [row?.[ownerColumn], op.values[ownerColumn]].filter(id => id !== undefined)
-  if (!owners.every(mayWrite)) return rejected("forbidden_space")
   const problem = rule.problem?.(upload, op, row)
   if (problem) return rejected(problem)
 
@@ -159,7 +151,6 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
       [ownerColumn]: owner,
       deleted_at: null,
     }
-    if (!mayWrite(owner)) return rejected("forbidden_space")
     rows.write(op.table, created)
     noteName(upload, op.table, rule, owner, created)
     return applied

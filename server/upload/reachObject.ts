@@ -77,7 +77,6 @@ export const reachObject = (
   const redirectTo = isObjectThere(wanted) ? null : redirectTarget(rows, objectId)
   const object = redirectTo === null ? wanted : rows.read("objects", redirectTo)
   if (!object) return "object_not_found"
-  if (!upload.spaces.has(String(object.space_id))) return "forbidden_space"
   const redirect = redirectTo === null ? {} : { redirectTo }
   if (!isRemoved(object)) return { object, ...redirect }
   if (mayBringBack && !upload.quiet && !upload.atomic && isRemovedElsewhere(upload, object)) {

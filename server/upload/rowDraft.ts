@@ -1,6 +1,7 @@
 import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { isOwnRow, type Reach } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
@@ -18,12 +19,15 @@ export interface RowChange {
 /**
  * The stored rows with an upload's changes on top, which nobody else sees. Only what stands here at
  * the end is written: states in between leave no trace, and dropping the draft undoes everything.
+ * The rows of other accounts aren't in it, whatever leads to them.
  */
 export interface RowDraft {
   /** The row as it stands now, a tombstone too. */
   read(table: SyncedTable, id: string): Row | undefined
   /** The row as it was before the upload. */
   readStored(table: SyncedTable, id: string): Row | undefined
+  /** Another account has a row of this id. */
+  isTaken(table: SyncedTable, id: string): boolean
   write(table: SyncedTable, row: Row, author?: Author): void
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
@@ -44,6 +48,7 @@ export const emptyRow = (table: SyncedTable, id: string): Row => ({ ...emptyRows
 type BlockIndex = "object_id" | "parent_id"
 
 interface Entry {
+  readonly isTaken: boolean
   readonly stored: Row | undefined
   now: Row | undefined
   author: Author
@@ -58,7 +63,7 @@ const blockIds = perStore(({ db }) => ({
     .pluck(),
 }))
 
-export const createRowDraft = (store: Store): RowDraft => {
+export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
   const tables = new Map<SyncedTable, Map<string, Entry>>()
   /** The blocks that the draft has put under an object or a parent; some may have left again. */
   const placed = {
@@ -71,8 +76,10 @@ export const createRowDraft = (store: Store): RowDraft => {
     if (!entries) tables.set(table, (entries = new Map()))
     let entry = entries.get(id)
     if (!entry) {
-      const stored = store.readRow(table, id)
-      entries.set(id, (entry = { stored, now: stored, author: "server" }))
+      const found = store.readRow(table, id)
+      const isTaken = found !== undefined && !isOwnRow(reach, table, found)
+      const stored = isTaken ? undefined : found
+      entries.set(id, (entry = { isTaken, stored, now: stored, author: "server" }))
     }
     return entry
   }
@@ -90,6 +97,7 @@ export const createRowDraft = (store: Store): RowDraft => {
   return {
     read,
     readStored: (table, id) => entryOf(table, id).stored,
+    isTaken: (table, id) => entryOf(table, id).isTaken,
     write: (table, row, author = "user") => {
       const entry = entryOf(table, row.id)
       entry.now = row

@@ -8,7 +8,7 @@ import {
   syncedTables,
 } from "#data/schema/syncedTables.ts"
 import type { Account } from "../store/accounts.ts"
-import { type Row, type SqlValue, streamRules } from "../store/buckets.ts"
+import { type Row, type SqlValue, tableRules } from "../store/buckets.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createStarterSpace } from "../store/starterSpace.ts"
 import { handleUpload } from "./handleUpload.ts"
@@ -188,7 +188,7 @@ export class SimulatedDevice {
         const rows = db
           .prepare<[], Row>(
             `SELECT id, ${columns.join(", ")} FROM ${table}
-             WHERE ${streamRules[table].hiddenBy} IS NULL`,
+             WHERE ${tableRules[table].hiddenBy} IS NULL`,
           )
           .all()
         return [table, new Map(rows.map(row => [row.id, row]))]

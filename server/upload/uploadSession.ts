@@ -1,22 +1,20 @@
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import type { Reach } from "../store/ownRows.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { createRowDraft, type RowDraft } from "./rowDraft.ts"
 import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
 
 /** One upload while it is worked on: who sends it, the draft of the rows, and what became of it. */
-export interface Upload {
+export interface Upload extends Reach {
   readonly store: Store
-  readonly userId: string
   /** The device; empty when the server itself has something to put in order. */
   readonly clientId: string
   /** One moment for everything that the upload changes. */
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
-  /** The spaces that the user may write. */
-  readonly spaces: ReadonlySet<string>
   readonly rows: RowDraft
   /** By the place of the change in the upload. */
   readonly outcomes: Outcome[]
@@ -40,7 +38,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   atomic: false,
   quiet: false,
   ...options,
-  rows: createRowDraft(options.store),
+  rows: createRowDraft(options.store, options),
   outcomes: [],
   placedBy: new Map(),
   deletedBy: new Map(),

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
+import type { Account } from "../store/accounts.ts"
+import { tableRules } from "../store/buckets.ts"
+import { findOwnRow } from "../store/ownRows.ts"
+import { handleUpload } from "./handleUpload.ts"
+import {
+  addAccount,
+  type Columns,
+  SimulatedDevice,
+  spaceOf,
+  startTestServer,
+  type TestServer,
+  textContent,
+} from "./simulatedDevice.ts"
+
+/** The owner has the notes "note" and "other"; the stranger has "den" with one block, "lair". */
+let server: TestServer
+let owner: SimulatedDevice
+let stranger: Account
+let den: string
+let uploads = 0
+
+beforeEach(() => {
+  server = startTestServer()
+  owner = new SimulatedDevice(server, "owner")
+  owner.note("note", "Note").block("one", "note", "one").note("other", "Other").sync()
+  stranger = addAccount(server.store, "user-2")
+  den = spaceOf(server.store, stranger)
+  ask("PUT", "objects", "den", { title: "Den", class_id: "RootPage", properties: "{}" })
+  ask("PUT", "blocks", "lair", { ...block, object_id: "den" })
+})
+
+afterEach(() => server.close())
+
+const block = { parent_id: null, sort_key: "a0", part: "notes", kind: "text", content: "[]" }
+
+/** What the stranger's upload of one change is answered. */
+const ask = (op: string, table: string, id: string, values: Columns = {}) => {
+  const data = op === "PUT" ? { space_id: den, ...values } : values
+  const operationId = `stranger:${++uploads}`
+  const body = { operationId, ops: [{ op, table, id, data }] }
+  const [result] = handleUpload(server.store, stranger, body).results
+  return result?.reason ?? result?.status
+}
+
+const read = (table: SyncedTable, id: string) => server.store.readRow(table, id)
+
+/** Values that are accepted, were it not for the row that one of them names. */
+const sound: Columns = {
+  ...block,
+  object_id: "den",
+  target_id: "den",
+  class_id: "RootPage",
+  title: "x",
+  properties: "{}",
+  definition: "{}",
+  task_id: "den",
+  day: "2026-01-01",
+  action: "done",
+  at: "2026-01-01T00:00:00.000Z",
+  key: "k",
+  value: "1",
+  guide_id: "g",
+}
+
+const foreignRows: Partial<Record<SyncedTable, string>> = { objects: "note", blocks: "one" }
+
+const namingColumns = syncedTableEntries.flatMap(([table, { writable = [] }]) =>
+  Object.entries(tableRules[table].names).flatMap(([column, named]) =>
+    named && foreignRows[named as SyncedTable] && (column === "id" || writable.includes(column))
+      ? [{ table, column, foreign: foreignRows[named as SyncedTable]!, writable }]
+      : [],
+  ),
+)
+
+test.each(namingColumns)(
+  "$column of $table can't name somebody else's row",
+  ({ table, column, foreign, writable }) => {
+    const id = column === "id" ? foreign : "new"
+    const values = Object.fromEntries(
+      Object.entries({ ...sound, [column]: foreign }).filter(([name]) => writable.includes(name)),
+    )
+    expect(ask("PUT", table, id, values)).toBe("forbidden_space")
+  },
+)
+
+test("a user can't change the rows of another", () => {
+  expect(ask("PATCH", "blocks", "one", { content: "[]" })).toBe("forbidden_space")
+  expect(ask("DELETE", "objects", "note")).toBe("forbidden_space")
+  expect(ask("PUT", "objects", "note", { title: "", class_id: "x", properties: "{}" })).toBe(
+    "forbidden_space",
+  )
+  expect(read("blocks", "one")?.content).toBe(textContent("one"))
+  expect(findOwnRow(server.store, stranger.id, "objects", "note")).toBeNull()
+  expect(findOwnRow(server.store, server.account.id, "objects", "note")?.title).toBe("Note")
+  // Nor does any other part of the server, by mistake.
+  const stolen = { ...read("objects", "note")!, space_id: den }
+  expect(() => server.store.writeRow("objects", stolen)).toThrow()
+})
+
+test("nobody redirects a note that isn't theirs, not even before it exists", () => {
+  expect(ask("PUT", "object_redirects", "tomorrow", { target_id: "den" })).toBe("object_not_found")
+
+  // Redirects that were taken in earlier lead nowhere.
+  const planted = { space_id: den, target_id: "den" }
+  for (const id of ["note", "tomorrow"])
+    server.store.writeRow("object_redirects", { id, ...planted })
+  owner.update("blocks", "one", {
+    content: JSON.stringify([{ type: "wikiLink", attrs: { id: "other" } }]),
+  })
+  owner.note("tomorrow", "Tomorrow").block("two", "tomorrow", "two").sync()
+  expect(read("blocks", "two")?.object_id).toBe("tomorrow")
+  owner.remove("objects", "note").sync()
+  expect(read("blocks", "one")).toMatchObject({ object_id: "note", deleted_at: expect.any(String) })
+
+  // And don't stand in the way of the owner's own.
+  owner
+    .remove("objects", "tomorrow")
+    .update("blocks", "two", { object_id: "other" })
+    .insert("object_redirects", "tomorrow", { target_id: "other" })
+    .commit({ atomic: true })
+  expect(owner.upload().map(({ status }) => status)).toEqual(Array(3).fill("applied"))
+  expect(read("object_redirects", "tomorrow")?.target_id).toBe("other")
+})
+
+test("links to a stranger's block tell nothing of it", () => {
+  const content = JSON.stringify([{ type: "blockRef", attrs: { id: "one" } }])
+  expect(ask("PATCH", "blocks", "lair", { content })).toBe("applied")
+  owner.update("blocks", "one", { object_id: "other" }).sync()
+  const refs = server.store.db.prepare("SELECT target_id, target_object_id FROM refs").all()
+  expect(refs).toEqual([{ target_id: "one", target_object_id: null }])
+})
