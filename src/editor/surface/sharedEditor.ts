@@ -6,7 +6,7 @@
 import type { Node } from "prosemirror-model"
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import { EditorView } from "prosemirror-view"
-import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
+import { textLinkAt } from "#core/navigation/links/textLinks.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
@@ -18,7 +18,6 @@ import {
   type EditingState,
   findBlock,
   type OutlineState,
-  objectIdOfBlock,
 } from "#model/store/outlineState.ts"
 import {
   dispatch,
@@ -27,7 +26,7 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
-import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
@@ -312,21 +311,9 @@ const endEditingWithoutFocus = (view: EditorView): void => {
   setEditing(null)
 }
 
-const chipSelector = `${attributeSelector("wikiLink")}, ${attributeSelector("blockRef")}`
-
-const chipAt = ({ target }: Event): Element | null =>
-  target instanceof Element ? target.closest(chipSelector) : null
-
-const openClickedLink = (event: MouseEvent): boolean => {
-  const chip = chipAt(event)
-  const blockId = readAttribute(chip, "blockRef")
-  const objectId = blockId
-    ? objectIdOfBlock(outlineStore.getState(), blockId)
-    : readAttribute(chip, "wikiLink")
-  if (!objectId) return false
-  handleObjectLinkClick(objectId, blockId, event)
-  return true
-}
+/** On a link to an object or a block, which is one piece of the text. */
+const isOnChip = ({ target }: Event): boolean =>
+  (textLinkAt(target)?.target.type ?? "url") !== "url"
 
 /** An event that a hook took must not reach the browser either. */
 const taken = (event: Event, isTaken: boolean): boolean => {
@@ -392,10 +379,8 @@ const createView = (): EditorView =>
       mousedown: (_view, event) => {
         const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
         const opensElsewhere = event.button === 1 || (event.button === 0 && hasModifier)
-        return taken(event, opensElsewhere && chipAt(event) !== null)
+        return taken(event, opensElsewhere && isOnChip(event))
       },
-      click: (_view, event) => event.button === 0 && openClickedLink(event),
-      auxclick: (_view, event) => event.button === 1 && openClickedLink(event),
       beforeinput: (view, event) =>
         activeEditor !== null &&
         taken(event, editorHooks.beforeInput(activeEditor.id, view, event)),

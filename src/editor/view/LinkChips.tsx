@@ -1,6 +1,6 @@
 /** Links to objects and to blocks, as they are drawn outside of the editor. */
-import { type MouseEvent, type ReactNode, useEffect } from "react"
-import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { type ReactNode, useEffect } from "react"
+import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
 import { loadRefBlocks } from "#data/store/refBlocks.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -26,8 +26,8 @@ export const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
   const object = useOutlineStore(state => state.objects.get(id))
   const gone = missingReason(object)
   return (
-    <ObjectLink
-      objectId={id}
+    <a
+      href={hashLink(objectPath(id))}
       data-wiki-link={id}
       data-wiki-label={label || undefined}
       data-class={objectClassToken(object)}
@@ -38,7 +38,7 @@ export const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
       title={gone}
     >
       {label || (object ? <PathTitle title={object.title} /> : objectTitleOrMissing(id))}
-    </ObjectLink>
+    </a>
   )
 }
 
@@ -81,18 +81,12 @@ export const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => 
     // Without a text, as a video may be, there would be nothing to see.
     return block.content.length ? renderInline(block.content, depth + 1) : blockRefText(id)
   }
-  const open = (event: MouseEvent) => {
-    if (objectId && !event.defaultPrevented) handleObjectLinkClick(objectId, id, event)
-  }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: An anchor couldn't hold the links inside.
-    // biome-ignore lint/a11y/useKeyWithClickEvents: The keyboard follows links by a command of the row.
+    // An anchor couldn't hold the links inside.
     <span
       data-block-ref={id}
       data-ref-source={(depth === 0 && source) || undefined}
       className={blockRefClass}
-      onClick={open}
-      onAuxClick={event => event.button === 1 && open(event)}
     >
       {inside()}
     </span>

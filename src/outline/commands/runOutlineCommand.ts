@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { linkTargetAt } from "#editor/content/linkRuns.ts"
-import { followLinkTarget } from "#editor/keys/followLink.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isSiblingRun } from "#model/ops/outlineMoves.ts"
@@ -89,7 +89,7 @@ const followLink = ({ pane, tree, target, focus }: CommandPlace, right: boolean)
   const container = document.querySelector(attributeSelector("pane", pane))
   if (!container) return false
   const link = linkTargetAt(tree.blocks.get(focus)?.content ?? [], -1)
-  void followLinkTarget(link, container, right)
+  void followLinkTarget(link, container, { ...plainClick, shiftKey: right })
   return true
 }
 

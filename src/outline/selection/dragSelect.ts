@@ -1,7 +1,7 @@
 /** Selecting whole blocks by dragging the mouse from the text of one into another. */
 import { TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
-import { clickTolerance, textLinks } from "#core/navigation/links/externalLinks.ts"
+import { clickTolerance, textLinkAt } from "#core/navigation/links/textLinks.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { positionAtPoint } from "#editor/surface/caret.ts"
@@ -131,7 +131,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
   const extended = event.shiftKey ? extendSelection(state, place.pane, place.id) : null
   const selectsText = !target.closest(editor)
   const isOnLink =
-    selectsText && !currentPref(readingModePref) && target.closest("a")?.matches(textLinks)
+    selectsText && !currentPref(readingModePref) && textLinkAt(target)?.element.matches("a")
   if (isOnLink) {
     // Else the browser drags away what we select.
     event.preventDefault()

@@ -1,7 +1,7 @@
 /** What the outlines need of the whole page: keys, clipboard and mouse while blocks are selected. */
 import { useEffect } from "react"
 import { flushSync } from "react-dom"
-import { installExternalLinkHandler } from "#core/navigation/links/externalLinks.ts"
+import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
@@ -74,7 +74,7 @@ const install = (): (() => void) => {
     installClipboard(),
     installDragSelect(),
     installFileDrop(),
-    installExternalLinkHandler(),
+    installLinkHandler(),
   ]
   return () => {
     for (const remove of removals) remove()

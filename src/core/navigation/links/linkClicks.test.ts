@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { setRefBlocks } from "#model/store/outlineStore.ts"
 import { setRouter } from "../routes/router.ts"
 import { mainTabsStore } from "../tabs/mainTabs.ts"
 import { panelStore, parsePanelState } from "../tabs/panel.ts"
-import { installExternalLinkHandler } from "./externalLinks.ts"
 import { handleJournalLinkClick, handleObjectLinkClick } from "./linkClicks.tsx"
 import { zoomPath } from "./linkForms.ts"
+import { installLinkHandler } from "./textLinks.ts"
 
 const note = "5d1f0c6e-7b1a-4c5e-9a43-2f8b6e0d4a11"
 const block = "a3e2b7d4-0c59-4f8e-b6a1-71d9c2e5f322"
@@ -22,7 +23,7 @@ beforeEach(() => {
   panelStore.setState(parsePanelState(null, 1000))
   document.body.innerHTML = `<p id="main"><a href="#/o/x">note</a> <b>row</b></p>
     <div data-right-panel><p id="panel"><b>row</b></p></div>`
-  uninstall = installExternalLinkHandler()
+  uninstall = installLinkHandler()
 })
 afterEach(() => {
   uninstall()
@@ -78,6 +79,22 @@ test("a day without a note opens as a page of the journal", () => {
   expect(day("2026-05-16", null, { shiftKey: true })).toBe("here /journal/2026-05-16")
   expect(day("2026-05-17", null)).toBe("here /journal")
   expect(day("2026-05-17", "x")).toBe("panel")
+})
+
+test("a link in a text leads to its note or block, and is the browser's where it opens tabs itself", () => {
+  document.querySelector("#main")!.innerHTML = `<a href="#/o/x" data-wiki-link="x">note</a>
+    <span contenteditable data-wiki-link="x">note</span>
+    <i data-block-ref="b">text <span data-wiki-link="y">inside</span></i>`
+  setRefBlocks(new Map([["b", { objectId: "z", content: [] }]]))
+  const follow = (selector: string, init: MouseEventInit = {}) => {
+    for (const mock of [open, navigate]) mock.mockClear()
+    return outcome(click(selector, init))
+  }
+  expect(follow("#main a")).toBe("here /o/x")
+  expect(follow("#main a", { ctrlKey: true })).toBe("left to the browser")
+  expect(follow("#main > span", { ctrlKey: true })).toBe("browser tab #/o/x")
+  expect(follow("#main i")).toBe("here /o/z/b/b")
+  expect(follow("#main i span")).toBe("here /o/y")
 })
 
 test("links in texts open by what they are, and not when text is selected over them", () => {

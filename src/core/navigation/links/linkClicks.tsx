@@ -18,7 +18,7 @@ export interface ClickKeys {
   readonly button?: number
 }
 
-/** A click of the browser or of React, or a record made to look like one. */
+/** A click of the browser or of React. */
 export interface LinkClick extends ClickKeys {
   readonly target: EventTarget | null
   readonly preventDefault: () => void
@@ -70,26 +70,35 @@ const stop = (event: LinkClick) => {
   event.stopPropagation()
 }
 
+/** Opens a note where a click on the element with these keys does. */
+export const openObject = (
+  objectId: string,
+  blockId: string | null | undefined,
+  element: Element | null,
+  keys: ClickKeys,
+): void => {
+  const newTab = isNewTabGesture(keys)
+  if (newTab && isPlainWeb()) openInBrowserTab(objectId, blockId)
+  else if (keys.shiftKey && !newTab) openInPanel(objectId, blockId)
+  else if (isInRightPanel(element)) {
+    openInPanel(objectId, blockId, newTab ? "new" : "current", !newTab)
+  } else if (newTab) openInBackgroundTab(objectPath(objectId, blockId))
+  else navigateToObject(objectId, blockId)
+}
+
+/** The browser opens real links in a tab of its own by itself. */
+export const isLeftToBrowser = (link: Element | null | undefined, keys: ClickKeys): boolean =>
+  isNewTabGesture(keys) && isPlainWeb() && Boolean(link?.matches("a[href]"))
+
 export const handleObjectLinkClick = (
   objectId: string,
   blockId: string | null | undefined,
   event: LinkClick,
 ): void => {
   const element = elementOf(event.target)
-  const newTab = isNewTabGesture(event)
-  if (newTab && isPlainWeb()) {
-    // The browser opens real links in a tab by itself.
-    if (element?.closest("a[href]")) return
-    stop(event)
-    openInBrowserTab(objectId, blockId)
-    return
-  }
+  if (isLeftToBrowser(element?.closest("a[href]"), event)) return
   stop(event)
-  if (event.shiftKey && !newTab) openInPanel(objectId, blockId)
-  else if (isInRightPanel(element)) {
-    openInPanel(objectId, blockId, newTab ? "new" : "current", !newTab)
-  } else if (newTab) openInBackgroundTab(objectPath(objectId, blockId))
-  else navigateToObject(objectId, blockId)
+  openObject(objectId, blockId, element, event)
 }
 
 /** Answers false for an address that leads out of the application. */
@@ -108,18 +117,7 @@ export const handleInternalLink = (
     const path = zoomPath(objectId, blockId)
     if (inBrowserTab) openPathInBrowserTab(path)
     else navigateToHref(path)
-    return true
-  }
-  const { shiftKey, metaKey, ctrlKey, button } = keys
-  handleObjectLinkClick(objectId, blockId, {
-    target: element,
-    shiftKey,
-    metaKey,
-    ctrlKey,
-    button,
-    preventDefault: () => {},
-    stopPropagation: () => {},
-  })
+  } else openObject(objectId, blockId, element, keys)
   return true
 }
 
@@ -131,9 +129,9 @@ export const handleJournalLinkClick = (
   dailyNoteId?: string | null,
 ): void => {
   const href = journalDayHref(date, today, dailyNoteId)
+  if (isLeftToBrowser(elementOf(event.currentTarget), event)) return
   const newTab = isNewTabGesture(event)
   if (newTab && isPlainWeb()) {
-    if (elementOf(event.currentTarget)?.matches("a[href]")) return
     stop(event)
     openPathInBrowserTab(href)
     return

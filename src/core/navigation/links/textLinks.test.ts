@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { setRouter } from "#core/navigation/routes/router.ts"
-import { panelStore, parsePanelState } from "#core/navigation/tabs/panel.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { setToaster } from "#shared/lib/toasts.ts"
-import { followLinkTarget } from "./followLink.ts"
+import { setRouter } from "../routes/router.ts"
+import { panelStore, parsePanelState } from "../tabs/panel.ts"
+import { followLinkTarget, plainClick } from "./textLinks.ts"
 
 /** What the user got to see. */
 const seen: string[] = []
@@ -33,16 +33,16 @@ test.each<[LinkTarget | null, string]>([
   [{ type: "url", href: "javascript:alert(1)" }, ""],
   [{ type: "object", id: "x" }, "/o/x"],
 ])("%j is followed", async (target, expected) => {
-  await followLinkTarget(target, document.body, false)
+  await followLinkTarget(target, document.body)
   expect(seen.join()).toBe(expected)
 })
 
 test("a block of a note that isn't loaded is looked up first", async () => {
   const find = vi.spyOn(dataStore, "getBlocks").mockResolvedValue({ rows: [] } as never)
-  await followLinkTarget({ type: "block", id: "gone" }, null, false)
+  await followLinkTarget({ type: "block", id: "gone" }, null)
   expect(seen).toEqual([translate("refs.referencedBlockDeleted")])
   setRefBlocks(new Map([["b", { objectId: "x", content: [] }]]))
-  await followLinkTarget({ type: "block", id: "b" }, null, true)
+  await followLinkTarget({ type: "block", id: "b" }, null, { ...plainClick, shiftKey: true })
   expect(panelStore.getState().tabs).toMatchObject([{ objectId: "x" }])
   expect(find).toHaveBeenCalledOnce()
 })

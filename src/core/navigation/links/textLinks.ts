@@ -1,0 +1,130 @@
+/**
+ * Links in the text of notes: which one an event is on, and following it to a note, a block, a file or
+ * the web. One click handler serves them all, whether the text is being edited or only shown.
+ */
+import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
+import type { LinkTarget } from "#model/content/inlineContent.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { objectIdOfBlock } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { isFileLink, isOpenableHref, linkWindowTarget } from "./fileLinks.ts"
+import { type ClickKeys, handleInternalLink, isLeftToBrowser, openObject } from "./linkClicks.tsx"
+import { openLocalFile } from "./localFiles.ts"
+
+export const plainClick: ClickKeys = { shiftKey: false, metaKey: false, ctrlKey: false, button: 0 }
+
+/** Opens an address. The element says in which half of the window a note opens. */
+export const openLink = (
+  href: string,
+  element: Element | null,
+  keys: ClickKeys = plainClick,
+): void => {
+  if (handleInternalLink(href, element, keys) || !isOpenableHref(href)) return
+  if (isFileLink(href)) {
+    void openLocalFile(href)
+    return
+  }
+  const target = linkWindowTarget(href)
+  window.open(href, target, target === "_blank" ? "noopener,noreferrer" : undefined)
+}
+
+const openBlock = async (id: string, source: Element | null, keys: ClickKeys): Promise<void> => {
+  const holder = () => objectIdOfBlock(outlineStore.getState(), id)
+  const known = holder()
+  if (known) return openObject(known, id, source, keys)
+  try {
+    await loadRefBlocks([id])
+  } catch (error) {
+    return toastFailure(error)
+  }
+  // A note that is still on its way here says so itself.
+  const found = holder() ?? awaitedNoteOf(id)
+  if (found) openObject(found, id, source, keys)
+  else showToast(translate("refs.referencedBlockDeleted"))
+}
+
+/** Opens what a link leads to, as a click on the element with these keys does. */
+export const followLinkTarget = async (
+  target: LinkTarget | null,
+  source: Element | null,
+  keys: ClickKeys = plainClick,
+): Promise<void> => {
+  if (!target) showToast(translate("followLink.none"))
+  else if (target.type === "url") openLink(target.href, source, keys)
+  else if (target.type === "object") openObject(target.id, null, source, keys)
+  else await openBlock(target.id, source, keys)
+}
+
+export interface TextLink {
+  readonly element: Element
+  readonly target: LinkTarget
+}
+
+const externalLink = `a${attributeSelector("externalLink")}`
+const textLinks = [
+  externalLink,
+  attributeSelector("wikiLink"),
+  attributeSelector("blockRef"),
+].join()
+
+/** The innermost link around what an event happened on. */
+export const textLinkAt = (place: EventTarget | null): TextLink | null => {
+  const element = elementOf(place)?.closest(textLinks)
+  if (!element) return null
+  const objectId = readAttribute(element, "wikiLink")
+  if (objectId !== null) return { element, target: { type: "object", id: objectId } }
+  const blockId = readAttribute(element, "blockRef")
+  if (blockId !== null) return { element, target: { type: "block", id: blockId } }
+  return { element, target: { type: "url", href: element.getAttribute("href") ?? "" } }
+}
+
+/** A press that moves farther selects text. */
+export const clickTolerance = 4
+
+let uninstall: (() => void) | null = null
+
+/** The links themselves have no handlers. */
+export const installLinkHandler = (): (() => void) => {
+  if (uninstall) return uninstall
+  let pressed = { x: 0, y: 0 }
+  let isDrag = false
+
+  const onPress = (event: MouseEvent) => {
+    pressed = { x: event.clientX, y: event.clientY }
+    isDrag = false
+  }
+  const onMove = ({ buttons, clientX, clientY }: MouseEvent) => {
+    if (buttons === 0 || isDrag) return
+    isDrag = Math.hypot(clientX - pressed.x, clientY - pressed.y) > clickTolerance
+  }
+  const onClick = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button !== (event.type === "click" ? 0 : 1)) return
+    const link = textLinkAt(event.target)
+    if (!link || isInside(link.element, ["inert"])) return
+    const { element, target } = link
+    // The keyboard's clicks have no count, and no press before them.
+    const hasSelected = isDrag && event.detail > 0
+    // An address may be one that the browser must not open.
+    if (!hasSelected && target.type !== "url" && isLeftToBrowser(element, event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!hasSelected) void followLinkTarget(target, element.parentElement, event)
+  }
+
+  const listeners = [
+    ["mousedown", onPress],
+    ["mousemove", onMove],
+    ["click", onClick],
+    ["auxclick", onClick],
+  ] as const
+  for (const [type, listener] of listeners) document.addEventListener(type, listener, true)
+  uninstall = () => {
+    for (const [type, listener] of listeners) document.removeEventListener(type, listener, true)
+    uninstall = null
+  }
+  return uninstall
+}
