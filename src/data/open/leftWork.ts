@@ -8,11 +8,11 @@ import { favoritesJournal, saveLeftFavorites } from "../objects/favorites.ts"
 import { saveLeftRecords } from "../objects/recordChanges.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
+import { hasUnsavedWork, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { leftEdits, restoreUnsavedEdits } from "../saving/unsavedEdits.ts"
+import { recordJournal } from "../saving/unwrittenRecords.ts"
+import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { hasUnsavedWork, localEditMarks, replaceTreesQuietly } from "./saveScheduler.ts"
-import { leftEdits, restoreUnsavedEdits } from "./unsavedEdits.ts"
-import { recordJournal } from "./unwrittenRecords.ts"
-import { writeFailure } from "./writeFailure.ts"
 
 /** A note made anew may have to ask other devices first. */
 const takeUpLimitMs = 500
