@@ -144,30 +144,32 @@ export const slashItems: readonly SlashItem[] = [
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),
 ]
 
-/** What these lead to isn't there yet, so the menu leaves them out. */
-const missing: ReadonlySet<string> = new Set([
-  "callout",
-  "task",
-  "code",
-  "math",
-  "tikz",
-  "table",
-  "tabs",
-  "image",
-  "diagram",
-  "file",
-  "audio",
-  "video",
-  "webembed",
-  "bookmark",
-  "database",
-  "query",
-  "embed",
-  "template",
-  "emoji",
+/** What the editor does by itself. The other rows are offered by the layers that bring what they make. */
+const offered = new Set([
+  "text",
+  "h2",
+  "h3",
+  "h4",
+  "bullet",
+  "numbered",
+  "quote",
+  "todo",
+  "divider",
+  "link",
+  "tag",
+  "blockRef",
+  "new-page",
+  "date",
+  "today",
+  "yesterday",
+  "tomorrow",
 ])
 
-const offeredItems: readonly SlashItem[] = slashItems.filter(({ id }) => !missing.has(id))
+export const offerSlashItems = (ids: readonly string[]): void => {
+  for (const id of ids) offered.add(id)
+}
+
+const offeredItems = (): readonly SlashItem[] => slashItems.filter(({ id }) => offered.has(id))
 
 /** Of the days it says which they are. */
 export const slashHint = ({ action, hint }: SlashItem): string => {
@@ -186,7 +188,7 @@ const searchTerms = ({ labelKey, keywords }: SlashItem): string[] => {
 export const filterSlashItems = (
   typed: string,
   { blockEmpty }: { readonly blockEmpty: boolean },
-  items = offeredItems,
+  items = offeredItems(),
 ): readonly SlashItem[] => {
   const query = typed.trim().toLowerCase()
   return items.filter(({ id, hidden, ...rest }) => {

@@ -5,10 +5,10 @@
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { rowKind } from "../kinds/rowKinds.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
 import { moveDragGhost } from "./dragGhost.ts"
-import { handledKinds } from "./handledKinds.ts"
 
 /** What the gesture asks of the shell and of the page's own menu. */
 export interface TouchHost {
@@ -64,7 +64,7 @@ const readTouch = (event: TouchEvent): Touch | null => {
   if (!finger || others.length || !target || !block || !id) return null
   const pane = readAttribute(block.closest(attributeSelector("pane")), "pane") ?? "main"
   const onHandle = target.closest("[data-block-handle]") !== null
-  const hasPageMenu = !handledKinds.has(block.getAttribute("data-kind") || undefined)
+  const hasPageMenu = !rowKind(block.getAttribute("data-kind") ?? undefined).hasHandle
   const { editing } = outlineStore.getState()
   const isOwnTouch =
     hasPageMenu ||

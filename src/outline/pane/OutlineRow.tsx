@@ -1,6 +1,6 @@
-import { type MouseEvent, memo, useLayoutEffect, useState } from "react"
+import { memo, useLayoutEffect, useState } from "react"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
-import { type Block, parseTreeKey } from "#model/blocks/block.ts"
+import { parseTreeKey } from "#model/blocks/block.ts"
 import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -9,26 +9,25 @@ import { type AfterEdit, dispatch, outlineStore, setSelection } from "#model/sto
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
-import { handledKinds } from "../drag/handledKinds.ts"
-import { leaveField } from "../selection/rowElements.ts"
+import type { RowContext } from "../kinds/rowKind.ts"
+import { rowKind, rowLayout } from "../kinds/rowKinds.ts"
+import { TextBox } from "../kinds/TextBox.tsx"
 import { openBlockMenu } from "../state/blockMenuAnchor.ts"
-import { kindWidgetFor, ownerOf } from "../state/blockRegistries.ts"
-import { nestedBodies } from "../state/nestedBodies.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
+import { ReferencePanel } from "../state/referencePanel.ts"
+import { Bullet } from "./Bullet.tsx"
 import { useRowView } from "./paneRows.ts"
 import { RowList } from "./RowList.tsx"
-import { RowMarker } from "./RowMarker.tsx"
-import { RowTextBox } from "./RowTextBox.tsx"
-import { rowLayout } from "./rowLayout.ts"
-import { isHeading } from "./rowView.ts"
-import { extendSelectionTo } from "./startEditing.ts"
+import { columnWidth } from "./rowSketch.ts"
 
 /** One block, and under it the blocks that it holds. */
 export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const view = useRowView(id)
   const { pane, tree, layout: noteLayout } = useOutlineContext()
   const [hasReferences, setReferences] = useState(false)
-  const isCaretRefused = view?.isEditing && !takesCaret(view.block)
+  // A table holds the caret in one of its cells.
+  const isCaretRefused =
+    view?.isEditing && !holdsCaret(view.block) && !outlineStore.getState().editing?.cell
   useLayoutEffect(() => {
     if (!isCaretRefused) return
     setSelection({ anchor: id, head: id }, pane)
@@ -37,20 +36,26 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   if (!view) return null
 
   const { block, kids, refCount } = view
-  const { kind, collapsed } = block
-  const isEditing = view.isEditing && !isCaretRefused
-  const layout = rowLayout(kind, parseTreeKey(tree).part)
-  const isParent = kids.length > 0 && kind !== "tabs"
-  const openMenu = (event: MouseEvent) => openBlockMenu(event, id)
-  const markerClass = `row-marker ${layout.marker}`
-  const context = { id, block, editing: isEditing, markerClass, openMenu }
-  const owner = ownerOf(block)
-  const { References, Tabs } = nestedBodies
+  const { collapsed } = block
+  const kind = rowKind(block.kind)
+  const layout = rowLayout(block.kind, parseTreeKey(tree).part)
+  const isParent = kids.length > 0 && !kind.holdsChildren
+  const row: RowContext = {
+    id,
+    block,
+    pane,
+    editing: view.isEditing && !isCaretRefused,
+    active: view.selectionHead,
+    markerClass: `row-marker ${layout.marker}`,
+    textClass: classNames("row-text", layout.text, view.faint && "text-muted-foreground"),
+    height: kind.height?.(block, columnWidth()) ?? layout.height,
+    openMenu: event => openBlockMenu(event, id),
+  }
   return (
     <div
       className="outline-block"
       data-block-id={id}
-      data-kind={kind}
+      data-kind={block.kind}
       data-collapsed={collapsed ? "" : undefined}
       data-selected={view.selected ? "" : undefined}
     >
@@ -63,11 +68,11 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
         )}
         data-block-row=""
         data-selection-head={view.selectionHead ? "" : undefined}
-        data-editing={isEditing ? "" : undefined}
+        data-editing={row.editing ? "" : undefined}
       >
-        {isHeading(kind) && (
+        {kind.label && (
           <span aria-hidden className={`row-level ${layout.marker}`} data-heading-level="">
-            {kind!.toUpperCase()}
+            {kind.label}
           </span>
         )}
         {isParent && (
@@ -80,15 +85,18 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             onClick={() => toggleFold(id, pane)}
           />
         )}
-        {kindWidgetFor(kind)?.marker?.(context) ?? (
-          <RowMarker
-            {...context}
+        {kind.marker?.(row) ?? (
+          <Bullet
+            {...row}
             number={view.number}
             isFolded={isParent && collapsed}
-            isDocument={noteLayout === "document"}
+            isGrip={
+              !view.number &&
+              (kind.bullet === "grip" || (noteLayout === "document" && kind.bullet !== "dot"))
+            }
           />
         )}
-        {isEditing && handledKinds.has(kind) && appShellKind() && (
+        {row.editing && kind.hasHandle && appShellKind() && (
           <button
             type="button"
             tabIndex={-1}
@@ -98,33 +106,23 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             onMouseDown={keepFocus}
           />
         )}
-        {owner ? (
-          owner.body(context)
-        ) : kind === "tabs" && Tabs ? (
-          <Tabs id={id} />
-        ) : kind === "divider" ? (
-          <Divider id={id} pane={pane} openMenu={openMenu} />
-        ) : (
-          <RowTextBox id={id} pane={pane} view={view} isEditing={isEditing} layout={layout}>
-            {kindWidgetFor(kind)?.inside?.(context)}
-          </RowTextBox>
-        )}
+        {kind.body?.(row) ?? <TextBox row={row} before={kind.inside?.(row)} />}
         {refCount > 0 && (
           <ReferenceCount
             count={refCount}
             isOpen={hasReferences}
             onToggle={
-              References && !pane.startsWith("blockref:")
+              ReferencePanel && !pane.startsWith("blockref:")
                 ? () => setReferences(!hasReferences)
                 : undefined
             }
           />
         )}
       </div>
-      {References && hasReferences && refCount > 0 && (
-        <References id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
+      {ReferencePanel && hasReferences && refCount > 0 && (
+        <ReferencePanel id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
       )}
-      {kindWidgetFor(kind)?.below?.(context)}
+      {kind.below?.(row)}
       {isParent && !collapsed && (
         <div data-children="">
           <RowList ids={kids} />
@@ -147,29 +145,6 @@ const toggleFold = (id: string, pane: string): void => {
     return editingState({ id, caret: "end", pane: editing.pane })
   }
   dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
-}
-
-/** A table holds the caret in one of its cells. */
-const takesCaret = (block: Block): boolean =>
-  block.kind === "table"
-    ? Boolean(outlineStore.getState().editing?.cell)
-    : holdsCaret(block) && !ownerOf(block)
-
-interface DividerProps {
-  readonly id: string
-  readonly pane: string
-  readonly openMenu: (event: MouseEvent) => void
-}
-
-const Divider = ({ id, pane, openMenu }: DividerProps) => {
-  const select = (event: MouseEvent) => {
-    event.preventDefault()
-    leaveField()
-    const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
-    if (!isExtended) setSelection({ anchor: id, head: id }, pane)
-  }
-  // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it by the selection.
-  return <div className="row-divider" onMouseDown={select} onContextMenu={openMenu} />
 }
 
 interface ReferenceCountProps {

@@ -1,9 +1,10 @@
 import type { BlockTree, ObjectPart } from "#model/blocks/block.ts"
+import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
-import { rowLayout } from "./rowLayout.ts"
+import { rowKind, rowLayout } from "../kinds/rowKinds.ts"
 
 /** What stands in for rows that aren't drawn. */
 export interface RowSketch {
@@ -20,12 +21,12 @@ const textWidth = (text: string): number => {
   return width
 }
 
-/** The usual column on a screen of this width, in ems of plain text. */
-const columnWidth = (): number => Math.min(window.innerWidth - 40, 738) / 15
+/** The usual column of text on a screen of this width, in pixels. */
+export const columnWidth = (): number => Math.min(window.innerWidth - 40, 738)
 
 const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): RowSketch => {
   const titleOf = (id: string) => outlineStore.getState().objects.get(id)?.title
-  const column = columnWidth()
+  const width = columnWidth()
   const air = isPhoneWidth() ? 4 : 0
   const texts: string[] = []
   let height = 0
@@ -34,9 +35,13 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
   walkBlocks(tree, rows, id => {
     const block = tree.blocks.get(id)!
     const text = contentDisplayText(block.content, titleOf)
-    const layout = rowLayout(block.kind, part)
-    const moreLines = Math.max(0, Math.ceil(textWidth(text) / column) - 1)
-    height += layout.height + moreLines * layout.line + air
+    const drawn = rowKind(block.kind).height?.(block, width)
+    if (drawn !== undefined) height += drawn
+    if (drawn === undefined || hasCaption(block.kind)) {
+      const layout = rowLayout(block.kind, part)
+      const moreLines = Math.max(0, Math.ceil((textWidth(text) * 15) / width) - 1)
+      height += layout.height + moreLines * layout.line + air
+    }
     texts.push(text)
     return block.collapsed ? "past" : "into"
   })

@@ -1,53 +1,9 @@
 /**
- * Some kinds of blocks are drawn and driven by layers above the outline. Start-up fills these tables
- * once, before anything is drawn; while they are empty, blocks are drawn as plain text.
+ * Some blocks are driven by layers above the outline. Start-up fills these tables once, before
+ * anything is drawn; while they are empty, blocks are plain text.
  */
-import type { ComponentType, MouseEvent, ReactNode } from "react"
+import type { ComponentType } from "react"
 import type { Block, BlockProps } from "#model/blocks/block.ts"
-
-// How blocks are drawn
-
-export interface KindWidgetContext {
-  readonly id: string
-  readonly block: Block
-  /** The row holds the caret. */
-  readonly editing: boolean
-  /** Gives the marker the size of a bullet of this kind. */
-  readonly markerClass: string
-  readonly openMenu: (event: MouseEvent) => void
-}
-
-type DrawWidget = (context: KindWidgetContext) => ReactNode
-
-export interface KindWidget {
-  /** In place of the bullet. */
-  readonly marker?: DrawWidget
-  /** In place of everything beside the marker, for the blocks that it owns. They hold no caret. */
-  readonly widget?: { readonly owns: (block: Block) => boolean; readonly body: DrawWidget }
-  /** Under the row, above the children. */
-  readonly below?: DrawWidget
-  /** In the text box, before the text or the caption. */
-  readonly inside?: DrawWidget
-}
-
-const widgetKinds = ["task", "guideStep", "query", "diagram"] as const
-
-type WidgetTable = Readonly<Partial<Record<(typeof widgetKinds)[number], KindWidget>>>
-
-let kindWidgets: ReadonlyMap<string | undefined, KindWidget> = new Map()
-
-export const registerKindWidgets = (table: WidgetTable): void => {
-  kindWidgets = new Map(widgetKinds.flatMap(kind => (table[kind] ? [[kind, table[kind]]] : [])))
-}
-
-export const kindWidgetFor = (kind: string | undefined): KindWidget | undefined =>
-  kindWidgets.get(kind)
-
-/** The widget that draws the block whole. */
-export const ownerOf = (block: Block): KindWidget["widget"] => {
-  const widget = kindWidgetFor(block.kind)?.widget
-  return widget?.owns(block) ? widget : undefined
-}
 
 // What the keys do on selected blocks
 

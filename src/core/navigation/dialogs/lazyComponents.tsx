@@ -81,17 +81,19 @@ const Awaited = <Props,>({ component, props }: AwaitedProps<Props>) => {
   return <Component {...(props as Props & object)} />
 }
 
+type Fallback<Props> = ReactNode | ((props: Props) => ReactNode)
+
 /**
  * React may draw several times before anything is on the screen, and must meet the same failure each
  * time, or it would load without end. So a failure is forgotten only by a view that is there.
  */
 const lazyView =
-  <Props,>({ load, forgetFailure }: LazyModule<Props>, fallback?: ReactNode) =>
+  <Props,>({ load, forgetFailure }: LazyModule<Props>, fallback?: Fallback<Props>) =>
   (props: Props) => {
     const component = load()
     useEffect(() => void forgetFailure(component), [component])
     return (
-      <LazyBoundary fallback={fallback}>
+      <LazyBoundary fallback={typeof fallback === "function" ? fallback(props) : fallback}>
         <Awaited component={component} props={props} />
       </LazyBoundary>
     )
@@ -105,7 +107,7 @@ export const lazyComponent = <Props,>(
 /** What is opened after the module has loaded is there at once, without a flash of the fallback. */
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
-  fallback?: ReactNode,
+  fallback?: Fallback<Props>,
 ): ComponentType<Props> => {
   const module = lazyModule(loader)
   const View = lazyView(module, fallback)

@@ -1,0 +1,75 @@
+/**
+ * How the blocks of one kind stand in an outline. To add a kind, make a folder for it with its record,
+ * and name that in list.ts:
+ *
+ *     export const table: RowKind = {
+ *       body: lazyPart(async () => (await import("./TableBlock.tsx")).TableBlock),
+ *       height: ({ props }) => rowCount(props) * 33,
+ *       slash: ["table"],
+ *     }
+ *
+ * What edits and writers do with a kind stands in the model's table of capabilities. A kind without a
+ * record shows its text, or its caption.
+ */
+import type { MouseEvent, ReactNode } from "react"
+import type { Block } from "#model/blocks/block.ts"
+
+/** What the parts of a row are drawn from. The note and its tree are in the outline's context. */
+export interface RowContext {
+  readonly id: string
+  readonly block: Block
+  readonly pane: string
+  /** The row holds the caret. */
+  readonly editing: boolean
+  /** It is the end of the selection that the keys move, so its tools are in sight. */
+  readonly active: boolean
+  /** Gives the marker the size of a bullet of this kind. */
+  readonly markerClass: string
+  readonly textClass: string
+  /** In pixels, by the `height` of the kind. */
+  readonly height: number
+  readonly openMenu: (event: MouseEvent) => void
+}
+
+export type DrawPart = (row: RowContext) => ReactNode
+
+export interface RowLayout {
+  readonly row?: string
+  /** Twice as high as the middle of the first line, so that what stands in it is level with that. */
+  readonly marker: string
+  readonly text?: string
+  /** Of a row with one line, and of each further line: for rows that aren't drawn. */
+  readonly height: number
+  readonly line: number
+}
+
+export const plainLayout: RowLayout = { marker: "h-7", height: 28, line: 24 }
+
+export interface RowKind {
+  readonly layout?: RowLayout
+  /** In the further parts of a note, where headings stand closer together. */
+  readonly partLayout?: RowLayout
+  /** Outside of the column, while the row is pointed at. */
+  readonly label?: string
+  /** In place of the bullet. */
+  readonly marker?: DrawPart
+  /** Paragraphs of a document have a grip for a bullet: these have a dot there, or never one. */
+  readonly bullet?: "dot" | "grip"
+  /** In the text box, before the text or the caption. */
+  readonly inside?: DrawPart
+  /** In place of the usual text box, unless it answers null. */
+  readonly body?: DrawPart
+  /** Under the row, above the children. */
+  readonly below?: DrawPart
+  /** The body shows the children, so that none stand under the row. */
+  readonly holdsChildren?: true
+  /**
+   * In pixels, of what is drawn besides a caption, in a column of this width: keeps the place of rows
+   * that are still loading or too far away to be drawn. Those of text are measured by it.
+   */
+  readonly height?: (block: Block, width: number) => number
+  /** It is text, which the shells for phones have a menu and a handle for. */
+  readonly hasHandle?: true
+  /** The rows of the slash menu that make such a block. */
+  readonly slash?: readonly string[]
+}
