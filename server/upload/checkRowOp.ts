@@ -53,38 +53,34 @@ const columnRules: Readonly<Record<string, ColumnRule>> = {
 
 const text: ColumnRule = { holds: "text" }
 
-const parseJson = (value: string): unknown => {
-  try {
-    return JSON.parse(value)
-  } catch {
-    return undefined
-  }
-}
+/** Whether SQLite reads a text as JSON. It gives up on a nesting that JavaScript still takes. */
+export type JsonTest = (text: string) => boolean
 
-/** One unsound value would break the queries of every device that the row reaches. */
-const isSound = (column: string, value: unknown): value is SqlValue => {
+/** One unsound value would break the queries of the server and of every device that the row reaches. */
+const isSound = (column: string, value: unknown, isJson: JsonTest): value is SqlValue => {
   const { holds, optional } = columnRules[column] ?? text
   if (value === null || value === undefined) return optional === true
   if (typeof value !== "string") return false
   if (holds === "text") return true
   if (holds === "time") return !Number.isNaN(Date.parse(value))
-  const json = parseJson(value)
-  if (holds === "json") return json !== undefined
+  if (!isJson(value)) return false
+  const json: unknown = JSON.parse(value)
+  if (holds === "json") return true
   return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
 }
 
 /** What the device says it had, as far as it may have written that. */
-const soundBefore = (before: unknown, writable: readonly string[]): Values =>
+const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonTest): Values =>
   isRecord(before)
     ? Object.fromEntries(
         writable.flatMap(column => {
           const value = before[column]
-          return isSound(column, value) && value !== undefined ? [[column, value]] : []
+          return isSound(column, value, isJson) && value !== undefined ? [[column, value]] : []
         }),
       )
     : {}
 
-export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => {
+export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp | RejectReason => {
   if (!isRecord(op) || typeof op.id !== "string" || op.id === "") return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
@@ -100,7 +96,7 @@ export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => 
     for (const column of writable) {
       if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
       const value = data[column]
-      if (!isSound(column, value)) return "server_error"
+      if (!isSound(column, value, isJson)) return "server_error"
       values[column] = value ?? null
     }
   }
@@ -110,7 +106,7 @@ export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => 
     table,
     id: op.id,
     values,
-    before: soundBefore(before, writable),
+    before: soundBefore(before, writable, isJson),
     baseVersion: typeof baseVersion === "number" ? baseVersion : 0,
   }
 }

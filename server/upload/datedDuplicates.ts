@@ -16,6 +16,7 @@ import { createUpload, isObjectThere, isSet, type Upload } from "./uploadSession
 
 /** Long enough for the first words to arrive. */
 const waitMs = 60_000
+const retryMs = 3_600_000
 
 const dateKeys: Readonly<Record<string, "date" | "period">> = {
   [classIds.dailyNote]: "date",
@@ -28,7 +29,7 @@ const statements = perStore(({ db }) => {
       .prepare<[string, string, string, string], string>(
         `SELECT id FROM objects
          WHERE space_id = ? AND class_id = ? AND id <> ? AND deleted_at IS NULL AND purged_at IS NULL
-           AND json_extract(properties, '$.${key}') = ?
+           AND CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END = ?
          ORDER BY created_at, id LIMIT 1`,
       )
       .pluck()
@@ -40,7 +41,7 @@ const statements = perStore(({ db }) => {
     due: db
       .prepare<[string], string>("SELECT object_id FROM dated_duplicates WHERE due_at <= ?")
       .pluck(),
-    drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE due_at <= ?"),
+    drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
     hasBlocks: db
       .prepare<[string], number>(
         "SELECT 1 FROM blocks WHERE object_id = ? AND deleted_at IS NULL LIMIT 1",
@@ -66,39 +67,46 @@ export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   }
 }
 
-/** Merges the watched notes that are due and still as empty as they came into the older ones. */
+const foldDuplicate = (store: Store, id: string, now: string): void => {
+  const sql = statements(store)
+  sql.drop.run(id)
+  const object = store.readRow("objects", id)
+  const isUntouched =
+    isObjectThere(object) && !isSet(object.deleted_at) && object.created_at === object.updated_at
+  const older = isUntouched ? findOlder(store, object) : undefined
+  if (!isUntouched || older === undefined || sql.hasBlocks.get(id) !== undefined) return
+  const spaceId = String(object.space_id)
+  const upload = createUpload({
+    store,
+    userId: "",
+    clientId: "",
+    now,
+    spaces: new Set([spaceId]),
+  })
+  upload.rows.write("objects", { ...object, purged_at: now }, "server")
+  upload.rows.write(
+    "object_redirects",
+    { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: older },
+    "server",
+  )
+  settleTrees(upload)
+  settleLinks(upload)
+  commitDraft(upload)
+}
+
+/**
+ * Merges the watched notes that are due and still as empty as they came into the older ones. Each
+ * stands for itself: what goes wrong with one concerns no other account.
+ */
 export const foldEmptyDuplicates = (store: Store, at: Date): void => {
   const sql = statements(store)
   const now = at.toISOString()
-  const due = sql.due.all(now)
-  if (due.length === 0) return
-  store.transaction(() => {
-    for (const id of due) {
-      const object = store.readRow("objects", id)
-      const isUntouched =
-        isObjectThere(object) &&
-        !isSet(object.deleted_at) &&
-        object.created_at === object.updated_at
-      const older = isUntouched ? findOlder(store, object) : undefined
-      if (!isUntouched || older === undefined || sql.hasBlocks.get(id) !== undefined) continue
-      const spaceId = String(object.space_id)
-      const upload = createUpload({
-        store,
-        userId: "",
-        clientId: "",
-        now,
-        spaces: new Set([spaceId]),
-      })
-      upload.rows.write("objects", { ...object, purged_at: now }, "server")
-      upload.rows.write(
-        "object_redirects",
-        { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: older },
-        "server",
-      )
-      settleTrees(upload)
-      settleLinks(upload)
-      commitDraft(upload)
+  for (const id of sql.due.all(now)) {
+    try {
+      store.transaction(() => foldDuplicate(store, id, now))
+    } catch (error) {
+      console.error("upkeep", id, error)
+      sql.watch.run(id, new Date(at.getTime() + retryMs).toISOString())
     }
-    sql.drop.run(now)
-  })
+  }
 }

@@ -9,7 +9,7 @@ import { perStore } from "../store/perStore.ts"
 import { applyBlockOp } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
 import { commitDraft } from "./commitDraft.ts"
-import { foldEmptyDuplicates, watchDuplicates } from "./datedDuplicates.ts"
+import { watchDuplicates } from "./datedDuplicates.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp, reviveClasses } from "./plainOps.ts"
 import { settleTitles } from "./settleTitles.ts"
@@ -38,6 +38,7 @@ const statements = perStore(({ db }) => ({
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
   forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
+  isJson: db.prepare<[string], number>("SELECT json_valid(?)").pluck(),
 }))
 
 /**
@@ -89,9 +90,10 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
 const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] => {
-  const { outcomes, atomic } = upload
+  const { store, outcomes, atomic } = upload
+  const isJson = (text: string) => statements(store).isJson.get(text) === 1
   ops.forEach((op, index) => {
-    const checked = checkRowOp(op, index)
+    const checked = checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
@@ -181,7 +183,6 @@ export const handleUpload = (store: Store, account: Account, body: unknown): Upl
       return toAnswer(ops, outcomes)
     }
     const now = new Date()
-    foldEmptyDuplicates(store, now)
     const upload = createUpload({
       store,
       clientId: clientOf(operationId),

@@ -3,6 +3,7 @@ import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.
 import type { Account } from "../store/accounts.ts"
 import { tableRules } from "../store/buckets.ts"
 import { findOwnRow } from "../store/ownRows.ts"
+import { foldEmptyDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
 import {
   addAccount,
@@ -130,4 +131,31 @@ test("links to a stranger's block tell nothing of it", () => {
   owner.update("blocks", "one", { object_id: "other" }).sync()
   const refs = server.store.db.prepare("SELECT target_id, target_object_id FROM refs").all()
   expect(refs).toEqual([{ target_id: "one", target_object_id: null }])
+})
+
+test("JSON that the database can't read is refused, and stops nobody's upkeep where it lies already", () => {
+  const deep = `{"date":"2026-01-01","x":${"[".repeat(1500)}${"]".repeat(1500)}}`
+  const day = {
+    class_id: "RootDailyNote",
+    title: "2026-01-01",
+    properties: '{"date":"2026-01-01"}',
+  }
+  expect(ask("PUT", "objects", "deep", { ...day, properties: deep })).toBe("server_error")
+  const before = { space_id: den, key: "k", item: "", value: deep }
+  const changed = { __before: before, key: "l" } as unknown as Columns
+  expect(ask("PATCH", "space_settings", "deep", changed)).toBe("not_found")
+
+  const stored = { id: "deep", space_id: den, ...day, properties: deep, created_at: "2025" }
+  server.store.writeRow("objects", stored)
+  for (const id of ["day1", "day2"]) expect(ask("PUT", "objects", id, day)).toBe("applied")
+  owner.note("day3", "2026-01-01", day).sync()
+  owner.note("day4", "2026-01-01", day).sync()
+  const watch = server.store.db.prepare(
+    "INSERT OR REPLACE INTO dated_duplicates VALUES (?, '2026')",
+  )
+  watch.run("deep")
+  foldEmptyDuplicates(server.store, new Date(Date.now() + 61_000))
+  expect(read("object_redirects", "day2")?.target_id).toBe("day1")
+  expect(read("object_redirects", "day4")?.target_id).toBe("day3")
+  expect(owner.type("one", "uno").upload()).toMatchObject([{ status: "applied" }])
 })
