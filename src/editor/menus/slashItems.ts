@@ -36,8 +36,8 @@ export type SlashCommand =
   | "emoji"
   | "date"
 
-export interface SlashItem {
-  readonly id: string
+export interface SlashItem<Id extends string = string> {
+  readonly id: Id
   readonly labelKey: MessageKey
   /** At the end of the row: how to do it without the menu. */
   readonly hint: string
@@ -48,13 +48,13 @@ export interface SlashItem {
   readonly hidden?: true
 }
 
-const item = (
-  id: string,
+const item = <Id extends string>(
+  id: Id,
   labelKey: MessageKey,
   keywords: string,
   action: SlashAction | SlashCommand,
   hint = "",
-): SlashItem => ({
+): SlashItem<Id> => ({
   id,
   labelKey,
   hint,
@@ -62,20 +62,23 @@ const item = (
   action: typeof action === "string" ? { type: action } : action,
 })
 
-const style = (kind: string | null, keywords: string): SlashItem => {
+const style = <Id extends string>(id: Id, keywords: string): SlashItem<Id> => {
+  const kind = id === "text" ? null : id
   const found = blockStyles.find(each => each.kind === kind)!
   const hint = blockStyleHint(found, "slash")
-  return item(kind ?? "text", found.labelKey, keywords, { type: "kind", kind }, hint)
+  return item(id, found.labelKey, keywords, { type: "kind", kind }, hint)
 }
 
-const day = (id: string, labelKey: MessageKey, keywords: string, offset: number): SlashItem => ({
-  ...item(id, labelKey, keywords, { type: "day", offset }),
-  hidden: true,
-})
+const day = <Id extends string>(
+  id: Id,
+  labelKey: MessageKey,
+  keywords: string,
+  offset: number,
+): SlashItem<Id> => ({ ...item(id, labelKey, keywords, { type: "day", offset }), hidden: true })
 
 /** In the order of the menu. */
-export const slashItems: readonly SlashItem[] = [
-  style(null, "text, zw, p"),
+export const slashItems = [
+  style("text", "text, zw, p"),
   style("h2", "h2, h1, heading, title, bt, ejbt"),
   style("h3", "h3, heading, title, bt, sjbt"),
   style("h4", "h4, heading, title, bt, sijbt"),
@@ -142,10 +145,12 @@ export const slashItems: readonly SlashItem[] = [
   day("today", "dates.today", "today, jt", 0),
   day("yesterday", "dates.yesterday", "yesterday, zt", -1),
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),
-]
+] satisfies readonly SlashItem[]
+
+export type SlashId = (typeof slashItems)[number]["id"]
 
 /** What the editor does by itself. The other rows are offered by the layers that bring what they make. */
-const offered = new Set([
+const offered = new Set<SlashId>([
   "text",
   "h2",
   "h3",
@@ -165,7 +170,7 @@ const offered = new Set([
   "tomorrow",
 ])
 
-export const offerSlashItems = (ids: readonly string[]): void => {
+export const offerSlashItems = (ids: readonly SlashId[]): void => {
   for (const id of ids) offered.add(id)
 }
 
@@ -188,7 +193,7 @@ const searchTerms = ({ labelKey, keywords }: SlashItem): string[] => {
 export const filterSlashItems = (
   typed: string,
   { blockEmpty }: { readonly blockEmpty: boolean },
-  items = offeredItems(),
+  items: readonly SlashItem[] = offeredItems(),
 ): readonly SlashItem[] => {
   const query = typed.trim().toLowerCase()
   return items.filter(({ id, hidden, ...rest }) => {

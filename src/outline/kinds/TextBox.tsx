@@ -32,7 +32,7 @@ export const TextBox = ({
   lang = textLanguageHint(contentPlainText(block.content)),
   before,
   after,
-  children,
+  children = readOnlyText(block),
   className,
   ...attributes
 }: TextBoxProps) => (
@@ -50,7 +50,7 @@ export const TextBox = ({
     {...attributes}
   >
     {before}
-    {editing ? <EditorHost id={id} /> : (children ?? readOnlyText(block))}
+    {editing ? <EditorHost id={id} /> : children}
     {after}
   </div>
 )

@@ -8,10 +8,12 @@
  *       slash: ["table"],
  *     }
  *
+ * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their own.
  * What edits and writers do with a kind stands in the model's table of capabilities. A kind without a
  * record shows its text, or its caption.
  */
 import type { MouseEvent, ReactNode } from "react"
+import type { SlashId } from "#editor/menus/slashItems.ts"
 import type { Block } from "#model/blocks/block.ts"
 
 /** What the parts of a row are drawn from. The note and its tree are in the outline's context. */
@@ -62,7 +64,7 @@ export interface RowKind {
   /** Under the row, above the children. */
   readonly below?: DrawPart
   /** The body shows the children, so that none stand under the row. */
-  readonly holdsChildren?: true
+  readonly showsChildren?: true
   /**
    * In pixels, of what is drawn besides a caption, in a column of this width: keeps the place of rows
    * that are still loading or too far away to be drawn. Those of text are measured by it.
@@ -71,5 +73,5 @@ export interface RowKind {
   /** It is text, which the shells for phones have a menu and a handle for. */
   readonly hasHandle?: true
   /** The rows of the slash menu that make such a block. */
-  readonly slash?: readonly string[]
+  readonly slash?: readonly SlashId[]
 }

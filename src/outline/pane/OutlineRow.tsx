@@ -39,7 +39,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const { collapsed } = block
   const kind = rowKind(block.kind)
   const layout = rowLayout(block.kind, parseTreeKey(tree).part)
-  const isParent = kids.length > 0 && !kind.holdsChildren
+  const isParent = kids.length > 0 && !kind.showsChildren
   const row: RowContext = {
     id,
     block,
