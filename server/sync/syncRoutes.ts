@@ -47,8 +47,9 @@ export const syncRoutes: readonly Route[] = [
     path: "/sync-service/write-checkpoint2.json",
     open: true,
     handle: exchange => {
-      grantOf(exchange)
-      return json({ data: { write_checkpoint: String(exchange.sync.writeCheckpoints.next()) } })
+      const { userId } = grantOf(exchange)
+      const number = exchange.sync.writeCheckpoints.next(userId)
+      return json({ data: { write_checkpoint: String(number) } })
     },
   },
 ]

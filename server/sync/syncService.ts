@@ -7,6 +7,7 @@ import { serveRSocket } from "./rsocket.ts"
 import { parseSyncRequest } from "./syncRequest.ts"
 import { type SyncSources, syncLines } from "./syncStream.ts"
 import { createSyncTokens, type SyncGrant, type SyncTokens, tokenOfHeader } from "./syncToken.ts"
+import { createTopics } from "./topics.ts"
 import { createWriteCheckpoints, type WriteCheckpoints } from "./writeCheckpoints.ts"
 
 export interface SyncOptions {
@@ -37,9 +38,14 @@ export const createSyncService = (
 ): SyncService => {
   const tokens = createSyncTokens(store, tokenLifetimeMs)
   const writeCheckpoints = createWriteCheckpoints(store)
+  const changes = createTopics()
+  const stopWatching = store.onCommit(buckets => {
+    for (const bucket of buckets) changes.tell(bucket)
+  })
   const sources: SyncSources = {
     store,
     ops: createOpReader(store),
+    changes,
     writeCheckpoints,
     keepAliveMs,
   }
@@ -67,6 +73,7 @@ export const createSyncService = (
         sockets.emit("connection", accepted, request),
       ),
     close: () => {
+      stopWatching()
       for (const socket of sockets.clients) socket.terminate()
       sockets.close()
     },

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { deserialize } from "bson"
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRandom } from "../../harness/random.ts"
 import { signIn } from "../store/accounts.ts"
 import { openStore, type Store } from "../store/openStore.ts"
@@ -222,10 +222,41 @@ test("a write checkpoint comes at once, also when no row changed, and again on r
   const device = createDevice()
   const stream = device.connect()
   await stream.until("checkpoint_complete")
-  const waiting = stream.next()
-  sync.writeCheckpoints.next()
+  const waiting = stream.until("checkpoint_diff")
+  sync.writeCheckpoints.next(userId)
   expect(await waiting).toBe("checkpoint_diff")
   await stream.close()
+})
+
+test("a write checkpoint wakes no one else's streams", async () => {
+  const stranger = await newAccount("Ben")
+  const stream = createDevice().connect([], stranger.id)
+  await stream.until("checkpoint_complete")
+  const waiting = stream.next()
+  sync.writeCheckpoints.next(userId)
+  expect(await waiting).toBe("token_expires_in")
+  await stream.close()
+})
+
+test("write checkpoints rise over restarts and clocks set back, and seldom cost a write", () => {
+  vi.useFakeTimers({ toFake: ["Date"] })
+  const numbers: number[] = []
+  const written = () => store.db.prepare("SELECT total_changes()").pluck().get() as number
+  try {
+    for (const clock of ["2026-05-02", "2026-05-01", "2026-05-03"]) {
+      vi.setSystemTime(clock)
+      const before = written()
+      for (let device = 0; device < 500; device++) numbers.push(sync.writeCheckpoints.next(userId))
+      expect(written() - before).toBeLessThan(3)
+      sync.close()
+      sync = createSyncService(store, { keepAliveMs: 50 })
+    }
+  } finally {
+    vi.useRealTimers()
+  }
+  expect(numbers).toEqual([...new Set(numbers)].sort((a, b) => a - b))
+  // A server that was set up afresh has but the clock to go by.
+  expect(numbers.at(-1)! - Date.parse("2026-05-03")).toBeLessThan(1000)
 })
 
 test("an idle stream tells the life of its token and ends with it", async () => {

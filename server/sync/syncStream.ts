@@ -2,14 +2,18 @@ import { serialize } from "bson"
 import { spacesOfUser } from "../store/accounts.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
 import { defaultPriority, type SyncRequest } from "./syncRequest.ts"
 import type { SyncGrant } from "./syncToken.ts"
+import type { Topics } from "./topics.ts"
 import type { WriteCheckpoints } from "./writeCheckpoints.ts"
 
 export interface SyncSources {
   readonly store: Store
   readonly ops: OpReader
+  /** Tells the name of each bucket that changed. */
+  readonly changes: Topics
   readonly writeCheckpoints: WriteCheckpoints
   /** How often an idle stream says how long its token still holds. */
   readonly keepAliveMs: number
@@ -77,6 +81,10 @@ const followedBuckets = (
   return followed
 }
 
+const spaceOfObject = perStore(({ db }) =>
+  db.prepare<[string], string>("SELECT space_id FROM objects WHERE id = ?").pluck(),
+)
+
 /** Lets a stream sleep until something happens, or for some time. */
 const createAlarm = (signal: AbortSignal) => {
   let ring: (() => void) | null = null
@@ -107,17 +115,14 @@ export async function* syncLines(
   request: SyncRequest,
   signal: AbortSignal,
 ): AsyncGenerator<Buffer, void, undefined> {
-  const { store, ops, writeCheckpoints, keepAliveMs } = sources
+  const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
   const line = (document: object) => Buffer.from(serialize(document))
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)
-  const spaceOfObject = store.db
-    .prepare<[string], string>("SELECT space_id FROM objects WHERE id = ?")
-    .pluck()
 
   /** Bodies of unknown and of foreign objects are empty. */
   const readState = ({ name, objectId }: Followed): BucketState =>
-    objectId !== undefined && !spaces.includes(spaceOfObject.get(objectId) ?? "")
+    objectId !== undefined && !spaces.includes(spaceOfObject(store).get(objectId) ?? "")
       ? emptyBucket
       : ops.bucket(name)
 
@@ -131,26 +136,27 @@ export async function* syncLines(
 
   const alarm = createAlarm(signal)
   const changed = new Set<Followed>()
-  const stopWatching = [
-    store.onCommit(names => {
-      const before = changed.size
-      for (const name of names) {
-        const bucket = followed.get(name)
-        if (bucket) changed.add(bucket)
-      }
-      if (changed.size > before) alarm.wake()
+  let isAcknowledged = true
+  const stopWatching = [...followed.values()].map(bucket =>
+    changes.listen(bucket.name, () => {
+      changed.add(bucket)
+      alarm.wake()
     }),
-    writeCheckpoints.onNext(alarm.wake),
-  ]
+  )
+  stopWatching.push(
+    writeCheckpoints.onNext(userId, () => {
+      isAcknowledged = false
+      alarm.wake()
+    }),
+  )
 
   try {
     for (const bucket of followed.values()) bucket.state = readState(bucket)
     let lastOp = ops.lastOp()
-    let writeCheckpoint = writeCheckpoints.current()
     yield line({
       checkpoint: {
         last_op_id: String(lastOp),
-        write_checkpoint: String(writeCheckpoint),
+        write_checkpoint: String(writeCheckpoints.current()),
         streams,
         buckets: [...followed.values()].map(description),
       },
@@ -185,7 +191,7 @@ export async function* syncLines(
           if (left === 0) return
           tokenLineAt = now + Math.min(keepAliveMs, left)
         }
-        if (changed.size > 0 || writeCheckpoint !== writeCheckpoints.current()) break
+        if (changed.size > 0 || !isAcknowledged) break
         await alarm.sleep(tokenLineAt - Date.now())
         if (signal.aborted) return
       }
@@ -194,11 +200,11 @@ export async function* syncLines(
       changed.clear()
       for (const bucket of behind) bucket.state = readState(bucket)
       lastOp = ops.lastOp()
-      writeCheckpoint = writeCheckpoints.current()
+      isAcknowledged = true
       yield line({
         checkpoint_diff: {
           last_op_id: String(lastOp),
-          write_checkpoint: String(writeCheckpoint),
+          write_checkpoint: String(writeCheckpoints.current()),
           updated_buckets: behind.map(description),
           removed_buckets: [],
         },
