@@ -1,4 +1,5 @@
 import type { ComponentType } from "react"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
@@ -37,7 +38,9 @@ interface FrameParts {
  * button, no menu entry and no key; places without a screen are left out by `hasScreen`.
  */
 export const frameParts: FrameParts = {
-  panelTools: {},
+  panelTools: {
+    graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph),
+  },
   overlays: [AppHandoffOverlay, SuggestPopup, DatePickPopup, NewPagePopupHost, DropLine],
   overlaysAbove: [],
 }

@@ -43,7 +43,7 @@ const places: RouteTable = {
     screen: DayScreen,
   },
   "/calendar": toJournal,
-  "/graph": toJournal,
+  "/graph": { screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph") },
   "/health-check": toJournal,
   "/trash": toJournal,
   "/pending": toJournal,

@@ -8,10 +8,13 @@ import { useFocusReturn } from "./useFocusReturn.tsx"
 export interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
   /** Its name for screen readers. */
   label: string
+  /** Where it is drawn; only what lies inside an element in full screen can be seen there. */
+  container?: HTMLElement | null | undefined
 }
 
 const Content = ({
   label,
+  container,
   className,
   align = "start",
   sideOffset = 6,
@@ -21,7 +24,7 @@ const Content = ({
 }: PopoverContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus)
   return (
-    <Radix.Portal>
+    <Radix.Portal container={container}>
       <Radix.Content
         data-slot="popover-content"
         aria-label={label}

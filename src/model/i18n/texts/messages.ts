@@ -26,4 +26,14 @@ export const messagesTexts = {
     "{{formattedCount}} 處參照",
     { one: "{{formattedCount}} reference", other: "{{formattedCount}} references" },
   ],
+  "messages.objects": [
+    "{{formattedCount}} 篇笔记",
+    "{{formattedCount}} 篇筆記",
+    { one: "{{formattedCount}} note", other: "{{formattedCount}} notes" },
+  ],
+  "messages.edges": [
+    "{{formattedCount}} 条链接",
+    "{{formattedCount}} 條連結",
+    { one: "{{formattedCount}} link", other: "{{formattedCount}} links" },
+  ],
 } as const satisfies TextTable

@@ -13,4 +13,5 @@ export const searchDialogTexts = {
   ],
   "searchDialog.collapseSidebar": ["收起侧边栏", "收合側邊欄", "Hide the sidebar"],
   "searchDialog.noResults": ["没有找到结果", "找不到結果", "No results"],
+  "searchDialog.open": ["打开", "開啟", "Open"],
 } as const satisfies TextTable

@@ -1,0 +1,161 @@
+import { mixToward } from "../shared/focusMotion.ts"
+import type { SceneNode } from "../shared/sceneGraph.ts"
+import { type FlatView, fitView, largestScale, smallestScale } from "../shared/viewHandover.ts"
+
+/** In pixels of the screen, from the corner of the graph. */
+export interface ScreenPoint {
+  readonly x: number
+  readonly y: number
+}
+
+/** What remains after a sixtieth of a second of the way to where the camera goes. */
+const kept = 0.85
+const driftKept = 0.9
+
+export const limitScale = (scale: number): number =>
+  Math.min(largestScale, Math.max(smallestScale, scale))
+
+/** A point of the graph is drawn at its place times `scale`, plus the pan. */
+export class Camera2D {
+  scale = 1
+  panX = 0
+  panY = 0
+  width = 0
+  height = 0
+  /** Keeps all notes on the screen, until the user looks elsewhere. */
+  isFitting = true
+  /** The next fit is there at once. */
+  jumps = true
+  /** Moves on by itself after the hand has let go. */
+  driftX = 0
+  driftY = 0
+  private targetScale = 1
+  /** What stays in place while the scale changes; the middle without one. */
+  private zoomPoint: ScreenPoint | null = null
+  private destination: SceneNode | null = null
+
+  toGraph({ x, y }: ScreenPoint): ScreenPoint {
+    return { x: (x - this.panX) / this.scale, y: (y - this.panY) / this.scale }
+  }
+
+  toScreen({ shown: [x = 0, y = 0] }: SceneNode): ScreenPoint {
+    return { x: x * this.scale + this.panX, y: y * this.scale + this.panY }
+  }
+
+  get view(): FlatView {
+    const { x, y } = this.toGraph({ x: this.width / 2, y: this.height / 2 })
+    return { cx: x, cy: y, scale: this.scale }
+  }
+
+  /** The next fit starts from this view instead of jumping. */
+  show({ cx, cy, scale }: FlatView): void {
+    this.scale = this.targetScale = scale
+    this.panX = this.width / 2 - cx * scale
+    this.panY = this.height / 2 - cy * scale
+    this.jumps = false
+  }
+
+  resize(width: number, height: number): void {
+    this.panX += (width - this.width) / 2
+    this.panY += (height - this.height) / 2
+    this.width = width
+    this.height = height
+  }
+
+  /** From now on the user looks around. */
+  takeOver(): void {
+    this.isFitting = false
+    this.destination = null
+  }
+
+  fitAgain(): void {
+    this.isFitting = true
+    this.destination = null
+    this.halt()
+  }
+
+  halt(): void {
+    this.driftX = this.driftY = 0
+  }
+
+  /** Goes nearer to what is under the pointer, but back to the whole. */
+  zoomBy(factor: number, point: ScreenPoint): void {
+    this.takeOver()
+    this.targetScale = limitScale(this.targetScale * factor)
+    this.zoomPoint = this.targetScale < this.scale ? null : point
+  }
+
+  /** At once, as two fingers ask for it. */
+  pinch(factor: number, from: ScreenPoint, to: ScreenPoint): void {
+    this.takeOver()
+    const { x, y } = this.toGraph(from)
+    this.scale = this.targetScale = limitScale(this.scale * factor)
+    this.panX = to.x - x * this.scale
+    this.panY = to.y - y * this.scale
+  }
+
+  flyTo(node: SceneNode, scale: number): void {
+    this.isFitting = false
+    this.destination = node
+    this.targetScale = limitScale(scale)
+    this.zoomPoint = null
+  }
+
+  /** Whoever flies to a node that is gone would never arrive. */
+  forget(isThere: (node: SceneNode) => boolean): void {
+    if (this.destination && !isThere(this.destination)) this.destination = null
+  }
+
+  /** `frames` is the time since the last step in sixtieths of a second. Answers whether it moved. */
+  step(nodes: readonly SceneNode[], frames: number, isHeld: boolean): boolean {
+    if (this.isFitting && nodes.length > 0) return this.fit(nodes, frames)
+    const drifts = !isHeld && Math.max(Math.abs(this.driftX), Math.abs(this.driftY)) > 0.05
+    if (drifts) {
+      this.panX += this.driftX * frames
+      this.panY += this.driftY * frames
+      this.driftX *= driftKept ** frames
+      this.driftY *= driftKept ** frames
+    }
+    const zooms = this.zoom(frames)
+    return this.fly(frames, zooms || drifts) || zooms || drifts
+  }
+
+  private fit(nodes: readonly SceneNode[], frames: number): boolean {
+    const { width, height, scale, panX, panY, jumps } = this
+    const places = nodes.map(({ place }) => place)
+    const fit = fitView(places, width, height)
+    const share = jumps ? 0 : kept ** frames
+    this.targetScale = fit.scale
+    this.scale = mixToward(scale, fit.scale, share)
+    this.panX = mixToward(panX, width / 2 - fit.cx * this.scale, share)
+    this.panY = mixToward(panY, height / 2 - fit.cy * this.scale, share)
+    this.jumps = false
+    const way = Math.max(Math.abs(this.panX - panX), Math.abs(this.panY - panY))
+    return !jumps && (Math.abs(this.scale - scale) > 0.002 * scale || way > 0.5)
+  }
+
+  private zoom(frames: number): boolean {
+    const { scale, targetScale, width, height } = this
+    if (Math.max(scale / targetScale, targetScale / scale) < 1.01) return false
+    const point = this.zoomPoint ?? { x: width / 2, y: height / 2 }
+    const { x, y } = this.toGraph(point)
+    this.scale = mixToward(scale, targetScale, kept ** frames)
+    this.panX = point.x - x * this.scale
+    this.panY = point.y - y * this.scale
+    return true
+  }
+
+  private fly(frames: number, isMoving: boolean): boolean {
+    const { destination, width, height, scale } = this
+    if (!destination) return false
+    const [x = 0, y = 0] = destination.shown
+    const [panX, panY] = [width / 2 - x * scale, height / 2 - y * scale]
+    if (Math.max(Math.abs(panX - this.panX), Math.abs(panY - this.panY)) > 0.5) {
+      this.panX = mixToward(this.panX, panX, kept ** frames)
+      this.panY = mixToward(this.panY, panY, kept ** frames)
+      return true
+    }
+    if (!isMoving) this.destination = null
+    return false
+  }
+}

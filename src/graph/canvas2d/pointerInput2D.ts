@@ -1,0 +1,215 @@
+/** What pointer, wheel and keys do to the flat graph. */
+import { isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import type { SceneNode } from "../shared/sceneGraph.ts"
+import { isDoubleTap, type LastTap } from "../shared/selectionState.ts"
+import type { ScreenPoint } from "./camera2D.ts"
+import type { GraphCanvas2D } from "./graphCanvas2D.ts"
+
+/** A press that moves farther is a drag. */
+const clickReach = 5
+
+const wheelUnits = [1, 40, 800]
+
+const isFar = (a: ScreenPoint, b: ScreenPoint): boolean =>
+  Math.hypot(a.x - b.x, a.y - b.y) > clickReach
+
+const middle = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({
+  x: (a.x + b.x) / 2,
+  y: (a.y + b.y) / 2,
+})
+
+interface Press {
+  readonly at: ScreenPoint
+  /** Null on the background. */
+  readonly node: SceneNode | null
+  hasMoved: boolean
+}
+
+export class PointerInput2D {
+  /** Where the pointer is, as long as it is over the graph. */
+  pointer: ScreenPoint | null = null
+  press: Press | null = null
+  private readonly scene: GraphCanvas2D
+  private readonly listeners = new AbortController()
+  /** Fingers on the screen; two of them zoom. */
+  private readonly touches = new Map<number, ScreenPoint>()
+  private lastTap: LastTap<SceneNode> | null = null
+
+  constructor(scene: GraphCanvas2D) {
+    this.scene = scene
+    const listen = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      handle: (event: HTMLElementEventMap[Type]) => void,
+    ) => {
+      const { signal } = this.listeners
+      const run = (event: HTMLElementEventMap[Type]) => {
+        handle(event)
+        scene.changed()
+      }
+      scene.container.addEventListener(type, run, { signal, passive: false })
+    }
+    listen("wheel", event => this.onWheel(event))
+    listen("pointerdown", event => this.onDown(event))
+    listen("pointermove", event => this.onMove(event))
+    listen("pointerup", event => this.onUp(event))
+    listen("pointercancel", event => this.onCancel(event))
+    listen("pointerleave", () => {
+      this.pointer = null
+    })
+    listen("dblclick", event => this.onDoubleClick(event))
+    listen("mousedown", event => {
+      // Or the browser would scroll by itself.
+      if (event.button === 1) event.preventDefault()
+    })
+    listen("keydown", event => this.onKey(event))
+  }
+
+  get dragged(): SceneNode | null {
+    return this.press?.hasMoved ? this.press.node : null
+  }
+
+  get isPanning(): boolean {
+    return this.press !== null && this.press.node === null
+  }
+
+  stop(): void {
+    this.listeners.abort()
+  }
+
+  /** After notes went. */
+  forget(isThere: (node: SceneNode) => boolean): void {
+    if (this.press?.node && !isThere(this.press.node)) this.press = null
+    if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
+  }
+
+  /** Lets go of what is being dragged. */
+  drop(): void {
+    const { dragged } = this
+    this.press = null
+    if (dragged) this.scene.letGo(dragged)
+  }
+
+  private pointOf({ clientX, clientY }: MouseEvent): ScreenPoint {
+    const { left, top } = this.scene.container.getBoundingClientRect()
+    return { x: clientX - left, y: clientY - top }
+  }
+
+  private onWheel(event: WheelEvent): void {
+    event.preventDefault()
+    const delta = event.deltaY * (wheelUnits[event.deltaMode] ?? 1)
+    this.scene.camera.zoomBy(1.5 ** (-delta / 120), this.pointOf(event))
+  }
+
+  private onDown(event: PointerEvent): void {
+    const { scene } = this
+    if (event.button > 1) return
+    const at = this.pointOf(event)
+    scene.container.setPointerCapture(event.pointerId)
+    scene.camera.halt()
+    if (event.pointerType === "touch") {
+      this.touches.set(event.pointerId, at)
+      if (this.touches.size > 1) {
+        this.drop()
+        return
+      }
+    }
+    const node = scene.nodeAt(at)
+    if (node || event.button === 0) this.press = { at, node, hasMoved: false }
+  }
+
+  private onMove(event: PointerEvent): void {
+    const { scene, press, touches } = this
+    const at = this.pointOf(event)
+    const before = this.pointer ?? at
+    this.pointer = at
+    if (touches.size > 1) {
+      this.pinch(event.pointerId, at)
+      return
+    }
+    if (touches.has(event.pointerId)) touches.set(event.pointerId, at)
+    if (!press) return
+    press.hasMoved ||= isFar(at, press.at)
+    const { camera } = scene
+    if (press.node) {
+      if (press.hasMoved) scene.drag(press.node, at)
+      return
+    }
+    const [dx, dy] = [at.x - before.x, at.y - before.y]
+    if (dx === 0 && dy === 0) return
+    camera.takeOver()
+    camera.panX += dx
+    camera.panY += dy
+    camera.driftX = 0.8 * camera.driftX + 0.2 * dx
+    camera.driftY = 0.8 * camera.driftY + 0.2 * dy
+  }
+
+  private pinch(pointerId: number, at: ScreenPoint): void {
+    const { touches, scene } = this
+    const from = touches.get(pointerId)
+    const other = [...touches].find(([id]) => id !== pointerId)?.[1]
+    if (!from || !other) return
+    touches.set(pointerId, at)
+    const spread = (point: ScreenPoint) =>
+      Math.max(1, Math.hypot(point.x - other.x, point.y - other.y))
+    scene.camera.pinch(spread(at) / spread(from), middle(from, other), middle(at, other))
+  }
+
+  private onUp(event: PointerEvent): void {
+    const { scene, press } = this
+    this.endTouch(event)
+    this.press = null
+    if (!press) return
+    const { node, hasMoved } = press
+    if (hasMoved) {
+      this.lastTap = null
+      if (node) scene.letGo(node)
+      return
+    }
+    const at = this.pointOf(event)
+    const isWalk = scene.isGlobal && !isNewTabGesture(event)
+    // The event of the double click, which follows, does the rest.
+    if (isWalk && isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
+    this.lastTap = node && isWalk ? { node, time: event.timeStamp, ...at } : null
+    if (node) {
+      if (isWalk) {
+        const near = scene.selection.state.anchor?.near.has(node) ?? false
+        scene.walk({ type: "click", node, near })
+      }
+      scene.hooks.onOpen(node.id, event)
+    } else if (isWalk) scene.walk({ type: "cancel" })
+  }
+
+  private onCancel(event: PointerEvent): void {
+    this.endTouch(event)
+    this.drop()
+  }
+
+  private endTouch({ pointerId, pointerType }: PointerEvent): void {
+    this.touches.delete(pointerId)
+    if (pointerType === "touch") this.pointer = null
+  }
+
+  private onDoubleClick(event: MouseEvent): void {
+    const { scene, lastTap } = this
+    const at = this.pointOf(event)
+    const isTapped =
+      lastTap && event.timeStamp - lastTap.time < 1000 && !isFar(at, { x: lastTap.x, y: lastTap.y })
+    // The first click may have moved the camera.
+    const node = isTapped ? lastTap.node : scene.nodeAt(at)
+    if (!node) scene.camera.fitAgain()
+    else if (isNewTabGesture(event)) return
+    else if (scene.isGlobal) {
+      this.lastTap = null
+      scene.walk({ type: "double", node })
+    } else if (!event.shiftKey) scene.hooks.onRecenter(node.id)
+  }
+
+  private onKey(event: KeyboardEvent): void {
+    const { scene } = this
+    if (event.key !== "Escape" || isComposingKey(event) || !scene.isGlobal || !scene.selection.node)
+      return
+    event.preventDefault()
+    scene.walk({ type: "cancel" })
+  }
+}

@@ -1,0 +1,75 @@
+/** How the neighbours of a selected note gather in a ring around it and float there. */
+
+/** Positions on two or three axes. */
+export type Vector = number[]
+
+const prime = 16_777_619
+
+/** The FNV-1a hash. */
+const hash = (text: string, start: number): number => {
+  let value = start
+  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), prime)
+  return value >>> 0
+}
+
+const hashStart = 2_166_136_261
+
+/** A number from 0 to 1 that is the same for the same id, whenever and wherever. */
+export const unitHash = (id: string): number => hash(id, hashStart) / 2 ** 32
+
+export const ringRadius = (neighbours: number): number =>
+  250 * Math.sqrt(Math.max(4, neighbours) / 4)
+
+/** Draws far neighbours to just inside the ring and leaves near ones almost where they are. */
+export const ringPullOffset = (
+  anchor: readonly number[],
+  node: readonly number[],
+  ring: number,
+): Vector => {
+  const way = node.map((place, axis) => place - anchor[axis]!)
+  const distance = Math.hypot(...way)
+  if (distance < 1e-6) return way.map(() => 0)
+  const factor = (ring * (1 - Math.exp(-distance / ring)) - distance) / distance
+  return way.map(part => part * factor)
+}
+
+/** Neighbours arrive one after the other. */
+export const nodeStiffness = (id: string): number => 110 + 60 * unitHash(id)
+
+const damping = 13
+const settled = 0.05
+
+/** Moves `position` on towards its target and answers whether it still moves. */
+export const springStep = (
+  position: Vector,
+  velocity: Vector,
+  target: readonly number[],
+  stiffness: number,
+  seconds: number,
+): boolean => {
+  let isMoving = false
+  for (let axis = 0; axis < position.length; axis++) {
+    const end = target[axis]!
+    velocity[axis]! += ((end - position[axis]!) * stiffness - damping * velocity[axis]!) * seconds
+    position[axis]! += velocity[axis]! * seconds
+    if (Math.abs(end - position[axis]!) <= settled && Math.abs(velocity[axis]!) <= settled) {
+      position[axis] = end
+      velocity[axis] = 0
+    } else isMoving = true
+  }
+  return isMoving
+}
+
+/** A slow floating about the place, each node and axis in its own time. */
+export const wobble = (id: string, seconds: number, amplitude: number, axes: number): Vector =>
+  Array.from({ length: axes }, (_, axis) => {
+    const seed = hash(id, hashStart ^ Math.imul(axis + 1, 374_761_393))
+    const frequency = 0.5 + (0.6 * seed) / 2 ** 32
+    const phase = (2 * Math.PI * (Math.imul(seed, 2_654_435_761) >>> 0)) / 2 ** 32
+    const turn = frequency * seconds
+    return amplitude * (0.7 * Math.sin(turn + phase) + 0.3 * Math.sin(2.3 * turn + 1.7 * phase))
+  })
+
+/** Eases towards a value: `kept` of the distance remains. */
+export const mixToward = (value: number, target: number, kept = 0.9): number =>
+  value * kept + target * (1 - kept)

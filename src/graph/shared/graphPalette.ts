@@ -1,0 +1,85 @@
+/** The colours of the graph, from the theme. */
+import { classNodeColorVariable } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { cssColourToRgb, type Rgb, rgbToHex, rgbToInt } from "#shared/lib/cssColorPixel.ts"
+import type { SceneNodeLook } from "./sceneGraph.ts"
+
+/** Each written as #rrggbb. */
+export interface GraphPalette {
+  readonly label: string
+  readonly labelDim: string
+  readonly edge: string
+  /** Links of the note that is looked at. */
+  readonly edgeNear: string
+  readonly background: string
+  /** What marks the selected note. */
+  readonly focus: string
+}
+
+export const graphPaletteDefaults: { readonly light: GraphPalette; readonly dark: GraphPalette } = {
+  light: {
+    label: "#3f3f46",
+    labelDim: "#c4c4cc",
+    edge: "#dcdfe3",
+    edgeNear: "#8b8f98",
+    background: "#ffffff",
+    focus: "#d99a00",
+  },
+  dark: {
+    label: "#e4e4e7",
+    labelDim: "#52525b",
+    edge: "#3a3f46",
+    edgeNear: "#9ca3af",
+    background: "#18181b",
+    focus: "#ffc403",
+  },
+}
+
+const variables: Readonly<Record<keyof GraphPalette, string>> = {
+  label: "--graph-label",
+  labelDim: "--graph-label-dim",
+  edge: "--graph-edge",
+  edgeNear: "--graph-edge-near",
+  background: "--background",
+  focus: "--graph-focus",
+}
+
+type Style = Pick<CSSStyleDeclaration, "getPropertyValue">
+
+export const buildGraphPalette = (style: Style, dark: boolean): GraphPalette => {
+  const palette = { ...graphPaletteDefaults[dark ? "dark" : "light"] }
+  for (const name of Object.keys(variables) as (keyof GraphPalette)[]) {
+    const color = style.getPropertyValue(variables[name]).trim()
+    if (color) palette[name] = rgbToHex(cssColourToRgb(color))
+  }
+  return palette
+}
+
+export const classNodeColour = (classId: string, style: Style): Rgb =>
+  cssColourToRgb(style.getPropertyValue(classNodeColorVariable(classId)).trim())
+
+/** On a light ground ideas are gold with a rim, since plain gold would be too faint. */
+export const isIdeaOutlined = (classId: string, dark: boolean): boolean =>
+  !dark && classId === classIds.idea
+
+export const nodeLooks = (
+  objects: readonly ObjectRecord[],
+  style: Style,
+  dark: boolean,
+): SceneNodeLook[] => {
+  const tints = new Map<string, number>()
+  const tintOf = (classId: string) => {
+    const known = tints.get(classId)
+    if (known !== undefined) return known
+    const tint = rgbToInt(classNodeColour(classId, style))
+    tints.set(classId, tint)
+    return tint
+  }
+  return objects.map(({ id, title, objectClassId }) => ({
+    id,
+    title,
+    tint: tintOf(objectClassId),
+    outlined: isIdeaOutlined(objectClassId, dark),
+  }))
+}

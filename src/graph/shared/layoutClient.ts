@@ -1,0 +1,107 @@
+import type {
+  GraphLayout,
+  LayoutWorkerMessage,
+  LayoutWorkerReply,
+} from "../layout/layoutMessages.ts"
+import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
+
+interface LayoutClientOptions {
+  /** The name of the worker, for whoever looks at what a page runs. */
+  readonly name: string
+  readonly layout: GraphLayout
+  /** Called after every tick. */
+  readonly onReply: (done: boolean) => void
+}
+
+/** A graph's own layout worker. Buffers that were sent are gone. */
+export class LayoutClient {
+  /** The newest positions that are not drawn yet; whoever draws them takes them away. */
+  latest: Float32Array | null = null
+  /** 0 at rest. */
+  heat = 0
+  /** Whether there were positions since the layout was chosen. */
+  hasMoved = false
+  private run = 0
+  private readonly worker: Worker
+
+  constructor({ name, layout, onReply }: LayoutClientOptions) {
+    this.worker = new Worker(new URL("../layout/layoutWorker.ts", import.meta.url), {
+      type: "module",
+      name,
+    })
+    this.worker.onmessage = ({ data }: MessageEvent<LayoutWorkerReply>) => {
+      // What belongs to an older list of nodes is of no use.
+      if (data.run !== this.run) return
+      this.latest = data.positions
+      this.heat = data.done ? 0 : data.alpha
+      this.hasMoved = true
+      onReply(data.done)
+    }
+    this.worker.onerror = ({ message }) => console.error("[graph] layout worker", message)
+    this.shape(layout, 0)
+  }
+
+  private send(message: LayoutWorkerMessage): void {
+    const lists = message.type === "data" || message.type === "add" ? message : null
+    this.worker.postMessage(message, lists ? [lists.positions.buffer, lists.links.buffer] : [])
+  }
+
+  shape(layout: GraphLayout, alpha: number): void {
+    this.send({ type: "shape", layout, alpha })
+  }
+
+  /**
+   * Sends all nodes and links; `keep` says which nodes the layout knows, and where they were in its
+   * list. The others begin at their places, or at those of `positions`.
+   */
+  replace(graph: SceneGraph, keep: Int32Array, alpha: number, positions = packPlaces(graph.nodes)) {
+    this.latest = null
+    this.send({ type: "data", run: ++this.run, keep, positions, links: packLinks(graph), alpha })
+  }
+
+  /** Sends the nodes and links from these places in their lists on. */
+  add(graph: SceneGraph, firstNode: number, firstLink: number, alpha: number): void {
+    const positions = packPlaces(graph.nodes.slice(firstNode))
+    const links = packLinks(graph, firstLink)
+    this.send({ type: "add", run: ++this.run, positions, links, alpha })
+  }
+
+  drag({ index, place: [x = 0, y = 0, z] }: SceneNode): void {
+    this.send({ type: "drag", index, x, y, ...(z !== undefined && { z }) })
+  }
+
+  release({ index }: SceneNode): void {
+    this.send({ type: "release", index })
+  }
+
+  /** Keeps the node at the origin. */
+  pin({ index }: SceneNode): void {
+    this.send({ type: "pin", index, x: 0, y: 0 })
+  }
+
+  theta(theta: number): void {
+    this.send({ type: "theta", theta })
+  }
+
+  stop(): void {
+    this.worker.terminate()
+  }
+}
+
+export const packPlaces = (nodes: readonly SceneNode[]): Float32Array => {
+  const axes = nodes[0]?.place.length ?? 0
+  const packed = new Float32Array(nodes.length * axes)
+  nodes.forEach(({ place }, i) => {
+    packed.set(place, i * axes)
+  })
+  return packed
+}
+
+const packLinks = ({ links }: SceneGraph, from = 0): Int32Array => {
+  const packed = new Int32Array(2 * (links.length - from))
+  for (let i = from; i < links.length; i++) {
+    packed[2 * (i - from)] = links[i]!.source.index
+    packed[2 * (i - from) + 1] = links[i]!.target.index
+  }
+  return packed
+}

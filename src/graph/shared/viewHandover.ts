@@ -1,0 +1,68 @@
+/** What the flat and the deep graph agree on, so that one can follow the other without a jump. */
+import type { GraphShape } from "#core/navigation/notes/viewPreferences.ts"
+
+export interface FlatView {
+  /** The point of the graph in the middle of the screen. */
+  readonly cx: number
+  readonly cy: number
+  /** Pixels for each unit of the graph. */
+  readonly scale: number
+}
+
+/** What a graph leaves for the one that takes its place. All places are flat, with y downward. */
+export interface GraphHandoff {
+  readonly positions: ReadonlyMap<string, { readonly x: number; readonly y: number }>
+  readonly view: FlatView
+  readonly selected: string | null
+  readonly anchor: string | null
+  readonly seen: readonly string[]
+}
+
+export interface HandoffSlot {
+  current: GraphHandoff | null
+}
+
+export const takeHandoff = (slot: HandoffSlot | undefined): GraphHandoff | null => {
+  const handoff = slot?.current ?? null
+  if (slot) slot.current = null
+  return handoff
+}
+
+export const smallestScale = 1 / 128
+export const largestScale = 8
+
+/** The air around a graph that fits the screen, in pixels. */
+export const fitMargin = 56
+
+/** Shows all points, but none of them larger than life. A point is its places on the axes. */
+export const fitView = (
+  points: Iterable<readonly number[]>,
+  width: number,
+  height: number,
+  margin = fitMargin,
+  smallest = smallestScale,
+): FlatView => {
+  let [left, right, top, bottom] = [Infinity, -Infinity, Infinity, -Infinity]
+  for (const [x = Number.NaN, y = Number.NaN] of points) {
+    if (!Number.isFinite(x) || !Number.isFinite(y)) continue
+    if (x < left) left = x
+    if (x > right) right = x
+    if (y < top) top = y
+    if (y > bottom) bottom = y
+  }
+  if (left > right) return { cx: 0, cy: 0, scale: 1 }
+  const room = (size: number) => Math.max(1, size - 2 * margin)
+  const fit = Math.min(room(width) / (right - left), room(height) / (bottom - top), 1)
+  return { cx: (left + right) / 2, cy: (top + bottom) / 2, scale: Math.max(smallest, fit) }
+}
+
+/** Which shape to show now, given the one that the user wants and the one that is on the screen. */
+export const resolveShownShape = (
+  wanted: GraphShape,
+  shown: GraphShape,
+  { playing, ready3D }: { readonly playing: boolean; readonly ready3D: boolean },
+): GraphShape => {
+  if (wanted === "3d") return ready3D ? wanted : shown
+  // First the deep graph flattens itself.
+  return shown === "3d" && !playing ? shown : wanted
+}

@@ -1,0 +1,118 @@
+import { Search, SquareArrowOutUpRight } from "lucide-react"
+import { useMemo, useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import {
+  CommandEmpty,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
+import { rankGraphMatches } from "./rankGraphMatches.ts"
+
+interface GraphFindPopoverProps {
+  readonly host: HTMLElement | null
+  readonly nodes: readonly ObjectRecord[]
+  /** Shows the note in the graph. */
+  readonly onPick: (id: string, keys: ClickKeys) => void
+  /** Where picking alone doesn't open the note. */
+  readonly onOpen?: ((id: string, keys: ClickKeys) => void) | undefined
+}
+
+const noKeys: ClickKeys = { shiftKey: false, metaKey: false, ctrlKey: false }
+
+const FindList = ({
+  nodes,
+  onPick,
+  onOpen,
+}: Pick<GraphFindPopoverProps, "nodes" | "onPick" | "onOpen">) => {
+  const [query, setQuery] = useState("")
+  const matches = useMemo(() => rankGraphMatches(nodes, query), [nodes, query])
+  // The list tells which row was chosen, but not how.
+  const keys = useRef(noKeys)
+  return (
+    <CommandList
+      label={translate("graphView.findAnObjectInTheGraph")}
+      shouldFilter={false}
+      onClickCapture={event => {
+        keys.current = event
+      }}
+      onKeyDownCapture={event => {
+        keys.current = event
+      }}
+    >
+      <CommandInput
+        autoFocus
+        value={query}
+        onValueChange={setQuery}
+        placeholder={translate("graphView.findAnObjectInTheGraph2")}
+        aria-label={translate("graphView.findAnObjectInTheGraph")}
+      />
+      {query.trim() && (
+        <CommandResults className="max-h-72">
+          <CommandEmpty>{translate("graphView.noMatchingObjectsInThisGraph")}</CommandEmpty>
+          {matches.map(node => (
+            <CommandItem
+              key={node.id}
+              value={node.id}
+              title={node.title}
+              onSelect={() => onPick(node.id, keys.current)}
+            >
+              <ObjectIcon
+                object={node}
+                classId={node.objectClassId}
+                className={classIconColor(node.objectClassId)}
+              />
+              <span className="min-w-0 flex-1 truncate">{node.title}</span>
+              {onOpen && (
+                <button
+                  type="button"
+                  tabIndex={-1}
+                  title={translate("searchDialog.open")}
+                  aria-label={translate("tableOfContents.openValue", { v0: node.title })}
+                  className="-me-1 grid size-6 flex-none place-items-center rounded-sm text-muted-foreground hover:bg-foreground/9 touch:size-9"
+                  onClick={event => {
+                    event.stopPropagation()
+                    onOpen(node.id, event)
+                  }}
+                  onAuxClick={event => {
+                    if (event.button !== 1) return
+                    event.preventDefault()
+                    onOpen(node.id, event)
+                  }}
+                >
+                  <SquareArrowOutUpRight aria-hidden className="size-3.5" />
+                </button>
+              )}
+            </CommandItem>
+          ))}
+        </CommandResults>
+      )}
+    </CommandList>
+  )
+}
+
+export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopoverProps) => {
+  const [isOpen, setOpen] = useState(false)
+  const closing = (run: GraphFindPopoverProps["onPick"]) => (id: string, keys: ClickKeys) => {
+    setOpen(false)
+    run(id, keys)
+  }
+  return (
+    <GraphToolbarPopover
+      host={host}
+      label={translate("graphView.find")}
+      icon={Search}
+      open={isOpen}
+      onOpenChange={setOpen}
+      className="w-76 p-0"
+    >
+      <FindList nodes={nodes} onPick={closing(onPick)} onOpen={onOpen && closing(onOpen)} />
+    </GraphToolbarPopover>
+  )
+}

@@ -1,0 +1,162 @@
+import { Play, Settings2 } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import {
+  type GraphFilter,
+  type GraphFilters,
+  type GraphPace,
+  type GraphShape,
+  graphFiltersPref,
+  graphShapePref,
+  graphSoundPref,
+} from "#core/navigation/notes/viewPreferences.ts"
+import { currentPref, setPref } from "#data/prefs/preference.ts"
+import { usePref } from "#data/prefs/usePref.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { Switch } from "#shared/controls/Switch.tsx"
+import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
+
+export type GraphScope = keyof GraphFilters
+
+const filterLabels: Readonly<Record<keyof GraphFilter, MessageKey>> = {
+  tags: "objectHeader.tags",
+  blockRefs: "graphView.blockReferences",
+  time: "graphView.journalAndTime",
+}
+
+const filterNames = Object.keys(filterLabels) as (keyof GraphFilter)[]
+
+export const setGraphFilter = (scope: GraphScope, patch: Partial<GraphFilter>): void => {
+  const filters = currentPref(graphFiltersPref)
+  setPref(graphFiltersPref, { ...filters, [scope]: { ...filters[scope], ...patch } })
+}
+
+/** The shapes that there are, with their names. */
+export const graphShapeLabels: Readonly<Partial<Record<GraphShape, MessageKey>>> = {
+  classic: "graphView.shapeClassic",
+  brain: "graphView.shapeBrain",
+}
+
+const paceLabels: Readonly<Record<GraphPace, MessageKey>> = {
+  normal: "graphView.paceNormal",
+  fast: "graphView.paceFast",
+  ultrafast: "graphView.paceUltrafast",
+}
+
+const options = <Value extends string>(labels: Readonly<Partial<Record<Value, MessageKey>>>) =>
+  (Object.entries(labels) as [Value, MessageKey][]).map(([value, label]) => ({
+    value,
+    label: translate(label),
+  }))
+
+const SwitchRow = ({
+  label,
+  isOn,
+  onChange,
+}: {
+  readonly label: MessageKey
+  readonly isOn: boolean
+  readonly onChange: (isOn: boolean) => void
+}) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is the control.
+  <label className="flex min-h-8.5 items-center justify-between gap-4 touch:min-h-11">
+    {translate(label)}
+    <Switch checked={isOn} onCheckedChange={onChange} />
+  </label>
+)
+
+const ChoiceRow = ({
+  label,
+  children,
+}: {
+  readonly label: string
+  readonly children: ReactNode
+}) => (
+  <div className="grid gap-1.5 py-1.5">
+    <span aria-hidden className="text-xs text-muted-foreground">
+      {label}
+    </span>
+    {children}
+  </div>
+)
+
+interface GraphSettingsPopoverProps {
+  readonly host: HTMLElement | null
+  readonly scope: GraphScope
+  /** How much the graph shows. */
+  readonly count: string
+  readonly pace: GraphPace
+  readonly onPace: (pace: GraphPace) => void
+  readonly canPlay: boolean
+  readonly onPlay: () => void
+}
+
+export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
+  const { host, scope, count, pace, onPace, canPlay, onPlay } = props
+  const [isOpen, setOpen] = useState(false)
+  const filters = usePref(graphFiltersPref)[scope]
+  const hasSound = usePref(graphSoundPref)
+  const shape = usePref(graphShapePref)
+  return (
+    <GraphToolbarPopover
+      host={host}
+      label={translate("graphView.settings")}
+      icon={Settings2}
+      badge={filterNames.filter(name => !filters[name]).length}
+      open={isOpen}
+      onOpenChange={setOpen}
+      className="w-68 py-2"
+    >
+      {filterNames.map(name => (
+        <SwitchRow
+          key={name}
+          label={filterLabels[name]}
+          isOn={filters[name]}
+          onChange={isOn => setGraphFilter(scope, { [name]: isOn })}
+        />
+      ))}
+      {scope === "global" && (
+        <>
+          <SwitchRow
+            label="graphView.sound"
+            isOn={hasSound}
+            onChange={isOn => setPref(graphSoundPref, isOn)}
+          />
+          <div className="flex min-h-8.5 items-center justify-between gap-4">
+            {translate("graphView.growth")}
+            <Button
+              size="sm"
+              disabled={!canPlay}
+              onClick={() => {
+                setOpen(false)
+                onPlay()
+              }}
+            >
+              <Play aria-hidden />
+              {translate("graphView.play")}
+            </Button>
+          </div>
+          <ChoiceRow label={translate("graphView.shape")}>
+            <SegmentedControl
+              label={translate("graphView.shape")}
+              value={shape}
+              options={options(graphShapeLabels)}
+              onChange={next => setPref(graphShapePref, next)}
+            />
+          </ChoiceRow>
+          <ChoiceRow label={translate("graphView.pace")}>
+            <SegmentedControl
+              label={translate("graphView.pace")}
+              value={pace}
+              options={options(paceLabels)}
+              onChange={onPace}
+            />
+          </ChoiceRow>
+        </>
+      )}
+      <p className="pt-1.5 pb-1 text-xs text-muted-foreground tabular-nums">{count}</p>
+    </GraphToolbarPopover>
+  )
+}

@@ -1,0 +1,51 @@
+import type { LucideIcon } from "lucide-react"
+import type { ReactNode } from "react"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+
+interface GraphToolbarPopoverProps {
+  /** The section that may be in full screen. */
+  readonly host: HTMLElement | null
+  readonly label: string
+  readonly icon: LucideIcon
+  /** How many choices differ from the usual ones. */
+  readonly badge?: number
+  readonly open: boolean
+  readonly onOpenChange: (open: boolean) => void
+  readonly className?: string
+  readonly children: ReactNode
+}
+
+export const GraphToolbarPopover = ({
+  host,
+  label,
+  icon: Icon,
+  badge = 0,
+  open,
+  onOpenChange,
+  className,
+  children,
+}: GraphToolbarPopoverProps) => (
+  <Popover open={open} onOpenChange={onOpenChange}>
+    <PopoverTrigger asChild>
+      <IconButton label={label} className="relative">
+        <Icon aria-hidden />
+        {badge > 0 && (
+          <span className="absolute end-0.5 top-0.5 grid h-3.5 min-w-3.5 place-items-center rounded-full bg-primary px-0.5 text-[10px]/none font-medium text-primary-foreground">
+            {badge}
+          </span>
+        )}
+      </IconButton>
+    </PopoverTrigger>
+    <PopoverContent
+      label={label}
+      container={host}
+      side="top"
+      align="end"
+      sideOffset={8}
+      className={className}
+    >
+      {children}
+    </PopoverContent>
+  </Popover>
+)

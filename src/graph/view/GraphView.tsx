@@ -1,0 +1,282 @@
+/** The screen around a graph, of all notes or of what surrounds one note. */
+import { Expand, Maximize2, Minimize2, Shrink, Square, Waypoints } from "lucide-react"
+import { useCallback, useEffect, useRef, useState } from "react"
+import {
+  type ClickKeys,
+  isNewTabGesture,
+  openObjectFromEventClosingPanel,
+  openObjectInBackgroundTab,
+} from "#core/navigation/links/linkClicks.tsx"
+import {
+  graphFiltersPref,
+  graphPacePref,
+  graphShapePref,
+  graphSoundPref,
+} from "#core/navigation/notes/viewPreferences.ts"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { currentPref, setPref } from "#data/prefs/preference.ts"
+import { usePref } from "#data/prefs/usePref.ts"
+import { useGraphConnections } from "#data/store/graphConnections.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { setGraphCenter } from "#model/store/graphCenter.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import GlobalCanvas from "../canvas2d/GlobalCanvas.tsx"
+import type { NodeRequest } from "../shared/graphCanvas.ts"
+import { buildGrowthPlan, type GrowthPlan } from "../shared/growthPlan.ts"
+import type { GraphProgress } from "../shared/growthPlayer.ts"
+import type { HandoffSlot } from "../shared/viewHandover.ts"
+import { BrainWalkHint } from "./BrainWalkHint.tsx"
+import { GraphFindPopover } from "./GraphFindPopover.tsx"
+import { GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
+import { playClickSound } from "./playClickSound.ts"
+import { useFullscreen } from "./useFullscreen.ts"
+import { useGraphSnapshot } from "./useGraphSnapshot.ts"
+
+const maxLocalDepth = 2
+
+const openFromGlobalGraph = (id: string, event: ClickKeys): void => {
+  if (isNewTabGesture(event)) openObjectInBackgroundTab(id)
+  else openInPanel(id, null, "current")
+}
+
+const countText = (notes: number, links: number): string =>
+  `${translate("messages.objects", { count: notes })} · ${translate("messages.edges", { count: links })}`
+
+const growthText = (plan: GrowthPlan, progress: GraphProgress | null): string =>
+  progress
+    ? `${dayOfTime(progress.time)} · ${formatNumber(progress.shown)} / ${formatNumber(progress.total)}`
+    : `1 / ${formatNumber(plan.order.length)}`
+
+const Banner = ({
+  error,
+  onRetry,
+}: {
+  readonly error?: string | undefined
+  readonly onRetry: () => void
+}) => {
+  const isUnsaved = useOutlineStore(({ saveState }) => saveState === "error")
+  if (!error && !isUnsaved) return null
+  return (
+    <div className="absolute start-3 top-3 z-10 grid max-w-[min(26rem,calc(100%-1.5rem))] gap-2">
+      {error && (
+        <InlineAlert
+          kind="error"
+          action={
+            <Button size="sm" onClick={onRetry}>
+              {translate("common.retry")}
+            </Button>
+          }
+        >
+          {translate("graphView.couldNotLoadConnections")}
+        </InlineAlert>
+      )}
+      {isUnsaved && (
+        <InlineAlert kind="warning">
+          {translate("graphView.contentCouldNotBeSavedConnectionsReflect")}
+        </InlineAlert>
+      )}
+    </div>
+  )
+}
+
+interface GraphViewProps {
+  /** The note whose surroundings are shown; without one it is the graph of all notes. */
+  readonly center?: string
+  /** The note in the main area. */
+  readonly current?: string | null
+}
+
+const useRequest = () => {
+  const [request, setRequest] = useState<NodeRequest>()
+  const ask = useCallback(
+    (id: string) => setRequest(last => ({ id, revision: (last?.revision ?? 0) + 1 })),
+    [],
+  )
+  return [request, ask] as const
+}
+
+const GraphView = ({ center, current }: GraphViewProps) => {
+  useLanguage()
+  const scope = center === undefined ? "global" : "local"
+  const isGlobal = scope === "global"
+  const [section, setSection] = useState<HTMLElement | null>(null)
+  const { fullscreen, enter, exit } = useFullscreen(section)
+  const [depth, setDepth] = useState(1)
+  const filters = usePref(graphFiltersPref, value => value[scope])
+  const { connections, ready, error, retry } = useGraphConnections()
+  const snapshot = useGraphSnapshot({ ...filters, connections, center, depth })
+  const { nodes, edges } = snapshot
+  const title = useOutlineStore(({ objects }) => objects.get(center ?? "")?.title)
+
+  const shape = usePref(graphShapePref)
+  const layout = isGlobal && shape === "brain" ? "brain" : "classic"
+  const [handoff] = useState<HandoffSlot>(() => ({ current: null }))
+  const [focus, focusOn] = useRequest()
+  const [pick, pickNode] = useRequest()
+
+  const [pace, setPace] = useState(() => graphPacePref.read())
+  const [plan, setPlan] = useState<GrowthPlan | null>(null)
+  const [progress, setProgress] = useState<GraphProgress | null>(null)
+  const stopPlaying = () => {
+    setPlan(null)
+    setProgress(null)
+  }
+
+  const open = (id: string, event: ClickKeys) => {
+    const isAside = isNewTabGesture(event)
+    if (isGlobal) {
+      // In full screen one walks on; the note opens when one comes back.
+      if (!fullscreen || isAside) openFromGlobalGraph(id, event)
+      return
+    }
+    if (fullscreen && !isAside) exit()
+    openObjectFromEventClosingPanel(id, event)
+  }
+  const lastSelected = useRef<string | null>(null)
+  const onSelect = (id: string | null) => {
+    if (!isGlobal) return
+    lastSelected.current = id
+    if (id && currentPref(graphSoundPref)) playClickSound()
+  }
+  const wasFullscreen = useRef(false)
+  useEffect(() => {
+    if (isGlobal && wasFullscreen.current && !fullscreen && lastSelected.current) {
+      openInPanel(lastSelected.current, null, "current")
+    }
+    wasFullscreen.current = fullscreen
+  }, [fullscreen])
+
+  const count = ready
+    ? countText(progress?.shown ?? nodes.length, progress?.links ?? edges.length)
+    : translate("graphView.loadingConnections")
+  const name = translate(isGlobal ? "appSidebar.globalGraph" : "graphView.noteGraph")
+  return (
+    <section
+      ref={setSection}
+      aria-label={name}
+      data-note-visualization=""
+      data-visualization-fullscreen={fullscreen ? "" : undefined}
+      className={classNames(
+        "flex min-h-0 flex-1 flex-col",
+        fullscreen ? "fixed inset-0 z-40 bg-background" : "relative h-full",
+      )}
+    >
+      <h1 className="sr-only">{isGlobal ? name : title}</h1>
+      <p role="status" data-graph-count="" className="sr-only">
+        {count}
+      </p>
+      <Banner error={error} onRetry={retry} />
+      {!ready && !error && <p className="sr-only">{translate("graphView.loadingConnections")}</p>}
+      {ready && nodes.length === 0 && (
+        <EmptyState icon={<Waypoints aria-hidden />} className="m-auto">
+          {translate("graphView.noObjectsInThisScopeTryIncluding")}
+        </EmptyState>
+      )}
+      {ready && nodes.length > 0 && (
+        <GlobalCanvas
+          snapshot={snapshot}
+          center={center}
+          current={current}
+          layout={layout}
+          focus={focus}
+          pick={pick}
+          playing={plan !== null}
+          plan={plan}
+          pace={pace}
+          onProgress={setProgress}
+          onPlayEnd={stopPlaying}
+          onOpen={open}
+          onSelect={onSelect}
+          onRecenter={id => {
+            if (id !== center) setGraphCenter(id)
+          }}
+          handoff={handoff}
+        />
+      )}
+
+      <div className="pointer-events-none absolute inset-x-3 bottom-3 flex items-end justify-between gap-3 *:pointer-events-auto">
+        <div className="grid justify-items-start gap-2">
+          {ready && nodes.length > 1 && !plan && <BrainWalkHint kind={scope} />}
+          {!isGlobal && (
+            <div className="flex rounded-lg bg-background/85">
+              <IconButton
+                label={translate("graphView.showLess")}
+                disabled={depth === 1}
+                onClick={() => setDepth(depth - 1)}
+              >
+                <Shrink aria-hidden />
+              </IconButton>
+              <IconButton
+                label={translate("graphView.showMore")}
+                disabled={depth === maxLocalDepth}
+                onClick={() => setDepth(depth + 1)}
+              >
+                <Expand aria-hidden />
+              </IconButton>
+            </div>
+          )}
+          {plan && (
+            <div className="flex items-center gap-1.5 rounded-lg bg-background/85 ps-2.5 text-compact tabular-nums">
+              <span data-graph-growth="">{growthText(plan, progress)}</span>
+              <IconButton label={translate("graphView.stop")} onClick={stopPlaying}>
+                <Square aria-hidden />
+              </IconButton>
+            </div>
+          )}
+        </div>
+        <div className="flex rounded-lg bg-background/85">
+          <GraphFindPopover
+            host={section}
+            nodes={nodes}
+            onPick={(id, keys) => {
+              if (isGlobal) {
+                pickNode(id)
+                open(id, keys)
+              } else focusOn(id)
+            }}
+            onOpen={isGlobal ? undefined : open}
+          />
+          <GraphSettingsPopover
+            host={section}
+            scope={scope}
+            count={count}
+            pace={pace}
+            onPace={next => {
+              setPace(next)
+              setPref(graphPacePref, next)
+            }}
+            canPlay={ready && !plan && nodes.length > 1}
+            onPlay={() => {
+              setProgress(null)
+              setPlan(buildGrowthPlan(snapshot))
+            }}
+          />
+          <IconButton
+            label={translate(fullscreen ? "graphView.exitFullscreen" : "graphView.fullscreen")}
+            onClick={fullscreen ? exit : enter}
+          >
+            {fullscreen ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+          </IconButton>
+        </div>
+      </div>
+    </section>
+  )
+}
+
+export const GlobalGraph = () => <GraphView />
+
+/** In the panel: what surrounds the note where the walk has led. */
+export const LocalGraph = ({
+  objectId,
+  mainId,
+}: {
+  readonly objectId: string
+  readonly mainId: string | null
+}) => <GraphView center={objectId} current={mainId} />

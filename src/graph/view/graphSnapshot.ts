@@ -1,0 +1,99 @@
+/** Which notes the graph shows and which of them are linked. */
+import type { GraphFilter } from "#core/navigation/notes/viewPreferences.ts"
+import type { GraphConnection } from "#data/store/linkQueries.ts"
+import { graphModeOf } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { propertyEdges } from "#model/objects/propertyLinks.ts"
+
+export interface GraphEdge {
+  /** The id that comes first in the alphabet. */
+  readonly source: string
+  readonly target: string
+}
+
+export interface GraphSnapshot {
+  readonly nodes: readonly ObjectRecord[]
+  /** One for each pair, however many links there are; both ends are among the nodes. */
+  readonly edges: readonly GraphEdge[]
+}
+
+export interface GraphSnapshotOptions extends GraphFilter {
+  /** The note whose surroundings are shown; all notes without one. */
+  readonly center?: string | undefined
+  /** How many links away from it. */
+  readonly depth?: number | undefined
+}
+
+const isShown = (
+  { id, objectClassId }: ObjectRecord,
+  { tags, time, center }: GraphSnapshotOptions,
+): boolean => {
+  const mode = graphModeOf(objectClassId)
+  if (mode === "tagsToggle") return tags
+  if (mode === "timeToggle") return time || id === center
+  return mode === "always"
+}
+
+/** Collects pairs of nodes, each pair once. */
+const createEdges = (nodes: readonly ObjectRecord[]) => {
+  const places = new Map(nodes.map(({ id }, place) => [id, place]))
+  const known = new Set<number>()
+  const edges: GraphEdge[] = []
+  const add = (a: string, b: string) => {
+    const [from, to] = [places.get(a), places.get(b)]
+    if (from === undefined || to === undefined || from === to) return
+    const key = Math.min(from, to) * nodes.length + Math.max(from, to)
+    if (known.has(key)) return
+    known.add(key)
+    edges.push(a < b ? { source: a, target: b } : { source: b, target: a })
+  }
+  return { edges, add }
+}
+
+/** The ids that are at most `depth` links away from the centre, itself among them. */
+const surroundings = (edges: readonly GraphEdge[], center: string, depth: number): Set<string> => {
+  const neighbours = new Map<string, string[]>()
+  const link = (from: string, to: string) => {
+    const list = neighbours.get(from)
+    if (list) list.push(to)
+    else neighbours.set(from, [to])
+  }
+  for (const { source, target } of edges) {
+    link(source, target)
+    link(target, source)
+  }
+  const reached = new Set([center])
+  let rim = [center]
+  for (let round = 0; round < depth; round++) {
+    const next = new Set(rim.flatMap(id => neighbours.get(id) ?? []))
+    rim = [...next].filter(id => !reached.has(id))
+    for (const id of rim) reached.add(id)
+  }
+  return reached
+}
+
+export const buildGraphSnapshot = (
+  objects: ReadonlyMap<string, ObjectRecord>,
+  connections: readonly GraphConnection[],
+  options: GraphSnapshotOptions,
+): GraphSnapshot => {
+  const { tags, blockRefs, center, depth = 1 } = options
+  const nodes: ObjectRecord[] = []
+  for (const object of objects.values()) {
+    if (isLive(object) && isShown(object, options)) nodes.push(object)
+  }
+  const { edges, add } = createEdges(nodes)
+  for (const { source, target, kind } of connections) {
+    if (blockRefs || kind === "wiki") add(source, target)
+  }
+  for (const { source, target } of propertyEdges(objects)) add(source, target)
+  if (tags) {
+    for (const { id, properties } of nodes) for (const tag of properties.tags ?? []) add(id, tag)
+  }
+  if (center === undefined) return { nodes, edges }
+  const near = surroundings(edges, center, depth)
+  return {
+    nodes: nodes.filter(({ id }) => near.has(id)),
+    edges: edges.filter(({ source, target }) => near.has(source) && near.has(target)),
+  }
+}
