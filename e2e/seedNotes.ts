@@ -7,6 +7,7 @@ import type { TestApp } from "./browser.ts"
 export interface SeededNote {
   readonly title: string
   readonly classId?: string
+  readonly properties?: Readonly<Record<string, unknown>>
   /** One line of the note for each text or link, a link being the title of another of the notes. */
   readonly lines?: readonly (string | { readonly to: string })[]
 }
@@ -41,9 +42,15 @@ export const openWithNotes = async (
       created_at: now,
       updated_at: now,
     }
-    for (const { title, classId = "RootPage", lines = ["A line"] } of notes) {
+    for (const { title, classId = "RootPage", properties = {}, lines = ["A line"] } of notes) {
       const id = ids[title]!
-      store.writeRow("objects", { id, title, class_id: classId, properties: "{}", ...shared })
+      store.writeRow("objects", {
+        id,
+        title,
+        class_id: classId,
+        properties: JSON.stringify(properties),
+        ...shared,
+      })
       lines.forEach((line, index) => {
         store.writeRow("blocks", {
           id: crypto.randomUUID(),

@@ -1,4 +1,5 @@
 /** The task log on the device: which occurrences of repeating tasks were done or skipped, and when. */
+import { useSyncExternalStore } from "react"
 import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { taskLogIdFor } from "#data/deterministicIds.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
@@ -9,7 +10,6 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import { doneLogEntry, type TaskLogEntry } from "#model/tasks/taskLog.ts"
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
@@ -106,10 +106,19 @@ export const doneOccurrenceCount = (
   return (byTask.get(taskId) ?? []).filter(({ action }) => action === "done").length
 }
 
-export const useTaskLog = (): Entries => {
-  const redirects = useOutlineStore(state => state.redirects)
-  return useStateStore(taskLogStore, ({ entries }) => mappedLog(entries, redirects).mapped)
+const followLog = (listener: () => void): (() => void) => {
+  const ends = [
+    taskLogStore.subscribe(listener),
+    outlineStore.subscribe((state, before) => {
+      if (state.redirects !== before.redirects) listener()
+    }),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
 }
+
+export const useTaskLog = (): Entries => useSyncExternalStore(followLog, currentTaskLog)
 
 // Occurrences
 
@@ -130,8 +139,8 @@ export const useOccurrenceDone = (
   day?: string,
 ): TaskLogEntry | null => {
   const today = useToday()
-  useOutlineStore(state => state.redirects)
-  return useStateStore(taskLogStore, () => (task ? occurrenceDoneOn(task, day ?? today) : null))
+  const occurrence = () => (task ? occurrenceDoneOn(task, day ?? today) : null)
+  return useSyncExternalStore(followLog, occurrence)
 }
 
 // Writing

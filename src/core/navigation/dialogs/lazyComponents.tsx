@@ -1,5 +1,12 @@
 /** Screens and dialogs that load when they are first needed, or while the browser is idle. */
-import { type ComponentType, type ReactNode, use, useEffect, useState } from "react"
+import {
+  type ComponentType,
+  type FunctionComponent,
+  type ReactNode,
+  use,
+  useEffect,
+  useState,
+} from "react"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { loadTexts } from "#model/i18n/messages.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
@@ -104,12 +111,17 @@ export const lazyComponent = <Props,>(
   fallback?: ReactNode,
 ): ComponentType<Props> => lazyView(lazyModule(loader), fallback)
 
-/** What is opened after the module has loaded is there at once, without a flash of the fallback. */
+/**
+ * What is opened after the module has loaded is there at once, without a flash of the fallback. With
+ * `soon` it loads while the notes are being opened, for what shows beside the first one.
+ */
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   fallback?: Fallback<Props>,
-): ComponentType<Props> => {
+  { soon = false } = {},
+): FunctionComponent<Props> => {
   const module = lazyModule(loader)
+  if (soon) void module.preload()
   const View = lazyView(module, fallback)
   return props => {
     // Not changed later on, since that would draw the component anew and lose its state.

@@ -158,7 +158,7 @@ export const currentNote = (side: Side = focusedSide()): ObjectRecord | null => 
 export const useTimeZone = (): string | null => useSyncExternalStore(onTimeZoneChange, userTimeZone)
 
 /** Timers run late in hidden windows and on sleeping devices, so every return looks again. */
-const followToday = (listener: () => void): (() => void) => {
+const watchDays = (listener: () => void): (() => void) => {
   let timer: ReturnType<typeof setTimeout>
   const look = () => {
     clearTimeout(timer)
@@ -174,6 +174,23 @@ const followToday = (listener: () => void): (() => void) => {
     endZone()
     window.removeEventListener("focus", look)
     document.removeEventListener("visibilitychange", look)
+  }
+}
+
+const dayViews = new Set<() => void>()
+let endWatch: (() => void) | null = null
+
+/** Every row of a long list may ask for today: one watch serves them all. */
+const followToday = (listener: () => void): (() => void) => {
+  dayViews.add(listener)
+  endWatch ??= watchDays(() => {
+    for (const tell of [...dayViews]) tell()
+  })
+  return () => {
+    dayViews.delete(listener)
+    if (dayViews.size) return
+    endWatch?.()
+    endWatch = null
   }
 }
 

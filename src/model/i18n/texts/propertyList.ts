@@ -7,4 +7,5 @@ export const propertyListTexts = {
   "propertyList.year": ["年", "年", "Year"],
   "propertyList.openPeriod": ["打开 {{name}}", "開啟 {{name}}", "Open {{name}}"],
   "propertyList.createPeriod": ["新建 {{name}}", "新增 {{name}}", "Create {{name}}"],
+  "propertyList.clear": ["清除", "清除", "Clear"],
 } as const satisfies TextTable

@@ -1,0 +1,228 @@
+/** The tasks of a day at the top of its daily note. */
+import "./dayTasks.css"
+import { ArrowUpRight, ChevronRight, CircleCheck } from "lucide-react"
+import { type ReactNode, useMemo, useState } from "react"
+import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { devicePref, textCodec } from "#data/prefs/preference.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import {
+  dayPlan,
+  type LateWindow,
+  lateWindowFilter,
+  type TodayBuckets,
+  todayBuckets,
+  todayCount,
+} from "#model/tasks/taskSections.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { bulkSetTaskDate } from "../actions/taskWrites.ts"
+import { useTaskLog } from "../log/taskLog.ts"
+import { TaskGroup } from "../rows/TaskGroup.tsx"
+import { TaskRow } from "../rows/TaskRow.tsx"
+import { useLiveTasks } from "../useLiveTasks.ts"
+import { lateRangeStore, setLateRange } from "./lateRange.ts"
+
+type Tasks = readonly ObjectRecord[]
+
+const openPref = devicePref<boolean>(
+  "plenk-os:day-tasks-open",
+  textCodec({
+    parse: text => text !== "closed",
+    serialize: isOpen => (isOpen ? "open" : "closed"),
+  }),
+)
+
+interface LateBulkActionsProps {
+  readonly tasks: Tasks
+  readonly today: string
+}
+
+export const LateBulkActions = ({ tasks, today }: LateBulkActionsProps) => {
+  const set = (mode: "today" | "none") => () => {
+    bulkSetTaskDate(tasks, mode, today).catch(toastFailure)
+  }
+  return (
+    <>
+      <Button look="outline" size="sm" className="task-bulk" onClick={set("today")}>
+        {translate("tasks.bulkToday")}
+      </Button>
+      <Button look="outline" size="sm" className="task-bulk" onClick={set("none")}>
+        {translate("tasks.bulkClear")}
+      </Button>
+    </>
+  )
+}
+
+const lateRanges = (): { value: LateWindow; label: string }[] => [
+  { value: "3", label: translate("tasks.lastDays", { days: 3 }) },
+  { value: "7", label: translate("tasks.lastDays", { days: 7 }) },
+  { value: "all", label: translate("tasks.lateAll") },
+]
+
+interface GroupsProps {
+  readonly buckets: TodayBuckets
+  readonly late: ReturnType<typeof lateWindowFilter>
+  readonly range: LateWindow
+  readonly today: string
+}
+
+const row = (today: string, hideStatus?: boolean) => (task: ObjectRecord) => (
+  <TaskRow key={task.id} short task={task} today={today} day={today} hideStatus={hideStatus} />
+)
+
+const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
+  const { overdue, doing, today: planned, done } = buckets
+  const { shown, earlier } = late
+  const [showsDone, setShowsDone] = useState(false)
+  return (
+    <>
+      <TaskGroup
+        title={translate("tasks.overdueGroup")}
+        tone="danger"
+        tasks={overdue}
+        row={row(today)}
+      />
+      {buckets.late.length > 0 && (
+        <TaskGroup
+          keepEmpty
+          title={translate("tasks.lateGroup")}
+          tasks={shown}
+          row={row(today)}
+          actions={shown.length > 0 && <LateBulkActions tasks={shown} today={today} />}
+          extra={
+            <SegmentedControl
+              label={translate("tasks.lateRange")}
+              value={range}
+              options={lateRanges()}
+              onChange={setLateRange}
+            />
+          }
+          footer={
+            earlier > 0 && (
+              <p className="task-late-rest">
+                {translate("tasks.lateEarlier", { count: earlier })}
+                {" · "}
+                <RouteLink to="/tasks?s=today" className="font-medium hover:underline">
+                  {translate("tasks.lateHandle")}
+                </RouteLink>
+              </p>
+            )
+          }
+        />
+      )}
+      <TaskGroup
+        title={translate("objects.status_doing")}
+        tone="warning"
+        tasks={doing}
+        row={row(today, true)}
+      />
+      <TaskGroup title={translate("dates.today")} tasks={planned} row={row(today)} />
+      {done.length > 0 && (
+        <button
+          type="button"
+          aria-expanded={showsDone}
+          className="task-fold"
+          onClick={() => setShowsDone(!showsDone)}
+        >
+          <ChevronRight aria-hidden />
+          {translate("tasks.doneTodayCount", { count: done.length })}
+        </button>
+      )}
+      {showsDone && done.map(row(today))}
+    </>
+  )
+}
+
+interface CardProps {
+  readonly date: string
+  readonly title: string
+  readonly summary: string
+  /** A section of the tasks page. */
+  readonly section: "today" | "upcoming"
+  readonly children: ReactNode
+}
+
+const Card = ({ date, title, summary, section, children }: CardProps) => {
+  const [isOpen, setOpen] = useState(openPref.read)
+  const toggle = () => {
+    setOpen(!isOpen)
+    openPref.write(!isOpen)
+  }
+  const toPage = translate("tasks.toTasksPage")
+  return (
+    <section
+      aria-label={translate("tasks.dayTasks")}
+      data-day-tasks={date}
+      className="day-tasks task-list"
+    >
+      <header className="day-tasks-head">
+        <button type="button" aria-expanded={isOpen} className="day-tasks-toggle" onClick={toggle}>
+          <CircleCheck aria-hidden />
+          {title}
+          <span className="day-tasks-summary">{summary}</span>
+        </button>
+        <HintTooltip label={toPage}>
+          <RouteLink to={`/tasks?s=${section}`} aria-label={toPage} className="day-tasks-link">
+            <ArrowUpRight aria-hidden />
+          </RouteLink>
+        </HintTooltip>
+      </header>
+      {isOpen && children}
+    </section>
+  )
+}
+
+const TodayTasks = ({ today }: { readonly today: string }) => {
+  const tasks = useLiveTasks()
+  const log = useTaskLog()
+  const range = useStateStore(lateRangeStore, state => state.range)
+  const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
+  const count = todayCount(buckets, today, range)
+  const { late, done } = buckets
+  if (!count && !done.length && !late.length) return null
+  return (
+    <Card
+      date={today}
+      title={translate("tasks.todayTasks")}
+      summary={translate("tasks.todaySummary", { count, done: done.length })}
+      section="today"
+    >
+      <TodayGroups
+        buckets={buckets}
+        late={lateWindowFilter(late, today, range)}
+        range={range}
+        today={today}
+      />
+    </Card>
+  )
+}
+
+const ComingTasks = ({ date, today }: { readonly date: string; readonly today: string }) => {
+  const tasks = useLiveTasks()
+  const { planned } = useMemo(() => dayPlan(tasks, date), [tasks, date])
+  if (!planned.length) return null
+  return (
+    <Card
+      date={date}
+      title={translate("tasks.dayTasks")}
+      summary={translate("tasks.daySummary", { count: planned.length })}
+      section="upcoming"
+    >
+      {planned.map(task => (
+        <TaskRow key={task.id} short task={task} today={today} day={date} />
+      ))}
+    </Card>
+  )
+}
+
+/** What is to be done on a day. What is past shows on today's page. */
+export const DayTasks = ({ date }: { readonly date: string }) => {
+  const today = useToday()
+  if (date < today) return null
+  return date === today ? <TodayTasks today={today} /> : <ComingTasks date={date} today={today} />
+}

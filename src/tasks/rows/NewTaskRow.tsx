@@ -1,0 +1,117 @@
+import "./taskRows.css"
+import { Plus } from "lucide-react"
+import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { createTaskObject } from "#data/objects/byTitle.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+
+interface NewTaskRowProps {
+  /** The properties that put the task where the row stands. */
+  readonly defaults?: ObjectProperties
+  readonly quadrant?: TaskQuadrant
+  readonly label?: string
+}
+
+const problemText = (conflict: ObjectRecord | null): string =>
+  conflict ? translate("tasks.conflict", { title: conflict.title }) : translate("tasks.badName")
+
+/**
+ * Makes one task after another: the field is empty again as soon as Enter is pressed, so that whoever
+ * types on loses no letter. A title that is not taken comes back to be mended.
+ */
+export const NewTaskRow = ({ defaults, quadrant, label }: NewTaskRowProps) => {
+  const [isOpen, setOpen] = useState(false)
+  const [text, setText] = useState("")
+  const [problem, setProblem] = useState<string | null>(null)
+  const typed = useRef("")
+  const edit = (next: string, why: string | null = null) => {
+    typed.current = next
+    setText(next)
+    setProblem(why)
+  }
+
+  const create = async (): Promise<void> => {
+    const title = typed.current.trim()
+    edit("")
+    if (!title) return
+    const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
+    try {
+      const { conflict } = await createTaskObject(title, properties)
+      if (conflict !== undefined) edit(title, problemText(conflict))
+    } catch (error) {
+      toastFailure(error)
+      if (!typed.current) edit(title)
+    }
+  }
+
+  const latest = useRef(create)
+  useEffect(() => {
+    latest.current = create
+  })
+  // The page, or the whole window, may go away under the caret.
+  useEffect(() => {
+    const createNow = () => void latest.current()
+    // Before the page writes what is left to be saved.
+    addEventListener("pagehide", createNow, { capture: true })
+    return () => {
+      removeEventListener("pagehide", createNow, { capture: true })
+      createNow()
+    }
+  }, [])
+
+  const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (isComposingKey(event.nativeEvent)) return
+    if (event.key === "Escape") edit("")
+    if (event.key === "Enter" && typed.current.trim()) void create()
+    else if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur()
+    else return
+    event.preventDefault()
+  }
+
+  if (!isOpen && !text) {
+    return (
+      <button type="button" data-new-task="" className="task-new" onClick={() => setOpen(true)}>
+        <Plus aria-hidden />
+        {label ?? translate("tasks.new")}
+      </button>
+    )
+  }
+  return (
+    <div className="task-row">
+      <span aria-hidden className="task-box border-dashed" />
+      <span className="min-w-0 flex-1">
+        <input
+          ref={field => {
+            // What came back was left on purpose; only whoever pressed the button wants to type.
+            if (field && isOpen && !problem) field.focus()
+          }}
+          value={text}
+          aria-label={translate("tasks.new")}
+          aria-invalid={problem !== null || undefined}
+          placeholder={translate("tasks.newPlaceholder")}
+          autoComplete="off"
+          enterKeyHint="done"
+          className="w-full bg-transparent outline-none"
+          onChange={event => edit(event.target.value)}
+          onKeyDown={pressKey}
+          onFocus={() => setOpen(true)}
+          onBlur={() => {
+            // The browser gives the focus back with the window.
+            if (!document.hasFocus()) return
+            setOpen(false)
+            void create()
+          }}
+        />
+        {problem && (
+          <span role="alert" className="block pb-1 text-compact text-warning">
+            {problem}
+          </span>
+        )}
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import "./taskRows.css"
+import { ChevronRight } from "lucide-react"
+import { useState } from "react"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isTaskClosed, sortTasks, taskStatusOf } from "#model/tasks/taskModel.ts"
+import { NewTaskRow } from "./NewTaskRow.tsx"
+import { TaskRow } from "./TaskRow.tsx"
+import { statusLabel } from "./taskLooks.ts"
+
+const groupOrder = ["doing", "next", null, "waiting", "someday"] as const
+
+interface RelatedTasksProps {
+  readonly objectId: string
+  readonly tasks: readonly ObjectRecord[]
+}
+
+/** The tasks that belong to an object: the open ones by status, the closed ones folded. */
+export const RelatedTasks = ({ objectId, tasks }: RelatedTasksProps) => {
+  const today = useToday()
+  const [showsClosed, setShowsClosed] = useState(false)
+  const open = sortTasks(tasks.filter(task => !isTaskClosed(task)))
+  const closed = tasks.filter(isTaskClosed).sort((a, b) => b.lastUpdated - a.lastUpdated)
+  return (
+    <div data-related-tasks={objectId} className="task-list">
+      {groupOrder.map(status => {
+        const group = open.filter(task => taskStatusOf(task) === status)
+        if (!group.length) return null
+        return (
+          <section key={status} className="task-group">
+            <h3 className="task-group-head font-medium">
+              {status ? statusLabel(status) : translate("tasks.section_inbox")}
+            </h3>
+            {group.map(task => (
+              <TaskRow key={task.id} task={task} today={today} hideContext={objectId} hideStatus />
+            ))}
+          </section>
+        )
+      })}
+      <NewTaskRow
+        defaults={{ [taskRelatedProperty.id]: [objectId] }}
+        label={translate("tasks.newLinked")}
+      />
+      {closed.length > 0 && (
+        <button
+          type="button"
+          aria-expanded={showsClosed}
+          className="task-fold"
+          onClick={() => setShowsClosed(!showsClosed)}
+        >
+          <ChevronRight aria-hidden />
+          {translate("tasks.section_done")}
+          <span className="tabular-nums">{formatNumber(closed.length)}</span>
+        </button>
+      )}
+      {showsClosed &&
+        closed.map(task => (
+          <TaskRow key={task.id} task={task} today={today} hideContext={objectId} />
+        ))}
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import "./taskRows.css"
+import { type ReactNode, useState } from "react"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+
+const shownAtFirst = 10
+
+export const taskTones = { danger: "text-danger", warning: "text-warning" } as const
+
+interface TaskGroupProps {
+  readonly title: string
+  readonly tone?: keyof typeof taskTones
+  readonly tasks: readonly ObjectRecord[]
+  readonly row: (task: ObjectRecord) => ReactNode
+  /** Buttons that show under the pointer. */
+  readonly actions?: ReactNode
+  readonly extra?: ReactNode
+  readonly footer?: ReactNode
+  /** The head stays when there are no tasks. */
+  readonly keepEmpty?: boolean
+}
+
+/** Tasks under a heading, of which only the first show until one asks for more. */
+export const TaskGroup = ({
+  title,
+  tone,
+  tasks,
+  row,
+  actions,
+  extra,
+  footer,
+  keepEmpty = false,
+}: TaskGroupProps) => {
+  const [isWhole, setWhole] = useState(false)
+  if (!tasks.length && !keepEmpty) return null
+  const shown = isWhole ? tasks : tasks.slice(0, shownAtFirst)
+  const hiddenCount = tasks.length - shown.length
+  return (
+    <section data-day-group="" className="task-group" aria-label={title}>
+      <header className="task-group-head">
+        <h3 className={classNames("font-medium", tone && taskTones[tone])}>{title}</h3>
+        <span className="tabular-nums">{formatNumber(tasks.length)}</span>
+        {actions && (
+          <span data-day-actions="" className="task-group-actions">
+            {actions}
+          </span>
+        )}
+        {extra && <span className="ms-auto">{extra}</span>}
+      </header>
+      {shown.map(row)}
+      {hiddenCount > 0 && (
+        <button type="button" className="task-group-more" onClick={() => setWhole(true)}>
+          {translate("tasks.showMoreRows", { count: hiddenCount })}
+        </button>
+      )}
+      {footer}
+    </section>
+  )
+}

@@ -1,0 +1,240 @@
+/** What can be done to a task from any list: status, quadrant, dates, repeat, opening, deleting. */
+import { Check, CircleSlash2 } from "lucide-react"
+import type { ReactNode } from "react"
+import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { trashObject } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { parseDateValue } from "#model/dates/dateValue.ts"
+import { addDays, nextMonday } from "#model/dates/dayMath.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { type RepeatRule, repeatPresets, sameRepeatRule } from "#model/tasks/repeatRules.ts"
+import { describeRepeat } from "#model/tasks/repeatText.ts"
+import {
+  isTaskClosed,
+  type TaskStatus,
+  taskDateOf,
+  taskQuadrantOf,
+  taskQuadrants,
+  taskStatuses,
+  taskStatusOf,
+} from "#model/tasks/taskModel.ts"
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuSeparator,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { completeRepeatingTask } from "../actions/occurrences.ts"
+import {
+  setTaskProperty,
+  setTaskQuadrant,
+  setTaskRepeat,
+  setTaskStatus,
+} from "../actions/taskWrites.ts"
+import { repeatRuleOf } from "../log/taskLog.ts"
+import { taskDateLabel } from "../taskLabels.ts"
+import { quadrantColor, quadrantLabel, statusIcons, statusLabel } from "./taskLooks.ts"
+
+const ChosenMark = ({ isChosen }: { readonly isChosen: boolean }) =>
+  isChosen && <Check aria-hidden className="ms-auto" />
+
+interface QuickDatesProps {
+  readonly task: ObjectRecord
+  /** Of the date or the deadline. */
+  readonly propertyId: string
+  readonly today: string
+}
+
+/** Stands inside a menu. */
+export const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
+  const days = [
+    ["dates.today", today],
+    ["dates.tomorrow", addDays(today, 1)],
+    ["tasks.nextMonday", nextMonday(today)],
+  ] as const
+  const set = (day: string | null) => () => void setTaskProperty(task, propertyId, day)
+  return (
+    <>
+      {days.map(([label, day]) => (
+        <MenuItem key={label} onSelect={set(day)}>
+          {translate(label)}
+        </MenuItem>
+      ))}
+      <MenuSeparator />
+      <MenuItem disabled={!task.properties[propertyId]} onSelect={set(null)}>
+        {translate("propertyList.clear")}
+      </MenuItem>
+    </>
+  )
+}
+
+const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
+  const current = taskStatusOf(task)
+  return ([null, ...taskStatuses] as readonly (TaskStatus | null)[]).map(status => {
+    const Icon = statusIcons[status ?? "inbox"]
+    return (
+      <MenuItem
+        key={status}
+        data-task-menu-status={status ?? "inbox"}
+        onSelect={() => void setTaskStatus(task, status)}
+      >
+        <Icon aria-hidden />
+        {statusLabel(status)}
+        <ChosenMark isChosen={status === current} />
+      </MenuItem>
+    )
+  })
+}
+
+const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
+  const current = taskQuadrantOf(task)
+  return (
+    <div className="grid grid-cols-2 gap-1">
+      {taskQuadrants.map(quadrant => (
+        <MenuItem
+          key={quadrant}
+          data-task-menu-quadrant={quadrant}
+          className={classNames(
+            "text-compact",
+            quadrant === current && "bg-secondary font-medium shadow-selected",
+          )}
+          onSelect={() => void setTaskQuadrant(task, quadrant === current ? null : quadrant)}
+        >
+          <span
+            className="size-2.5 flex-none rounded-[3px]"
+            style={{ background: quadrantColor(quadrant) }}
+          />
+          {quadrantLabel(quadrant)}
+        </MenuItem>
+      ))}
+    </div>
+  )
+}
+
+interface SubProps {
+  readonly label: string
+  /** What holds now. */
+  readonly value: string | null
+  readonly children: ReactNode
+}
+
+const Sub = ({ label, value, children }: SubProps) => (
+  <MenuSub>
+    <MenuSubTrigger>
+      <span className="flex-1">{label}</span>
+      {value && <span className="row-note max-w-36 truncate">{value}</span>}
+    </MenuSubTrigger>
+    <MenuSubContent className="min-w-48">{children}</MenuSubContent>
+  </MenuSub>
+)
+
+/** Equal but for how the series goes on and ends. */
+const sameInterval = (a: RepeatRule, { until: _until, count: _count, ...b }: RepeatRule): boolean =>
+  sameRepeatRule(a, { ...b, basis: a.basis })
+
+const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly today: string }) => {
+  const rule = repeatRuleOf(task)
+  const day = taskDateOf(task)?.day ?? today
+  return (
+    <>
+      <MenuItem onSelect={() => void setTaskRepeat(task, null, today)}>
+        {translate("tasks.noRepeat")}
+        <ChosenMark isChosen={!rule} />
+      </MenuItem>
+      {repeatPresets(day).map(preset => (
+        <MenuItem
+          key={preset.id}
+          onSelect={() =>
+            void setTaskRepeat(task, { ...preset.rule, ...(rule && { basis: rule.basis }) }, today)
+          }
+        >
+          {describeRepeat(preset.rule, day, false)}
+          <ChosenMark isChosen={rule !== null && sameInterval(preset.rule, rule)} />
+        </MenuItem>
+      ))}
+      <MenuSeparator />
+      <MenuItem onSelect={() => openObjectFromEvent(task.id)}>
+        {translate("tasks.repeatMore")}
+      </MenuItem>
+    </>
+  )
+}
+
+interface TaskMenuProps {
+  readonly task: ObjectRecord
+  readonly today: string
+  /** The button that opens it. */
+  readonly trigger: ReactNode
+  /** In place of moving the task to the trash. */
+  readonly onDelete?: (() => void) | undefined
+  readonly onRename?: (() => void) | undefined
+  readonly onOpenChange?: ((open: boolean) => void) | undefined
+}
+
+const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
+  const day = taskDateOf(task)?.day ?? today
+  const rule = repeatRuleOf(task)
+  const dateOf = (property: { readonly id: string }) => {
+    const value = parseDateValue(task.properties[property.id])
+    return value && taskDateLabel(value, today)
+  }
+  return (
+    <>
+      <MenuLabel>{translate("objects.taskStatus")}</MenuLabel>
+      <StatusItems task={task} />
+      <MenuSeparator />
+      <MenuLabel>{translate("objects.taskQuadrant")}</MenuLabel>
+      <QuadrantItems task={task} />
+      <MenuSeparator />
+      <Sub label={translate("objects.taskDate")} value={dateOf(taskDateProperty)}>
+        <TaskDateQuickMenu task={task} propertyId={taskDateProperty.id} today={today} />
+      </Sub>
+      <Sub label={translate("objects.taskDeadline")} value={dateOf(taskDeadlineProperty)}>
+        <TaskDateQuickMenu task={task} propertyId={taskDeadlineProperty.id} today={today} />
+      </Sub>
+      <Sub label={translate("objects.taskRepeat")} value={rule && describeRepeat(rule, day, false)}>
+        <RepeatItems task={task} today={today} />
+      </Sub>
+      {rule && !isTaskClosed(task) && (
+        <MenuItem
+          data-task-skip=""
+          onSelect={() => void completeRepeatingTask(task, true).catch(toastFailure)}
+        >
+          <CircleSlash2 aria-hidden />
+          {translate("tasks.skipOnce")}
+        </MenuItem>
+      )}
+      <MenuSeparator />
+      <MenuItem onSelect={() => openObjectFromEvent(task.id)}>{translate("tasks.open")}</MenuItem>
+      {onRename && (
+        <MenuItem data-task-rename="" onSelect={onRename}>
+          {translate("tasks.renameTask")}
+        </MenuItem>
+      )}
+      <MenuItem onSelect={() => openInPanel(task.id)}>{translate("tasks.openRight")}</MenuItem>
+      <MenuItem
+        destructive
+        onSelect={() => (onDelete ? onDelete() : void trashObject(task.id).catch(showSaveFailure))}
+      >
+        {translate("tasks.delete")}
+      </MenuItem>
+    </>
+  )
+}
+
+export const TaskMenu = (props: TaskMenuProps) => (
+  <Menu {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
+    <MenuTrigger asChild>{props.trigger}</MenuTrigger>
+    <MenuContent align="end" className="w-72" onCloseAutoFocus={event => event.preventDefault()}>
+      <TaskMenuItems {...props} />
+    </MenuContent>
+  </Menu>
+)

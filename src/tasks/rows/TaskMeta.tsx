@@ -1,0 +1,194 @@
+/** The chips behind a task's title: what it belongs to, its status and its dates. */
+import { CalendarDays, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
+import type { ReactNode } from "react"
+import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { describeRepeat } from "#model/tasks/repeatText.ts"
+import {
+  daysLate,
+  daysOverdue,
+  isTaskClosed,
+  taskCompletedOf,
+  taskDateOf,
+  taskDeadlineOf,
+  taskRelatedIds,
+  taskStatusOf,
+} from "#model/tasks/taskModel.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../log/taskLog.ts"
+import { taskDateLabel, taskShortDayLabel } from "../taskLabels.ts"
+import { statusLabel, statusOption } from "./taskLooks.ts"
+
+export interface TaskMetaOptions {
+  /** On which day the row is seen; today, unless given. */
+  readonly day?: string | undefined
+  /** An object that the place shows already. */
+  readonly hideContext?: string | undefined
+  readonly hideStatus?: boolean | undefined
+  /** Dates without weekday and time; the rest is a tooltip. */
+  readonly short?: boolean | undefined
+}
+
+interface TaskMetaProps extends TaskMetaOptions {
+  readonly task: ObjectRecord
+  readonly today: string
+  readonly className?: string
+}
+
+const RelatedChip = ({ object }: { readonly object: ObjectRecord }) => (
+  <ObjectLink
+    objectId={object.id}
+    data-class={objectClassToken(object)}
+    className="wiki-link task-related"
+    onMouseDown={event => event.stopPropagation()}
+  >
+    {object.title}
+  </ObjectLink>
+)
+
+/** Answers a list with the same members for as long as these are the same objects. */
+const useRelated = (task: ObjectRecord, hidden: string | undefined): readonly ObjectRecord[] => {
+  const ids = taskRelatedIds(task).filter(id => id !== hidden)
+  const objects = useOutlineStore(state => (ids.length ? state.objects : null))
+  return ids.flatMap(id => {
+    const object = objects?.get(id)
+    return object && isLive(object) ? [object] : []
+  })
+}
+
+interface DateMarkProps {
+  readonly kind: "date" | "deadline"
+  readonly icon: LucideIcon
+  readonly text: string
+  /** In its place, where there is little room. */
+  readonly shortText: string | undefined
+  readonly className?: string | undefined
+}
+
+const DateMark = ({ kind, icon: Icon, text, shortText, className }: DateMarkProps) => {
+  const mark = (
+    <span
+      {...{ [`data-task-${kind}`]: "" }}
+      className={classNames("task-date", shortText && "min-w-[5.5em] justify-end", className)}
+    >
+      <Icon aria-hidden />
+      {shortText ?? text}
+    </span>
+  )
+  return shortText && shortText !== text ? <HintTooltip label={text}>{mark}</HintTooltip> : mark
+}
+
+const dateText = (task: ObjectRecord, date: DateValue, today: string, isDone: boolean): string => {
+  const full = taskDateLabel(date, today)
+  if (isDone) return translate("tasks.nextShort", { date: full })
+  if (dateValueLastDay(date) >= today) return full
+  return translate("tasks.lateBy", { date: full, days: formatNumber(daysLate(task, today)) })
+}
+
+const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): string => {
+  if (deadline.day === today) return translate("tasks.dueToday")
+  const date = taskDateLabel(deadline, today)
+  if (deadline.day > today) return translate("tasks.due", { date })
+  return translate("tasks.overdueBy", { date, days: formatNumber(daysOverdue(task, today)) })
+}
+
+/** Of a task that is done or dropped: how often it was done, and when. */
+const closedMarks = (task: ObjectRecord, today: string): ReactNode[] => {
+  const count = repeatRuleOf(task)?.count
+  const completed = taskCompletedOf(task)
+  const isToday = completed?.day === today
+  const time = completed && ((isToday && completed.time) || taskDateLabel(completed, today))
+  return [
+    count && (
+      <span key="progress" data-task-repeat-progress="" className="task-date">
+        {translate("tasks.repeatProgress", { done: doneOccurrenceCount(task.id), total: count })}
+      </span>
+    ),
+    time && (
+      <span key="time" className="task-date">
+        {time}
+      </span>
+    ),
+  ]
+}
+
+export const TaskMeta = ({
+  task,
+  today,
+  day,
+  hideContext,
+  hideStatus = false,
+  short = false,
+  className,
+}: TaskMetaProps) => {
+  const isDone = useOccurrenceDone(task, day) !== null
+  const related = useRelated(task, hideContext)
+  const status = taskStatusOf(task)
+  const isClosed = isTaskClosed(task)
+  const rule = isClosed ? null : repeatRuleOf(task)
+  const date = isClosed ? null : taskDateOf(task)
+  const deadline = isClosed ? null : taskDeadlineOf(task)
+  const isOverdue = deadline !== null && deadline.day < today
+  const repeatText = rule && describeRepeat(rule, taskDateOf(task)?.day ?? today)
+  const marks = [
+    ...related.slice(0, 2).map(object => <RelatedChip key={object.id} object={object} />),
+    related.length > 2 && (
+      <span key="more" className="task-date">
+        +{formatNumber(related.length - 2)}
+      </span>
+    ),
+    !hideStatus && status && status !== "done" && (
+      <span
+        key="status"
+        data-task-status={status}
+        className={classNames("task-status", chipClassOfOption(statusOption(status)))}
+      >
+        {statusLabel(status)}
+      </span>
+    ),
+    repeatText && (
+      <HintTooltip key="repeat" label={repeatText}>
+        <span
+          role="img"
+          aria-label={repeatText}
+          data-task-repeat=""
+          className="task-date text-repeat"
+        >
+          <Repeat aria-hidden />
+        </span>
+      </HintTooltip>
+    ),
+    ...(isClosed ? closedMarks(task, today) : []),
+    date && (
+      <DateMark
+        key="date"
+        kind="date"
+        icon={date.time ? Clock : CalendarDays}
+        text={dateText(task, date, today, isDone)}
+        shortText={short ? taskShortDayLabel(date, today) : undefined}
+      />
+    ),
+    deadline && (
+      <DateMark
+        key="deadline"
+        kind="deadline"
+        icon={Flag}
+        text={deadlineText(task, deadline, today)}
+        shortText={short && isOverdue ? taskShortDayLabel(deadline, today) : undefined}
+        className={isOverdue ? "text-danger" : "text-warning"}
+      />
+    ),
+  ].filter(Boolean)
+  if (!marks.length) return null
+  return (
+    <span data-task-meta="" className={classNames("task-meta", className)}>
+      {marks}
+    </span>
+  )
+}

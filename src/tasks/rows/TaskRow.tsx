@@ -1,0 +1,105 @@
+/** One task of a list, or one logged occurrence of a repeating task. */
+import "./taskRows.css"
+import { Check, Ellipsis, Repeat } from "lucide-react"
+import { type CSSProperties, memo } from "react"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { inAppShell } from "#shared/lib/platform.ts"
+import { useOccurrenceDone } from "../log/taskLog.ts"
+import { TaskCheckbox } from "./TaskCheckbox.tsx"
+import { TaskMenu } from "./TaskMenu.tsx"
+import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
+
+/** Beside its chips a title keeps room for its first letters, in half of the row at most. */
+export const titleMinWidth = (title: string): string =>
+  `min(${Math.min(Math.max(title.length, 1), 12)}em, 50%)`
+
+interface TaskRowProps extends TaskMetaOptions {
+  readonly task: ObjectRecord
+  readonly today: string
+  /** The chips stand below the title. */
+  readonly card?: boolean
+  readonly className?: string
+}
+
+/** Not drawn again while the task, its day and the language are the same. */
+export const TaskRow = memo(({ task, today, card = false, className, ...meta }: TaskRowProps) => {
+  useLanguage()
+  const isDone = useOccurrenceDone(task, meta.day) !== null
+  return (
+    <div
+      data-task-row={task.id}
+      data-card={card || inAppShell() ? "" : undefined}
+      data-state={isTaskClosed(task) ? "closed" : isDone ? "done" : undefined}
+      className={classNames("task-row", className)}
+    >
+      <TaskCheckbox task={task} day={meta.day} />
+      <span className="task-line">
+        <ObjectLink
+          objectId={task.id}
+          draggable={false}
+          className="task-title"
+          style={{ "--title": titleMinWidth(task.title) } as CSSProperties}
+        >
+          {task.title}
+        </ObjectLink>
+        <TaskMeta task={task} today={today} {...meta} />
+      </span>
+      <TaskMenu
+        task={task}
+        today={today}
+        trigger={
+          <IconButton label={translate("tasks.menu")} size="sm" className="task-more">
+            <Ellipsis aria-hidden />
+          </IconButton>
+        }
+      />
+    </div>
+  )
+})
+
+interface TaskLogRowProps {
+  readonly item: { readonly task: ObjectRecord; readonly entry?: TaskLogEntry | undefined }
+}
+
+/** An occurrence as the log has it, which nobody can tick any more; else the task itself. */
+export const TaskLogRow = ({ item: { task, entry } }: TaskLogRowProps) => {
+  const today = useToday()
+  if (!entry) return <TaskRow task={task} today={today} />
+  const isDone = entry.action === "done"
+  return (
+    <div data-task-log={entry.id} data-state="done" className="task-row">
+      <span
+        aria-hidden
+        className={classNames("task-box", !isDone && "opacity-50")}
+        data-log={entry.action}
+      >
+        {isDone && <Check />}
+      </span>
+      <span className="task-line">
+        <ObjectLink objectId={task.id} className="task-title">
+          {task.title}
+        </ObjectLink>
+        <span className="task-meta">
+          <span
+            role="img"
+            aria-label={translate("objects.taskRepeat")}
+            className="task-date text-repeat"
+          >
+            <Repeat aria-hidden />
+          </span>
+          <span className="task-date">
+            {isDone ? entry.at.slice(11, 16) : translate("tasks.skipped")}
+          </span>
+        </span>
+      </span>
+    </div>
+  )
+}
