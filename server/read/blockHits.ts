@@ -4,7 +4,7 @@ import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
-import { readContent } from "./noteTexts.ts"
+import { readContent } from "./readContent.ts"
 
 /** A block that matched: its row, its plain text, and the note that it stands in. */
 export type BlockHit = Row & {

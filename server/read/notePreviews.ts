@@ -6,7 +6,7 @@ import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
-import { readContent } from "./noteTexts.ts"
+import { readContent } from "./readContent.ts"
 
 export interface PreviewLine {
   readonly kind: string

@@ -299,6 +299,22 @@ test("notes are related by rare words, links and tags", async () => {
   expect((await related(writeNote("New", ["so"]).id)).status).toBe("too_short")
 })
 
+test("malformed lines are read for what they say, and spoil no answer", async () => {
+  const target = writeNote("Sun", [])
+  const { id, blocks } = writeNote("Odd", [
+    [{ type: "wikiLink" }, text("Sun one")],
+    [{ type: "wikiLink", attrs: { label: "two" } }],
+    [{ type: "text", text: 3 }],
+    [{ ...text("Sun four"), marks: "bold" }],
+    [{ type: "wikiLink", attrs: { id: 5, label: 5 } }],
+  ])
+  const { previews } = await ask("previews", { objectIds: [id], max: 9 })
+  expect(textsOf({ rows: previews[id] })).toEqual(["Sun one", "two", "3", "Sun four", "5"])
+  const question = { objectId: target.id, names: ["Sun"], limit: 500 }
+  const { rows } = await ask("unlinked-mentions", question)
+  expect(rows.map((row: Row) => row.id).sort()).toEqual([blocks[0], blocks[3]].sort())
+})
+
 test("a malformed question is refused", async () => {
   expect((await post("search", { query: 1, limit: 24 })).status).toBe(400)
   expect((await post("search", { query: "a" })).status).toBe(400)

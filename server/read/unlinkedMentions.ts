@@ -3,7 +3,8 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
 import { liveNotesOf, type Reader } from "./liveNotes.ts"
-import { noteTextsOf, readContent } from "./noteTexts.ts"
+import { noteTextsOf } from "./noteTexts.ts"
+import { readContent } from "./readContent.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
 const isWithinWord = (text: string, at: number): boolean =>

@@ -1,4 +1,5 @@
 /** What a block row says: compared column by column, and joined from two versions of the row. */
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { type BlockRow, keepEqualJsonText } from "./rowMappers.ts"
 
 /** A block belongs to all of its place or to none of it. */
@@ -14,10 +15,16 @@ export type BlockColumn = (typeof columnGroups)[number][number]
 
 export const blockDataColumns: readonly BlockColumn[] = columnGroups.flat()
 
-export const sameColumn = (a: BlockRow, b: BlockRow, column: BlockColumn): boolean =>
-  column === "content" || column === "props"
-    ? keepEqualJsonText(a[column], b[column]) === a[column]
-    : a[column] === b[column]
+/** A malformed text is the same as what was made of it when it was read. */
+const repaired = (json: string): string => JSON.stringify(readStoredContent(json))
+
+export const sameColumn = (a: BlockRow, b: BlockRow, column: BlockColumn): boolean => {
+  if (a[column] === b[column]) return true
+  if (column === "props") return keepEqualJsonText(a.props, b.props) === a.props
+  if (column !== "content") return false
+  const text = repaired(a.content)
+  return keepEqualJsonText(text, repaired(b.content)) === text
+}
 
 /** Whether two rows say the same, whenever they were written. */
 export const sameBlockRow = (a: BlockRow | undefined, b: BlockRow | undefined): boolean =>

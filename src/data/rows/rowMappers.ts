@@ -1,8 +1,11 @@
-import type { Block } from "#model/blocks/block.ts"
+import type { Block, BlockProps } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
+import { repairTableProps } from "#model/kinds/table.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
@@ -146,13 +149,19 @@ export const blockRowFromSql = (row: SqlRow): BlockRow => ({
   last_updated: isoToMs(row.updated_at as string | null) ?? 0,
 })
 
+const readProps = ({ kind, props }: BlockRow): { readonly props?: BlockProps } => {
+  const stored: unknown = props ? JSON.parse(props) : null
+  if (!isRecord(stored)) return {}
+  return { props: kind === "table" ? repairTableProps(stored) : stored }
+}
+
 export const blockFromRow = (row: BlockRow): Block => ({
   id: row.id,
   parentId: row.parent_id,
   sortKey: row.sort_key,
-  content: JSON.parse(row.content),
+  content: readStoredContent(row.content),
   ...(row.kind && row.kind !== "text" && { kind: row.kind }),
-  ...(row.props && { props: JSON.parse(row.props) }),
+  ...readProps(row),
   collapsed: row.collapsed === 1,
   createdAt: row.created_at,
   lastUpdated: row.last_updated,
@@ -190,7 +199,7 @@ export const referencedBlockIds = (rows: Iterable<Pick<BlockRow, "content">>): s
   for (const { content } of rows) {
     // Hardly any block has one, and most of the time would go into parsing the others.
     if (!content.includes("blockRef")) continue
-    for (const id of contentRefs(JSON.parse(content)).blocks) ids.add(id)
+    for (const id of contentRefs(readStoredContent(content)).blocks) ids.add(id)
   }
   return [...ids]
 }

@@ -4,6 +4,7 @@ import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
 import { reportSearchError } from "#data/api/searchErrors.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
@@ -35,7 +36,7 @@ const blocksOfNote = ({ tree, objectId }: ResolvedPane, query: string): BlockIte
 }
 
 const blockOfHit = ({ id, object_id, content: json, title }: ServerHit): BlockItem => {
-  const content: InlineContent = JSON.parse(json)
+  const content = readStoredContent(json)
   return {
     kind: "block",
     blockId: id,

@@ -1,6 +1,7 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
 import { isContentEmpty, joinWithBreaks } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
+import { repairContent } from "../content/storedContent.ts"
 
 /** Rows of cells. The first row tells how many columns there are. */
 export type TableCells = readonly (readonly InlineContent[])[]
@@ -38,6 +39,17 @@ export const tableCellsOf = (block: Block | undefined): TableCells | null => {
   const isGrid =
     Array.isArray(cells) && cells.every(row => Array.isArray(row) && row.every(Array.isArray))
   return isGrid ? (cells as TableCells) : null
+}
+
+/** Stored props with sound cells; the same props when nothing is wrong with them. */
+export const repairTableProps = (props: BlockProps): BlockProps => {
+  const { cells } = props
+  if (!Array.isArray(cells) || !cells.every(Array.isArray)) return props
+  const repaired: unknown[][] = cells.map(row => row.map(repairContent))
+  const isSound = repaired.every((row, at) =>
+    row.every((cell, column) => cell === cells[at]![column]),
+  )
+  return isSound ? props : { ...props, cells: repaired }
 }
 
 /** The content of a table block repeats its cells, so that search and links find what they hold. */
