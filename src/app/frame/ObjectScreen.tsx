@@ -1,21 +1,18 @@
-import { useEffect, useLayoutEffect, useState } from "react"
-import { objectPath, zoomPath } from "#core/navigation/links/linkForms.ts"
-import { currentObjectId } from "#core/navigation/notes/currentObjectId.ts"
-import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { useEffect, useLayoutEffect } from "react"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
+import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { useRoute, useRouteParams } from "#core/navigation/routes/useRoute.ts"
-import { openNote } from "#data/notes/bodyLoading.ts"
-import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
-import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
-import { blockOwner } from "./blockOwner.ts"
+import { noteOfAddress } from "./noteRoute.ts"
 
-interface ObjectRouteParams {
+interface NoteParams {
   readonly objectId: string
   /** To be shown … */
   readonly blockId?: string
@@ -23,68 +20,25 @@ interface ObjectRouteParams {
   readonly zoomId?: string
 }
 
-const replaceObject = (objectId: string, { blockId, zoomId }: ObjectRouteParams): void =>
-  navigateToHref(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId, blockId), true)
-
-const leaveForJournal = (): void => navigateToHref("/journal", true)
-
-/** Opens the note of the address, by way of the one that it was merged into or the block moved to. */
-const openRoute = async (route: ObjectRouteParams, isWanted: () => boolean): Promise<void> => {
-  const { objectId, blockId, zoomId } = route
-  const owner = await blockOwner(objectId, blockId ?? zoomId)
-  if (!isWanted()) return
-  if (owner !== objectId) replaceObject(owner, route)
-  else if (!outlineStore.getState().objects.has(objectId)) leaveForJournal()
-  else await openNote(objectId, isWanted)
-}
-
 /**
- * The note of the address in the main pane. The note before it stays, frozen, until this one is
- * loaded: taking it away first would lose the caret and flash.
+ * The note of the address, which the router has put into the main pane. It stays, frozen, while the
+ * next one is loaded: taking it away first would lose the caret and flash.
  */
 export const ObjectScreen = () => {
-  const { objectId, blockId, zoomId } = useRouteParams<ObjectRouteParams>()
-  const key = [objectId, blockId, zoomId].join(":")
+  const { objectId, blockId, zoomId } = useRouteParams<NoteParams>()
   const place = useRoute(({ shown }) => shown)
-  const [prepared, setPrepared] = useState("")
-  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const target = useOutlineStore(state =>
-    objectId === "main" ? homeObjectId() : currentObjectId(state, objectId),
+  const isLeft = useRoute(({ location, shown }) => location !== shown)
+  // It may be merged into another, or deleted, while it is shown.
+  const leadsElsewhere = useOutlineStore(state => noteOfAddress(state, objectId) !== objectId)
+  const isReady = useOutlineStore(
+    ({ objectId: current, panes, trees }) =>
+      current === objectId && panes.get("main")?.objectId === objectId && trees.has(objectId),
   )
-  const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
-  const current = useOutlineStore(state => state.objectId)
-  const paneObject = useOutlineStore(({ panes }) => panes.get("main")?.objectId)
-  const paneScope = useOutlineStore(({ panes }) => panes.get("main")?.scope ?? null)
   const zoomPart = useOutlineStore(({ trees }) => partOfBlock(trees, objectId, zoomId))
 
   useEffect(() => {
-    if (isLoading) return
-    const route = {
-      objectId,
-      ...(blockId !== undefined && { blockId }),
-      ...(zoomId !== undefined && { zoomId }),
-    }
-    if (target !== objectId) {
-      replaceObject(target, route)
-      return
-    }
-    if (!isThere && !blockId && !zoomId) {
-      leaveForJournal()
-      return
-    }
-    let isWanted = true
-    openRoute(route, () => isWanted).then(
-      () => {
-        if (isWanted) setPrepared(key)
-      },
-      error => console.error(error),
-    )
-    return () => {
-      isWanted = false
-    }
-  }, [isLoading, target, isThere, objectId, blockId, zoomId, key])
-
-  const isReady = current === objectId && paneObject === objectId && prepared === key
+    if (leadsElsewhere) void getRouter().load()
+  }, [leadsElsewhere])
 
   useEffect(() => leaveExpectedCaret, [objectId])
 
@@ -107,12 +61,9 @@ export const ObjectScreen = () => {
   }, [isReady, blockId, place])
 
   const tracking = usePaneFocusTracking(objectId, isReady, "main")
-  if (isLoading || !current) return null
-  const isStale = current !== objectId
-  const shownZoom = isStale ? paneScope : zoomPart && zoomId ? zoomId : null
   return (
-    <div {...tracking} inert={isStale} data-stale={isStale ? "" : undefined}>
-      <ObjectPage pane="main" objectId={current} zoom={shownZoom} />
+    <div {...tracking} inert={isLeft} data-stale={isLeft ? "" : undefined}>
+      <ObjectPage pane="main" objectId={objectId} zoom={zoomPart && zoomId ? zoomId : null} />
     </div>
   )
 }

@@ -7,32 +7,18 @@ import {
   type RouteTable,
 } from "#core/navigation/routes/createRouter.ts"
 import {
-  mapObjectPath,
   readLegacyNotesSearch,
   readNotesSearch,
   searchQuery,
 } from "#core/navigation/routes/routes.ts"
-import { prepareNote } from "#data/notes/bodyLoading.ts"
-import { currentSpaceId, homeObjectId } from "#data/sync/currentSpace.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
+import { noteRoute } from "../frame/noteRoute.ts"
 import { ObjectScreen } from "../frame/ObjectScreen.tsx"
 
 const toJournal = { leadsTo: () => "/journal" } satisfies Route
 
-/** The home note's address in links; before the space is known nobody can say which note it is. */
-const realId = (objectId = ""): string =>
-  objectId === "main" && currentSpaceId() ? homeObjectId() : objectId
-
-/** The same screen shows the note, one of its blocks, or zooms into it. */
-const note: Route = {
-  leadsTo: ({ pathname }) => {
-    const path = mapObjectPath(pathname, realId)
-    return path === pathname ? null : path
-  },
-  prepare: ({ params: { objectId = "" } }) => prepareNote(objectId),
-  screen: ObjectScreen,
-}
+const note: Route = { ...noteRoute, screen: ObjectScreen }
 
 /** Every place of the application. Those whose screen isn't part of this build lead to the journal. */
 const places: RouteTable = {
@@ -65,9 +51,9 @@ const places: RouteTable = {
   "/objects": {
     leadsTo: ({ search }) => `/notes${searchQuery({ ...readLegacyNotesSearch({ ...search }) })}`,
   },
-  "/p/$objectId": { leadsTo: ({ params }) => objectPath(realId(params.objectId)) },
+  "/p/$objectId": { leadsTo: ({ params }) => objectPath(params.objectId ?? "") },
   "/p/$objectId/b/$blockId": {
-    leadsTo: ({ params }) => objectPath(realId(params.objectId), params.blockId),
+    leadsTo: ({ params }) => objectPath(params.objectId ?? "", params.blockId),
   },
   "/pages": { leadsTo: () => "/notes" },
   $: toJournal,

@@ -110,7 +110,8 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),
 
-  "router-load": () => getRouter().load(),
+  // Its promise waits for the notes, which nobody would open then.
+  "router-load": () => void getRouter().load(),
   "open-db": openDeviceData,
 
   "report-space": () => reporter.setSpace(currentSpaceId()),

@@ -51,11 +51,9 @@ test("a prepared note takes the place of the one before without a further wait",
   const { data } = b
   await data.openNote(data.homeObjectId())
   data.dataStore.waitBody = () => new Promise(() => {})
-  await data.prepareNote(note)
+  const show = await data.prepareNote(note)
   expect(stateOf(b).objectId).toBe(data.homeObjectId())
-  void data.openNote(note)
-  await Promise.resolve()
-  await Promise.resolve()
+  void show()
   expect(stateOf(b).objectId).toBe(note)
 })
 

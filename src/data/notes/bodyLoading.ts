@@ -207,48 +207,35 @@ export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTr
 /** How long the note before may stay on screen; the next one is there by then when it is on the device. */
 export const OPEN_SWAP_MS = 150
 
-/** For a screen that is about to open the note: it waits as long as the note before may stay. */
-export const prepareNote = async (objectId: string): Promise<void> => {
-  if (!isObject(objectId) || isLoaded(objectId)) return
-  const load = loadBody(objectId)
-  prepared = { objectId, load }
-  const forgetFailed = () => {
-    if (prepared?.load === load && !isLoaded(objectId)) prepared = null
-  }
-  load.then(forgetFailed, forgetFailed)
-  // Whoever opens the note tries again, and is told.
-  await endsInTime(load).catch(() => {})
-}
+/** Puts the note into the main pane; resolves when its text is there, too. */
+type ShowNote = () => Promise<void>
 
-let prepared: { readonly objectId: string; readonly load: Promise<void> } | null = null
-
-const takePrepared = (objectId: string): Promise<void> | null => {
-  const load = prepared?.objectId === objectId ? prepared.load : null
-  prepared = null
-  return load
-}
-
-/** Shows the note in the main pane, as soon as there is something to show. */
-export const openNote = (objectId: string, isWanted: () => boolean = () => true): Promise<void> =>
-  reporter.timed("open note", "ui.load", async () => {
-    const begun = takePrepared(objectId)
-    const load = begun ?? loadBody(objectId)
-    // What was prepared has had its time.
-    const isLate = async () => begun !== null || !(await endsInTime(load))
+/** Waits for the note as long as the one before may stay, if it has to wait at all. */
+export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
+  const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
+  const show = async () => {
+    if (isLoaded(objectId)) return showInMain(objectId)
+    setBodyMark(loadingMarks, objectId, true)
     try {
-      if (!isLoaded(objectId) && (await isLate()) && isWanted() && isObject(objectId)) {
-        setBodyMark(loadingMarks, objectId, true)
-        showInMain(objectId)
-      }
+      showInMain(objectId)
       await load
     } finally {
       setBodyMark(loadingMarks, objectId, false)
     }
-    if (isWanted()) showInMain(objectId)
-  })
+  }
+  return isLoaded(objectId) ? show : endsOrIsLate(load).then(() => show)
+}
 
-const endsInTime = (load: Promise<void>): Promise<boolean> =>
+export const openNote = async (
+  objectId: string,
+  isWanted: () => boolean = () => true,
+): Promise<void> => {
+  const show = await prepareNote(objectId)
+  if (isWanted()) await show()
+}
+
+const endsOrIsLate = (load: Promise<void>): Promise<void> =>
   new Promise((resolve, reject) => {
-    const timer = setTimeout(resolve, OPEN_SWAP_MS, false)
-    load.then(() => resolve(true), reject).finally(() => clearTimeout(timer))
+    const timer = setTimeout(resolve, OPEN_SWAP_MS)
+    load.then(resolve, reject).finally(() => clearTimeout(timer))
   })

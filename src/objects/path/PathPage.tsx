@@ -3,7 +3,7 @@ import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
-import { openNote } from "#data/notes/bodyLoading.ts"
+import { loadBody } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
@@ -33,7 +33,7 @@ const findOrCreateAt = async (path: string): Promise<ObjectRecord> =>
 /** The caret goes into the note that was just begun, before the browser paints it. */
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
   const isWanted = () => getRouter().state.location.pathname === objectPath(objectId)
-  await openNote(objectId, isWanted)
+  await loadBody(objectId)
   if (!isWanted()) {
     leaveCaret()
     return

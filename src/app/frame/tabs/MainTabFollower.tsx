@@ -30,9 +30,11 @@ const useScrollPosition = (): void => {
     const container = document.querySelector(attributeSelector("scroll"))
     if (!key || !container) return
     // The link says where to scroll, not an earlier visit.
-    if (isBlockHref(href)) saveTabPosition(key, 0)
+    const showsBlock = isBlockHref(href)
+    if (showsBlock) container.scrollTop = 0
     let end = () => {}
     const frame = requestAnimationFrame(() => {
+      if (showsBlock) saveTabPosition(key, container.scrollTop)
       end = keepScrollPosition(container, key)
     })
     return () => {

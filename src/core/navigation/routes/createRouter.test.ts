@@ -51,8 +51,9 @@ test("the first row that fits counts, and a place that leads elsewhere leaves no
 
 test("the place before stays until the next is prepared, unless the user has gone on", async () => {
   const ends = new Map<string, () => void>()
+  const seen: string[] = []
   const prepare: Route["prepare"] = ({ pathname }) =>
-    new Promise(resolve => void ends.set(pathname, resolve))
+    new Promise(resolve => void ends.set(pathname, () => resolve(() => seen.push(pathname))))
   const router = createRouter({
     "/slow": { screen: Screen, prepare },
     "/slower": { screen: Screen, prepare },
@@ -68,4 +69,5 @@ test("the place before stays until the next is prepared, unless the user has gon
   ends.get("/slower")!()
   await slower
   expect(shown(router)?.pathname).toBe("/slower")
+  expect(seen).toEqual(["/slower"])
 })

@@ -21,6 +21,9 @@ export interface Place extends Address {
   readonly search: object
 }
 
+/** Runs in the moment in which the place appears. */
+type OnShow = (() => unknown) | undefined
+
 export interface Route {
   /** Missing where the place always leads elsewhere. */
   readonly screen?: ComponentType & { readonly preload?: () => Promise<void> }
@@ -29,7 +32,7 @@ export interface Route {
   /** What the screen is told of the query; all of it without this. */
   readonly search?: (search: RouteSearch) => object
   /** The place before stays on the screen until this has ended. */
-  readonly prepare?: (place: Place) => Promise<void>
+  readonly prepare?: (place: Place) => OnShow | Promise<OnShow>
 }
 
 /**
@@ -109,12 +112,14 @@ export const createRouter = (routes: RouteTable): Router => {
       location = findPlace()
     }
     const { screen, prepare } = routes[location.pattern]!
-    const waits = [screen?.preload?.(), prepare?.(location)].filter(Boolean)
-    if (waits.length) {
+    const preload = screen?.preload?.()
+    let onShow = prepare?.(location)
+    if (preload || onShow instanceof Promise) {
       store.setState({ location })
-      await Promise.all(waits)
+      ;[onShow] = await Promise.all([onShow, preload])
       if (store.getState().location !== location) return
     }
+    onShow?.()
     store.setState({ location, shown: location })
   }
 

@@ -1,0 +1,67 @@
+/**
+ * The addresses of notes: a note, a block to be shown in it, or one to be zoomed into. The router
+ * resolves merges and moves, and opens the note; the screen only shows it.
+ */
+import { currentObjectId } from "#core/navigation/notes/currentObjectId.ts"
+import type { Place, Route } from "#core/navigation/routes/createRouter.ts"
+import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
+import { mapObjectPath } from "#core/navigation/routes/routes.ts"
+import { prepareNote } from "#data/notes/bodyLoading.ts"
+import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { blockOwner } from "./blockOwner.ts"
+
+const isReading = ({ saveState }: OutlineState): boolean => saveState === "loading"
+
+/** The note that an address leads to by now; null when there is none. */
+export const noteOfAddress = (state: OutlineState, objectId: string): string | null => {
+  const id = objectId === "main" ? homeObjectId() : currentObjectId(state, objectId)
+  return state.objects.has(id) ? id : null
+}
+
+const blockOf = ({ params }: Place): string | undefined => params.blockId ?? params.zoomId
+
+const leadsTo = (place: Place): string | null => {
+  const { objectId = "" } = place.params
+  const state = outlineStore.getState()
+  if (isReading(state)) return null
+  const block = blockOf(place)
+  const holder = block && findBlock(state.trees, block)?.objectId
+  const note = holder || noteOfAddress(state, objectId)
+  if (note) return note === objectId ? null : mapObjectPath(place.pathname, () => note)
+  // The database may know where the block is.
+  return block ? null : "/journal"
+}
+
+/** Only when the notes have been read is it known where the address leads. */
+const openWhenRead = (): Promise<undefined> =>
+  new Promise(resolve => {
+    const unsubscribe = outlineStore.subscribe(state => {
+      if (isReading(state)) return
+      unsubscribe()
+      void getRouter().load()
+      resolve(undefined)
+    })
+  })
+
+/** Opens the note, unless the block is in another one by now. */
+const openWithBlock = async (place: Place, blockId: string) => {
+  const { objectId = "" } = place.params
+  const owner = await blockOwner(objectId, blockId)
+  if (getRouter().state.location !== place) return undefined
+  const isThere = outlineStore.getState().objects.has(owner)
+  if (isThere && owner === objectId) return prepareNote(objectId)
+  navigateToHref(isThere ? mapObjectPath(place.pathname, () => owner) : "/journal", true)
+  return undefined
+}
+
+const prepare = (place: Place) => {
+  const state = outlineStore.getState()
+  if (isReading(state)) return openWhenRead()
+  const block = blockOf(place)
+  if (block && !findBlock(state.trees, block)) return openWithBlock(place, block)
+  return prepareNote(place.params.objectId ?? "")
+}
+
+export const noteRoute = { leadsTo, prepare } satisfies Route
