@@ -1,10 +1,9 @@
 import type { IncomingMessage } from "node:http"
-import { setTimeout as wait } from "node:timers/promises"
 import { type Language, pickLanguage } from "#model/i18n/languages.ts"
 import { endSession, nameKey, signIn, startSession } from "../store/accounts.ts"
 import { perStore } from "../store/perStore.ts"
 import { json, type Reply, redirect } from "./exchange.ts"
-import { type LoginForm, loginPage } from "./loginPage.ts"
+import { type LoginForm, type LoginProblem, loginPage } from "./loginPage.ts"
 import { readBody } from "./readBody.ts"
 import type { Route } from "./router.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
@@ -37,6 +36,13 @@ const loginReply = (form: LoginForm, status: number): Reply => ({
   body: loginPage(form),
 })
 
+const statusOf: Readonly<Record<LoginProblem, number>> = {
+  missing: 400,
+  too_long: 400,
+  wrong_password: 401,
+  busy: 429,
+}
+
 export const accountRoutes: readonly Route[] = [
   {
     method: "GET",
@@ -56,15 +62,17 @@ export const accountRoutes: readonly Route[] = [
       const name = fields.get("name") ?? ""
       const target = safeRedirect(fields.get("redirect"))
       const language = languageOf(request)
-      const who = [nameKey(name), request.socket.remoteAddress ?? ""] as const
-      const delay = brakeOf(store).attempt(...who)
-      if (delay > 0) await wait(delay, undefined, { ref: false })
-      const result = await signIn(store, name, fields.get("password") ?? "", language)
-      if ("problem" in result) {
-        const status = result.problem === "wrong_password" ? 401 : 400
-        return loginReply({ language, redirect: target, name, problem: result.problem }, status)
+      const result = await brakeOf(store).attempt(
+        nameKey(name),
+        request.socket.remoteAddress ?? "",
+        () => signIn(store, name, fields.get("password") ?? "", language),
+        answer => "problem" in answer && answer.problem === "wrong_password",
+      )
+      if (!result || "problem" in result) {
+        const problem: LoginProblem = result?.problem ?? "busy"
+        const form = { language, redirect: target, name, problem }
+        return loginReply(form, statusOf[problem])
       }
-      brakeOf(store).release(...who)
       const old = sessionOf(request)
       if (old) endSession(store, old)
       const session = startSession(store, result.account.id)

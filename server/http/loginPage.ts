@@ -28,6 +28,11 @@ const texts = {
     "密碼不對。這個名字已經有帳號了。",
     "The password is wrong. This name already has an account.",
   ],
+  busy: [
+    "这个名字正在被反复尝试登录。请等一分钟再试。",
+    "這個名字正在被反覆嘗試登入。請等一分鐘再試。",
+    "There are too many attempts for this name right now. Please wait a minute.",
+  ],
 } as const satisfies Record<string, Texts>
 
 const column: Readonly<Record<Language, 0 | 1 | 2>> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
@@ -59,12 +64,15 @@ button:hover{opacity:.9}
 @media (max-width:767px){body{padding:0;place-items:start stretch;background:var(--sheet)}main{max-width:none;padding:34px 20px;box-shadow:none}button,input{height:44px}}
 `
 
+/** `busy`: too many attempts wait already. */
+export type LoginProblem = SignInProblem | "busy"
+
 export interface LoginForm {
   readonly language: Language
   /** Where to go afterwards. */
   readonly redirect: string
   readonly name?: string
-  readonly problem?: SignInProblem
+  readonly problem?: LoginProblem
 }
 
 /** The sign-in page: a plain form that needs no script. */

@@ -1,12 +1,17 @@
-/** Slows down whoever guesses passwords, and refuses nobody: the right one is only let in later. */
+import { createTurns } from "./turns.ts"
+
+/** Slows down whoever guesses passwords, and locks nobody out: the right one is only let in later. */
 export interface SignInBrake {
   /**
-   * How many milliseconds must pass before the password is looked at. The attempt counts as wrong
-   * from now on, so that many at once are slowed down too.
+   * Checks a password when its turn has come: after the attempts before it, and a pause that grows
+   * with the wrong ones. Null when too many are waiting already.
    */
-  attempt(name: string, address: string, now?: number): number
-  /** The password was right. */
-  release(name: string, address: string): void
+  attempt<T>(
+    name: string,
+    address: string,
+    check: () => Promise<T>,
+    isWrong: (result: T) => boolean,
+  ): Promise<T | null>
 }
 
 /** Everyone mistypes now and then. */
@@ -14,26 +19,44 @@ const freeAttempts = 3
 const firstDelayMs = 500
 const longestDelayMs = 10_000
 const forgottenAfterMs = 15 * 60_000
+const mostWaiting = 10
+
+const delayAfter = (wrong: number): number =>
+  wrong < freeAttempts ? 0 : Math.min(firstDelayMs * 2 ** (wrong - freeAttempts), longestDelayMs)
+
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref())
 
 export const createSignInBrake = (): SignInBrake => {
-  /** The latest attempts last. */
-  const attempts = new Map<string, { readonly count: number; readonly at: number }>()
-  const keyOf = (name: string, address: string) => `${address} ${name.slice(0, 100)}`
+  /** The wrong attempts of a name from an address, the latest last. */
+  const attempts = new Map<string, { readonly wrong: number; readonly at: number }>()
+  const guesses = createTurns()
+  const checks = createTurns()
+
+  const forget = (now: number) => {
+    for (const [key, { at }] of attempts) {
+      if (now - at < forgottenAfterMs) break
+      attempts.delete(key)
+    }
+  }
 
   return {
-    attempt: (name, address, now = Date.now()) => {
-      for (const [key, { at }] of attempts) {
-        if (now - at < forgottenAfterMs) break
+    attempt: async (name, address, check, isWrong) => {
+      // Someone else's guesses must not keep the owner waiting, so the pauses are for one address.
+      const key = `${address} ${name.slice(0, 100)}`
+      if (guesses.waiting(key) >= mostWaiting) return null
+      return guesses.take(key, async () => {
+        forget(Date.now())
+        const wrong = attempts.get(key)?.wrong ?? 0
+        const delay = delayAfter(wrong)
+        if (delay > 0) await pause(delay)
+        // A check takes a processor for a while: one at a time for each address and each name.
+        const result = await checks.take(`from ${address}`, () =>
+          checks.take(`for ${name.slice(0, 100)}`, check),
+        )
         attempts.delete(key)
-      }
-      const key = keyOf(name, address)
-      const count = attempts.get(key)?.count ?? 0
-      attempts.delete(key)
-      attempts.set(key, { count: count + 1, at: now })
-      return count < freeAttempts
-        ? 0
-        : Math.min(firstDelayMs * 2 ** (count - freeAttempts), longestDelayMs)
+        if (isWrong(result)) attempts.set(key, { wrong: wrong + 1, at: Date.now() })
+        return result
+      })
     },
-    release: (name, address) => void attempts.delete(keyOf(name, address)),
   }
 }
