@@ -6,5 +6,6 @@ export default defineConfig({
     environment: "node",
     env: { TZ: "Asia/Shanghai" },
     testTimeout: 20_000,
+    hookTimeout: 60_000,
   },
 })

@@ -50,6 +50,7 @@ export const testDevices = () => {
 }
 
 export const startPage = async ({ data }: TestClient) => {
+  await data.watchLeftWork()
   const { objects } = await data.dataStore.listObjects()
   data.setObjects(objects.map(data.objectFromRow))
   await data.loadFavorites()
@@ -57,5 +58,4 @@ export const startPage = async ({ data }: TestClient) => {
   data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
   data.setSaveState("saved")
   data.watchTreeChanges()
-  data.watchLeftWork()
 }

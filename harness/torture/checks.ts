@@ -81,12 +81,6 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   return wrong
 }
 
-/** What closed pages could not save waits in local storage. */
-const keptFor = ({ data }: User): readonly unknown[] => [
-  ...data.leftEdits.left(),
-  ...data.recordJournal.left(),
-]
-
 /** Null once all agree; else who doesn't, and in what. */
 export const disagreement = async (
   store: Store,
@@ -112,7 +106,7 @@ export const disagreement = async (
       const what = JSON.stringify([...queued, ...folds])
       return `${name} has yet to upload ${pending} changes (${state}): ${what}`
     }
-    if (keptFor(user).length) return `${name} has yet to take up what a closed page has left`
+    if (data.leftWrites().length) return `${name} has yet to take up what a closed page has left`
     for (const { id } of expected.objects) data.subscribeBody(id)
     for (const table of ["objects", "blocks"] as const) {
       const rows = await data.syncDatabase.getAll<Row>(

@@ -16,7 +16,6 @@ import {
   storedClassesStore,
 } from "../rows/definitionStores.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
-import { createWriteJournal, saveLeftValues } from "../saving/leftovers.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
@@ -47,23 +46,6 @@ const installClass = (id: string, definition: ClassDefinition | undefined): void
   setStoredClasses(classes)
 }
 
-interface ClassChange {
-  /** Undefined for a new class. */
-  readonly before: ClassDefinition | undefined
-  readonly after: ClassDefinition
-  readonly cleanup?: PropertyMigration
-}
-
-export const classJournal = createWriteJournal<ClassChange>("unwritten-classes")
-
-/** For the open sequence, once the classes are loaded. */
-export const saveLeftClasses = (): Promise<boolean> =>
-  saveLeftValues(
-    classJournal,
-    ({ after }) => storedClassesStore.getState().stored.get(after.id),
-    ({ after, cleanup }) => persistClass(after, cleanup),
-  )
-
 /** `cleanup` rewrites the values of all objects of the class in the same step. */
 export const persistClass = async (
   definition: ClassDefinition,
@@ -73,14 +55,10 @@ export const persistClass = async (
   const before = storedClassesStore.getState().stored.get(id)
   installClass(id, definition)
   try {
-    const { objects: rows } = await classJournal.keepUntilWritten(
-      [{ before, after: definition, ...(cleanup && { cleanup }) }],
-      () =>
-        dataStore.saveClass({
-          row: { id, definition: JSON.stringify(definition) },
-          ...(cleanup && { cleanup }),
-        }),
-    )
+    const { objects: rows } = await dataStore.saveClass({
+      row: { id, definition: JSON.stringify(definition) },
+      ...(cleanup && { cleanup }),
+    })
     const { objects } = outlineStore.getState()
     upsertObjects(
       rows.map(objectFromRow).flatMap(({ id: objectId, properties }) => {

@@ -6,14 +6,7 @@ import { outlineStore, removeObject, upsertObject } from "#model/store/outlineSt
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { rereadMarks, setBodyMark } from "../notes/bodyMarks.ts"
 import { objectFromRow, objectToRow } from "../rows/rowMappers.ts"
-import { notesTreeOf } from "../rows/treesFromRows.ts"
-import {
-  createdHere,
-  seededHere,
-  trackCreation,
-  type UnwrittenCreation,
-  unwrittenCreations,
-} from "../saving/creations.ts"
+import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { readObjectRows } from "../store/rowReads.ts"
 import { checkDatedDuplicate, isDatedNote } from "./datedLookup.ts"
@@ -37,16 +30,13 @@ export const persistNewObject = (
 ): Promise<BlockTree> =>
   writeNewObject(record, specs ? firstBody(record.id, { specs, templateLabel: "copy" }) : null)
 
-/** For an object that a closed page could not write. */
-export const resumeCreation = ({ object, blocks }: UnwrittenCreation): Promise<BlockTree> =>
-  writeNewObject(objectFromRow(object), blocks ? notesTreeOf(blocks, object.id) : null)
-
 const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<BlockTree> => {
   const { id } = record
   // In the queue before anyone sees the object: whatever is done to it is written after it.
-  const creation = { object: objectToRow(record), ...(body && { blocks: notesRows(id, body) }) }
-  unwrittenCreations.set(id, creation)
-  const written = dataStore.createObject(creation).finally(() => unwrittenCreations.delete(id))
+  const written = dataStore.createObject({
+    object: objectToRow(record),
+    ...(body && { blocks: notesRows(id, body) }),
+  })
   createdHere.add(id)
   const finished = trackCreation(id, finishCreation(record, body, written))
   upsertObject(record)

@@ -2,7 +2,6 @@
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { createWriteJournal, saveLeftValues } from "../saving/leftovers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
@@ -18,47 +17,19 @@ export const loadFavorites = async (): Promise<void> => {
   if (!sameValue(stored, before)) setFavorites(stored)
 }
 
-interface FavoritesChange {
-  readonly before: readonly string[]
-  readonly after: readonly string[]
-}
-
-export const favoritesJournal = createWriteJournal<FavoritesChange>("unwritten-favorites")
-
-/** For the open sequence, once the favourites are loaded. */
-export const saveLeftFavorites = (): Promise<boolean> =>
-  saveLeftValues(
-    favoritesJournal,
-    () => outlineStore.getState().favorites,
-    ({ after }) => setFavoritesList(after),
-  )
-
-/** The same change to a list that another tab has changed since: what that one did stays. */
-const rebaseFavorites = (
-  { before, after }: FavoritesChange,
-  json: string | null,
-): readonly string[] => {
-  const stored = json === null ? [] : parseJsonText(json)
-  if (!Array.isArray(stored) || sameValue(stored, before)) return after
-  const added = stored.filter(id => !before.includes(id) && !after.includes(id))
-  return [...after.filter(id => stored.includes(id) || !before.includes(id)), ...added]
-}
-
 /** Shows the list and writes it. False when it could not be written and was taken back. */
 const saveFavorites = async (
   ids: readonly string[],
-  written: (change: FavoritesChange, stored: string | null) => readonly string[],
+  seen?: readonly string[],
 ): Promise<boolean> => {
   const before = outlineStore.getState().favorites
-  const change = { before, after: ids }
   setFavorites(ids)
   try {
-    await favoritesJournal.keepUntilWritten([change], () =>
-      dataStore.setSetting({
-        ...setting,
-        value: stored => JSON.stringify(written(change, stored)),
-      }),
-    )
+    await dataStore.setSetting({
+      ...setting,
+      value: JSON.stringify(ids),
+      ...(seen && { seen: JSON.stringify(seen) }),
+    })
     return true
   } catch (error) {
     if (outlineStore.getState().favorites === ids) setFavorites(before)
@@ -69,11 +40,11 @@ const saveFavorites = async (
   }
 }
 
-export const setFavoritesList = (ids: readonly string[]): Promise<boolean> =>
-  saveFavorites(ids, ({ after }) => after)
+export const setFavoritesList = (ids: readonly string[]): Promise<boolean> => saveFavorites(ids)
 
+/** What another tab has done to the list since stays. */
 export const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
-  saveFavorites(ids, rebaseFavorites)
+  saveFavorites(ids, outlineStore.getState().favorites)
 
 /** A new favourite comes first. */
 export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {

@@ -6,7 +6,6 @@ import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import { objectToRow } from "../rows/rowMappers.ts"
-import { readUnwrittenRecords, recordJournal } from "../saving/unwrittenRecords.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 
@@ -36,22 +35,23 @@ const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
   return written
 }
 
-export const writeChanges = async (changes: readonly RecordChange[]): Promise<void> => {
-  await recordJournal.keepUntilWritten(changes, () =>
-    dataStore.updateObjects({
-      objects: changes.map(({ after }) => objectToRow(after)),
-      seen: () => changes.map(change => objectToRow(writtenBefore(change))),
-    }),
-  )
+/** `after` is an earlier part of the same change; when that fails, this one isn't written. */
+export const writeChanges = async (
+  changes: readonly RecordChange[],
+  after?: Promise<unknown>,
+): Promise<void> => {
+  await dataStore.updateObjects({
+    objects: changes.map(change => objectToRow(change.after)),
+    seen: () => changes.map(change => objectToRow(writtenBefore(change))),
+    after,
+  })
 }
 
 export const writeChange = async (change: RecordChange): Promise<void> => {
-  await recordJournal.keepUntilWritten([change], () =>
-    dataStore.updateObject({
-      object: objectToRow(change.after),
-      seen: () => [objectToRow(writtenBefore(change))],
-    }),
-  )
+  await dataStore.updateObject({
+    object: objectToRow(change.after),
+    seen: () => [objectToRow(writtenBefore(change))],
+  })
 }
 
 /** Takes back the changes that still stand. */
@@ -81,29 +81,17 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
   }
 }
 
-/** For the open sequence, once the objects are loaded. False when something is yet to be written. */
-export const saveLeftRecords = async (): Promise<boolean> => {
-  const { changes, overtaken, remove } = readUnwrittenRecords()
-  if (changes.length && !(await saveTogether(changes))) return false
-  for (const edit of overtaken) await dataStore.uploadOvertaken(edit)
-  remove()
-  return true
-}
-
 /** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */
 export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
-  const written: string[] = []
-  await recordJournal.keepUntilWritten(changes, async () => {
-    for (const chunk of chunksOf(changes)) {
-      try {
-        await writeChanges(chunk)
-      } catch (error) {
-        revertChanges(changes.slice(written.length))
-        showSaveFailure(error)
-        return
-      }
-      for (const { after } of chunk) written.push(after.id)
-    }
-  })
-  return written
+  const chunks = chunksOf(changes)
+  const writes: Promise<void>[] = []
+  // All are asked for at once, so that a page that is being closed has them noted.
+  for (const chunk of chunks) writes.push(writeChanges(chunk, writes.at(-1)))
+  const results = await Promise.allSettled(writes)
+  const failed = results.findIndex(({ status }) => status === "rejected")
+  if (failed < 0) return changes.map(({ after }) => after.id)
+  const written = chunks.slice(0, failed).flat()
+  revertChanges(changes.slice(written.length))
+  showSaveFailure((results[failed] as PromiseRejectedResult).reason)
+  return written.map(({ after }) => after.id)
 }

@@ -113,6 +113,7 @@ const openInTime = async (): Promise<void> => {
 
 const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
   reportOpenRecovered()
+  await watchLeftWork()
   loadSpaceId().catch(() => {})
   await loadOfficialTemplates().catch(error => {
     console.error("[open] official templates could not be read", error)
@@ -133,7 +134,6 @@ const showFirstNote = async (
 ): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   watchTreeChanges()
-  await watchLeftWork()
   const { objects } = outlineStore.getState()
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))

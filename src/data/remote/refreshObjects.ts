@@ -5,7 +5,6 @@ import { loadFavorites } from "../objects/favorites.ts"
 import { objectFromRow } from "../rows/rowMappers.ts"
 import { pendingCreations } from "../saving/creations.ts"
 import { localEditMarks } from "../saving/saveScheduler.ts"
-import { recordJournal } from "../saving/unwrittenRecords.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 import { unansweredRows } from "./seenBodies.ts"
@@ -38,8 +37,6 @@ const addRedirects = async (): Promise<void> => {
 /** Brings the store's records up to date. What this page changes meanwhile is newer and stays. */
 export const refreshObjects = async (): Promise<void> => {
   const before = outlineStore.getState().objects
-  // Of many changes some are written only after the rows are read.
-  const unwritten = new Set(recordJournal.underWay().map(({ after }) => after))
   const { rows: stamps } = await dataStore.queryRows<{ id: string; stamp: string }>({
     sql: stampQuery,
   })
@@ -52,10 +49,7 @@ export const refreshObjects = async (): Promise<void> => {
   if ([...before.keys()].some(id => !stampOf.has(id))) await addRedirects()
 
   const { objects } = outlineStore.getState()
-  const isNewerHere = (id: string) => {
-    const shown = objects.get(id)
-    return pendingCreations.has(id) || shown !== before.get(id) || (shown && unwritten.has(shown))
-  }
+  const isNewerHere = (id: string) => pendingCreations.has(id) || objects.get(id) !== before.get(id)
   const next = objects.edit()
   for (const row of rows) {
     if (isNewerHere(row.id)) continue

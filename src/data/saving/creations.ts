@@ -1,16 +1,7 @@
 /** What this page has created and deleted. It lives as long as the page. */
-import type { BlockRow, ObjectRow } from "../rows/rowMappers.ts"
 
 /** The writes of new objects that still run, by object id. */
 export const pendingCreations = new Map<string, Promise<unknown>>()
-
-/** What the database has yet to get of new objects, by object id. */
-export const unwrittenCreations = new Map<string, UnwrittenCreation>()
-
-export interface UnwrittenCreation {
-  readonly object: ObjectRow
-  readonly blocks?: readonly BlockRow[]
-}
 
 /** Their bodies are known to be new, so no download is waited for. */
 export const createdHere = new Set<string>()

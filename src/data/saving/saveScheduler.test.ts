@@ -28,7 +28,8 @@ let writes: string[] = []
 /** Runs before a write is done. */
 let beforeWrite: (objectId: string) => unknown = () => {}
 
-dataStore.apply = async ({ objectId, upserts, deletes }) => {
+dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
+  await after
   await beforeWrite(objectId)
   const rows = upserts.map(({ id, part }) => (part === "notes" ? id : `${id} in ${part}`))
   writes.push(`${objectId}: ${[...rows, ...deletes.map(id => `-${id}`)].join(", ")}`)

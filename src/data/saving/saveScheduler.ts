@@ -20,8 +20,8 @@ import {
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { type NotedWrite, noteWrite } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"
-import { forgetUnsavedEdits, keepUnsavedEdits, type UnsavedObject } from "./unsavedEdits.ts"
 import { writeFailure } from "./writeFailure.ts"
 
 const flushDelay = 300
@@ -86,19 +86,29 @@ export const watchTreeChanges = (): void => {
  * page, and the outlines that now come into the store are none of the database's.
  */
 export const endSaving = async (): Promise<void> => {
-  await saveWhileLeaving()
+  await flushSaves()
   // Someone may have gone on typing meanwhile.
-  if (hasUnsavedWork()) keepUnsavedEdits(unsavedObjects())
+  noteDirtyBlocks()
   hasEnded = true
   dirtyBlocks.clear()
 }
 
-const saveWhileLeaving = async (): Promise<void> => {
+/** A page that is being closed has no time left for the database. */
+const saveWhileLeaving = (): void => {
   if (hasEnded) return
-  if (hasUnsavedWork()) keepUnsavedEdits(unsavedObjects())
-  await flushSaves()
-  await Promise.allSettled(pendingCreations.values())
-  if (!hasUnsavedWork()) forgetUnsavedEdits()
+  noteDirtyBlocks()
+  void flushSaves()
+}
+
+/** What is marked and not yet asked of the data store, which notes down by itself what it is asked. */
+let dirtyNotes: readonly NotedWrite[] = []
+
+const noteDirtyBlocks = (): void => {
+  const older = dirtyNotes
+  dirtyNotes = together(objectWrites(dirtyBlocks)).map(writes =>
+    noteWrite({ name: "apply", args: applyArgs(writes) }),
+  )
+  for (const note of older) note.forget()
 }
 
 const markChanges = ({ trees }: OutlineState, previous: OutlineState): void => {
@@ -156,17 +166,32 @@ const writeDirtyBlocks = async (): Promise<void> => {
   if (!dirtyBlocks.size) return
   const lastFold = foldCount
   setSaveState("saving")
-  try {
-    for (const writes of together(takeWrites())) await writeObjects(writes, lastFold)
-  } catch (error) {
+  const groups = together(objectWrites(dirtyBlocks))
+  const { trees } = outlineStore.getState()
+  for (const [key, marks] of dirtyBlocks) if (trees.has(key)) inWriting.set(key, marks)
+  dirtyBlocks.clear()
+  // All are asked for at once, so that a page that is being closed has them noted.
+  const written: Promise<unknown>[] = []
+  for (const writes of groups) written.push(writeObjects(writes, lastFold, written.at(-1)))
+  const noted = dirtyNotes
+  dirtyNotes = []
+  for (const note of noted) note.forget()
+  const results = await Promise.allSettled(written)
+  const failed = results.findIndex(({ status }) => status === "rejected")
+  if (failed >= 0) {
+    for (const { objectId } of groups[failed]!) {
+      // The last to fail waits longest.
+      failing.delete(objectId)
+      failing.add(objectId)
+    }
     for (const [key, marks] of inWriting) {
       const dirty = marksOf(dirtyBlocks, key)
       for (const [id, stored] of marks) dirty.set(id, stored)
     }
     inWriting.clear()
-    return setSaveState("error", writeFailure(error))
+    noteDirtyBlocks()
+    return setSaveState("error", writeFailure((results[failed] as PromiseRejectedResult).reason))
   }
-  if (!hasUnsavedWork()) forgetUnsavedEdits()
   // An object that could not be saved meanwhile keeps its message.
   if (outlineStore.getState().saveState !== "error") {
     setSaveState(dirtyBlocks.size ? "unsaved" : "saved")
@@ -189,23 +214,27 @@ const together = (writes: readonly ObjectWrite[]): ObjectWrite[][] => {
   return groups
 }
 
-const writeObjects = async (writes: readonly ObjectWrite[], lastFold: number): Promise<void> => {
+const applyArgs = (writes: readonly ObjectWrite[]) => {
   const [{ objectId, deletes }, ...others] = writes as [ObjectWrite, ...ObjectWrite[]]
-  const upserts = writes.flatMap(write => write.upserts)
-  const seen = writes.flatMap(write => write.seen)
-  try {
-    await dataStore.apply({ objectId, upserts, deletes, seen, others })
-  } catch (error) {
-    for (const write of writes) {
-      // The last to fail waits longest.
-      failing.delete(write.objectId)
-      failing.add(write.objectId)
-    }
-    throw error
+  return {
+    objectId,
+    deletes,
+    others: others.map(other => ({ objectId: other.objectId, deletes: other.deletes })),
+    upserts: writes.flatMap(write => write.upserts),
+    seen: writes.flatMap(write => write.seen),
   }
-  for (const write of writes) failing.delete(write.objectId)
+}
+
+/** Nothing is written when `after`, the write before it, has failed. */
+const writeObjects = async (
+  writes: readonly ObjectWrite[],
+  lastFold: number,
+  after: Promise<unknown> | undefined,
+): Promise<void> => {
+  await dataStore.apply({ ...applyArgs(writes), after })
   endedWrites++
-  for (const { keys } of writes) {
+  for (const { objectId, keys } of writes) {
+    failing.delete(objectId)
     for (const key of keys) {
       inWriting.delete(key)
       clearFoldMarks(key, lastFold)
@@ -225,24 +254,23 @@ interface ObjectWrite {
 }
 
 /** Blocks by id, as they were where they were edited or taken away. */
-const rowsBeforeEdits = (): ReadonlyMap<string, BlockRow> => {
+const rowsBeforeEdits = (marked: BlockMarks): ReadonlyMap<string, BlockRow> => {
   const rows = new Map<string, BlockRow>()
-  for (const [key, marks] of dirtyBlocks) {
+  for (const [key, marks] of marked) {
     const { objectId, part } = parseTreeKey(key)
     for (const [id, stored] of marks) if (stored) rows.set(id, blockToRow(stored, objectId, part))
   }
   return rows
 }
 
-/** Empties the marks into one write for each object, as its outlines are now. */
-const takeWrites = (): ObjectWrite[] => {
+/** One write for each object with marks, as its outlines are now. */
+const objectWrites = (marked: BlockMarks): ObjectWrite[] => {
   const { trees } = outlineStore.getState()
-  const before = rowsBeforeEdits()
+  const before = rowsBeforeEdits(marked)
   const writes = new Map<string, ObjectWrite>()
-  for (const [key, marks] of dirtyBlocks) {
+  for (const [key, marks] of marked) {
     // The object is gone, and its rows with it.
     if (!trees.has(key)) continue
-    inWriting.set(key, marks)
     const { objectId } = parseTreeKey(key)
     const write = writes.get(objectId) ?? {
       objectId,
@@ -261,7 +289,6 @@ const takeWrites = (): ObjectWrite[] => {
       if (row && (stored || row.object_id !== objectId)) write.seen.push(row)
     }
   }
-  dirtyBlocks.clear()
   for (const { objectId, ids, upserts } of writes.values()) {
     const rowOf = currentRows(objectId, trees)
     for (const id of ids) {
@@ -296,25 +323,6 @@ const currentRows = (objectId: string, trees: OutlineState["trees"]) => {
     const place = parts.find(({ blocks }) => blocks.has(id))
     return place ? blockToRow(place.blocks.get(id)!, objectId, place.part) : null
   }
-}
-
-/** All that is marked, with what it was before, in a form that can be stored. */
-const unsavedObjects = (): UnsavedObject[] => {
-  const { trees } = outlineStore.getState()
-  const storedRows = new Map<string, Map<string, (BlockRow | null)[]>>()
-  for (const [key, marks] of [...inWriting, ...dirtyBlocks]) {
-    if (!trees.has(key)) continue
-    const { objectId, part } = parseTreeKey(key)
-    const rows = marksOf(storedRows, objectId)
-    for (const [id, stored] of marks) {
-      rows.set(id, [...(rows.get(id) ?? []), stored && blockToRow(stored, objectId, part)])
-    }
-  }
-  return [...storedRows].map(([objectId, rows]) => {
-    const rowOf = currentRows(objectId, trees)
-    const blocks = Array.from(rows, ([id, stored]) => ({ id, stored, edited: rowOf(id) }))
-    return { objectId, blocks }
-  })
 }
 
 /** Folds that came after the flush had begun stay marked. */

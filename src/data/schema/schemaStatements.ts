@@ -10,6 +10,9 @@ export const metaStatements = [
   "CREATE TABLE IF NOT EXISTS local_meta (key TEXT PRIMARY KEY, value TEXT)",
   "CREATE TABLE IF NOT EXISTS local_atomic_tx (tx_id INTEGER PRIMARY KEY)",
   "CREATE TABLE IF NOT EXISTS local_quiet_tx (tx_id INTEGER PRIMARY KEY)",
+  // The last writes of the data store. Their notes in local storage can be back after a crash.
+  "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
+  "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",
 ]
 
 const tableStatements = syncedTableEntries.map(([table, spec]) => {

@@ -10,8 +10,9 @@ import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "../rows/rowMa
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
-import { type OvertakenEdit, queueOvertaken } from "./editBases.ts"
-import { takeTurn } from "./requestQueue.ts"
+import { queueOvertaken } from "./editBases.ts"
+import { lateBlockWrites } from "./lateEdits.ts"
+import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 import { findUnseenChanges, keepUnseenChange, uploadWhatWasSeen } from "./unseenChanges.ts"
 
@@ -194,51 +195,66 @@ export const upsertBlocks = async (
   ])
 }
 
-/**
- * `quiet` writes are no edit of the user: the object doesn't count as changed. `seen` are the blocks
- * as they were before the edit, for those that the user saw.
- */
+/** What one write does to the blocks of some objects. */
+export interface BlockWrites {
+  readonly upserts: readonly BlockRow[]
+  /** The blocks as they were before the edit, for those that the user saw. */
+  readonly seen?: readonly BlockRow[] | undefined
+  readonly objects: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
+}
+
+/** `quiet` writes are no edit of the user: the object doesn't count as changed. */
 export const apply = ({
   objectId,
   upserts,
   deletes,
   quiet = false,
   seen,
-  overtaken = [],
   others = [],
+  late,
 }: {
-  objectId: string
+  readonly objectId: string
+  readonly deletes: readonly string[]
   /** Objects that give blocks to this one or get some from it; their blocks are among the upserts. */
-  others?: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
-  upserts: readonly BlockRow[]
-  deletes: readonly string[]
-  quiet?: boolean
-  seen?: readonly BlockRow[]
-  overtaken?: readonly OvertakenEdit[]
-}): Promise<{ written: number }> =>
-  syncDatabase.writeTransaction(async tx => {
-    const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
-    const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
-    const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
-    if (rows.length > 0) await upsertBlocks(tx, rows)
-    const objects = [{ objectId, deletes }, ...others]
-    for (const object of objects) {
-      if (object.deletes.length === 0) continue
-      // A block may have moved to another object since it went from this one.
-      await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
-        idList(object.deletes),
-        object.objectId,
-      ])
-    }
-    await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
+  readonly others?: BlockWrites["objects"]
+  readonly quiet?: boolean
+} & Pick<BlockWrites, "upserts" | "seen"> &
+  WriteArgs): Promise<{ written: number }> =>
+  writeTransaction(async tx => {
+    const asked: BlockWrites = { upserts, seen, objects: [{ objectId, deletes }, ...others] }
+    if (late === undefined) return writeBlocks(tx, asked, quiet)
+    const { overtaken, ...left } = await lateBlockWrites(tx, asked)
     for (const edit of overtaken) await queueOvertaken(tx, edit)
-    if (quiet) await markQuietTransaction(tx, maxIdBefore)
-    else {
-      const ids = idList(objects.map(object => object.objectId))
-      await tx.execute(`UPDATE objects SET updated_at = ? WHERE id ${inIds}`, [nowIso(), ids])
-    }
-    return { written: upserts.length + deletes.length }
+    return writeBlocks(tx, left, quiet)
   })
+
+const writeBlocks = async (
+  tx: LockContext,
+  { upserts, seen, objects }: BlockWrites,
+  quiet: boolean,
+): Promise<{ written: number }> => {
+  const written = upserts.length + objects.reduce((sum, { deletes }) => sum + deletes.length, 0)
+  if (written === 0) return { written }
+  const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
+  const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
+  const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
+  if (rows.length > 0) await upsertBlocks(tx, rows)
+  for (const { objectId, deletes } of objects) {
+    if (deletes.length === 0) continue
+    // A block may have moved to another object since it went from this one.
+    await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
+      idList(deletes),
+      objectId,
+    ])
+  }
+  await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
+  if (quiet) await markQuietTransaction(tx, maxIdBefore)
+  else {
+    const ids = idList(objects.map(({ objectId }) => objectId))
+    await tx.execute(`UPDATE objects SET updated_at = ? WHERE id ${inIds}`, [nowIso(), ids])
+  }
+  return { written }
+}
 
 /** The first content of an object. Nothing is written when it has any. */
 export const seedBody = ({
@@ -248,7 +264,7 @@ export const seedBody = ({
   objectId: string
   blocks: readonly BlockRow[]
 }): Promise<{ written: boolean }> =>
-  syncDatabase.writeTransaction(async tx => {
+  writeTransaction(async tx => {
     const exists = "SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1"
     if (await tx.getOptional(exists, [objectId])) return { written: false }
     const maxIdBefore = await uploadQueueMaxId(tx)

@@ -9,6 +9,8 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { keepEqualJsonText, nowIso, type ObjectRow } from "../rows/rowMappers.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
+import { isNewerThan } from "./lateEdits.ts"
+import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 
 export interface ClassRow {
@@ -33,15 +35,17 @@ const propertiesOf = (row: ObjectRow): ObjectProperties => JSON.parse(row.proper
 export const saveClass = ({
   row: { id, definition },
   cleanup,
+  late,
 }: {
-  row: ClassRow
-  cleanup?: PropertyMigration | null
-}): Promise<{ objects: ObjectRow[] }> =>
-  syncDatabase.writeTransaction(async tx => {
-    const stored = await tx.getOptional<ClassRow>(
-      "SELECT id, definition FROM object_classes WHERE class_id = ?",
+  readonly row: ClassRow
+  readonly cleanup?: PropertyMigration | null
+} & WriteArgs): Promise<{ objects: ObjectRow[] }> =>
+  writeTransaction(async tx => {
+    const stored = await tx.getOptional<ClassRow & { readonly updated_at: string }>(
+      "SELECT id, definition, updated_at FROM object_classes WHERE class_id = ?",
       [id],
     )
+    if (stored && isNewerThan(stored, late)) return { objects: [] }
     if (stored) {
       await tx.execute("UPDATE object_classes SET definition = ?, updated_at = ? WHERE id = ?", [
         keepEqualJsonText(stored.definition, definition),
@@ -77,7 +81,7 @@ const showsClass = (row: ObjectRow, classId: string): boolean => {
 
 /** Refused while anything uses the class. Its templates go with it; their ids are answered. */
 export const deleteClass = ({ id }: { id: string }): Promise<{ templates: string[] }> =>
-  syncDatabase.writeTransaction(async tx => {
+  writeTransaction(async tx => {
     const concerned = await readObjectRows(
       `WHERE class_id ${inIds}`,
       [idList([id, classIds.database, classIds.template])],

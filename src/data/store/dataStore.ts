@@ -24,7 +24,6 @@ import {
   waitBody,
 } from "./blockRows.ts"
 import { deleteClass, listClasses, saveClass } from "./classRows.ts"
-import { uploadOvertaken } from "./editBases.ts"
 import {
   backlinks,
   blockBacklinks,
@@ -44,8 +43,9 @@ import {
   updateObject,
   updateObjects,
 } from "./objectRows.ts"
-import { dataStoreQueue, type Operation } from "./requestQueue.ts"
+import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
+import type { LeftWrite } from "./writeJournal.ts"
 
 const open = async (): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "")
@@ -75,8 +75,14 @@ const queryRows = async <Row>({ sql, params }: Statement): Promise<{ rows: Row[]
   rows: await syncDatabase.getAll<Row>(sql, [...(params?.() ?? [])]),
 })
 
-const executeSql = async ({ sql, params }: Statement) => {
-  await syncDatabase.execute(sql, [...(params?.() ?? [])])
+/** Those that a closed page has left come with their values. */
+interface WrittenStatement extends Pick<Statement, "sql"> {
+  readonly params?: Statement["params"] | readonly unknown[]
+}
+
+const executeSql = async ({ sql, params = [] }: WrittenStatement) => {
+  const values = typeof params === "function" ? params() : params
+  await writeTransaction(tx => tx.execute(sql, [...values]))
   return {}
 }
 
@@ -87,25 +93,31 @@ const liveObjectIds = async () => {
   return rows.map(({ id }) => id)
 }
 
-type SnapshotWrites = typeof import("./snapshotWrites.ts")
-
-/** Merging and converting take much code and are rare. */
-const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) =>
-  (async (args: never) => {
-    const write = (await import("./snapshotWrites.ts"))[name] as (args: never) => Promise<unknown>
-    return write(args)
-  }) as SnapshotWrites[Name]
-
 const nothing = async () => ({})
 
-/** Merging and converting end with what the database has: a page in memory can't show that. */
-const refuse = async () => {
-  throw new AppError("errors.databaseNotOpen")
-}
+type SnapshotWrites = typeof import("./snapshotWrites.ts")
+
+/**
+ * Merging and converting take much code and are rare. They hold for what was there when they were
+ * asked for, so no later page makes up for them, and they end with what the database has, which a page
+ * in memory can't show.
+ */
+const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) => ({
+  run: (async (args: never) => {
+    const write = (await import("./snapshotWrites.ts"))[name] as (args: never) => Promise<unknown>
+    return write(args)
+  }) as SnapshotWrites[Name],
+  queue: "inSteps" as const,
+  isNoted: false as const,
+  inMemory: async () => {
+    throw new AppError("errors.databaseNotOpen")
+  },
+})
 
 /**
  * All that screens and commands do with the device database, and what they ask the server. A new
  * operation is one line: what it runs, how it queues, and its answer where nothing may be written.
+ * What writes does so in one `writeTransaction`, and is then made up for when its page is closed.
  */
 const operations = {
   open: { run: open, queue: "waits", inMemory: "runs" },
@@ -129,7 +141,6 @@ const operations = {
   getBlocks: { run: getBlocks, queue: "inSteps", inMemory: "runs" },
   seedBody: { run: seedBody, queue: "waits", inMemory: async () => ({ written: false }) },
   apply: { run: apply, queue: "waits", inMemory: async () => ({ written: 0 }) },
-  uploadOvertaken: { run: uploadOvertaken, queue: "waits", inMemory: nothing },
 
   listClasses: { run: listClasses, queue: "waits", inMemory: "runs" },
   saveClass: { run: saveClass, queue: "waits", inMemory: async () => ({ objects: [] }) },
@@ -158,11 +169,11 @@ const operations = {
     inMemory: "runs",
   },
 
-  mergeSnapshot: { run: snapshotWrite("mergeSnapshot"), queue: "inSteps", inMemory: refuse },
-  mergeObjects: { run: snapshotWrite("mergeObjects"), queue: "inSteps", inMemory: refuse },
-  mergeHistory: { run: snapshotWrite("mergeHistory"), queue: "inSteps", inMemory: refuse },
-  convertSnapshot: { run: snapshotWrite("convertSnapshot"), queue: "inSteps", inMemory: refuse },
-  convertApply: { run: snapshotWrite("convertApply"), queue: "inSteps", inMemory: refuse },
+  mergeSnapshot: snapshotWrite("mergeSnapshot"),
+  mergeObjects: snapshotWrite("mergeObjects"),
+  mergeHistory: snapshotWrite("mergeHistory"),
+  convertSnapshot: snapshotWrite("convertSnapshot"),
+  convertApply: snapshotWrite("convertApply"),
 
   queryRows: { run: queryRows, queue: "waits", inMemory: "runs" },
   executeSql: { run: executeSql, queue: "waits", inMemory: nothing },
@@ -174,9 +185,17 @@ type Operations = typeof operations
 export const dataStore = Object.fromEntries(
   Object.entries(operations).map(([name, operation]) => [
     name,
-    (args: never) => dataStoreQueue(operation, args),
+    (args: object) => dataStoreQueue(operation, { name, args }),
   ]),
 ) as unknown as { [Name in keyof Operations]: Operations[Name]["run"] }
+
+/** Writes what a closed page has left, and what has not changed since. */
+export const writeLeft = async (left: LeftWrite): Promise<void> => {
+  const operation = Object.hasOwn(operations, left.name)
+    ? operations[left.name as keyof Operations]
+    : null
+  if (operation) await makeUpFor(operation, left)
+}
 
 /** Plain statements in the order of all other operations. */
 export const queuedSql = {

@@ -5,7 +5,6 @@
  */
 import type { LockContext } from "@powersync/common"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
 
 type Columns = Readonly<Record<string, string | null>>
 
@@ -78,8 +77,3 @@ export const queueOvertaken = (
   db: Pick<LockContext, "execute">,
   { edited, ...base }: OvertakenEdit,
 ) => queueEdit(db, "PATCH", base, edited)
-
-export const uploadOvertaken = async (edit: OvertakenEdit) => {
-  await queueOvertaken(syncDatabase, edit)
-  return {}
-}

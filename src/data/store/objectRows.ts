@@ -10,12 +10,18 @@ import {
 } from "../rows/rowMappers.ts"
 import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
-import { tellEditBases } from "./editBases.ts"
-import { takeTurn } from "./requestQueue.ts"
+import { queueOvertaken, tellEditBases } from "./editBases.ts"
+import { lateObjectEdit } from "./lateEdits.ts"
+import {
+  type NotedTurn,
+  noWrites,
+  takeTurn,
+  type WriteArgs,
+  writeTransaction,
+} from "./requestQueue.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
-import { keepUnseenValues, uploadForGone } from "./unseenValues.ts"
+import { keepUnseenValues, type ObjectEdit, uploadForGone } from "./unseenValues.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -71,28 +77,35 @@ interface NewObject {
 }
 
 interface AskedCreation extends NewObject {
+  readonly writes: NotedTurn
   readonly resolve: (answer: { existed?: true }) => void
   readonly reject: (error: unknown) => void
 }
 
 /** Answers those that weren't there. */
-const insertNewObjects = (creations: readonly NewObject[]): Promise<ReadonlySet<NewObject>> =>
-  syncDatabase.writeTransaction(async tx => {
-    const stored = await tx.getAll<{ id: string }>(`SELECT id FROM objects WHERE id ${inIds}`, [
-      idList(creations.map(({ object }) => object.id)),
-    ])
-    const known = new Set(stored.map(({ id }) => id))
-    const added = creations.filter(({ object: { id } }) => !known.has(id) && known.add(id))
-    const blocks = added.flatMap(creation => creation.blocks ?? [])
-    if (added.length) {
-      await insertObjects(
-        tx,
-        added.map(({ object }) => object),
-      )
-    }
-    if (blocks.length) await insertBlocks(tx, blocks)
-    return new Set(added)
-  })
+const insertNewObjects = (creations: readonly AskedCreation[]): Promise<ReadonlySet<NewObject>> =>
+  writeTransaction(
+    async tx => {
+      const stored = await tx.getAll<{ id: string }>(`SELECT id FROM objects WHERE id ${inIds}`, [
+        idList(creations.map(({ object }) => object.id)),
+      ])
+      const known = new Set(stored.map(({ id }) => id))
+      const added = creations.filter(({ object: { id } }) => !known.has(id) && known.add(id))
+      const blocks = added.flatMap(creation => creation.blocks ?? [])
+      if (added.length) {
+        await insertObjects(
+          tx,
+          added.map(({ object }) => object),
+        )
+      }
+      if (blocks.length) await insertBlocks(tx, blocks)
+      return new Set(added)
+    },
+    {
+      ids: creations.flatMap(({ writes }) => writes.ids),
+      isLate: creations.some(({ writes }) => writes.isLate),
+    },
+  )
 
 const writeCreations = async (creations: readonly AskedCreation[]): Promise<void> => {
   try {
@@ -112,9 +125,12 @@ let createdTogether: AskedCreation[] | null = null
  * Leaves everything as it is when the object exists. Opening and closing a transaction takes the device
  * many times as long as writing an object, so the objects of one moment share one.
  */
-export const createObject = (creation: NewObject): Promise<{ existed?: true }> =>
+export const createObject = (
+  { object, blocks = [] }: NewObject,
+  writes = noWrites,
+): Promise<{ existed?: true }> =>
   new Promise((resolve, reject) => {
-    const asked = { ...creation, resolve, reject }
+    const asked = { object, blocks, writes, resolve, reject }
     if (createdTogether) {
       createdTogether.push(asked)
       return
@@ -130,35 +146,39 @@ export const createObject = (creation: NewObject): Promise<{ existed?: true }> =
 type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {
   readonly class_id: string
   readonly deleted_at: string | null
+  readonly updated_at: string | null
 }
-
-/** Asked when the write's turn has come: changes before it may have failed by then. */
-type SeenObjects = () => readonly ObjectRow[]
 
 /** Objects that aren't stored are left out. `seen` are the objects as they were before the change. */
 export const updateStoredObjects = async (
   tx: LockContext,
   rows: readonly ObjectRow[],
-  seen: SeenObjects = () => [],
+  seen: readonly ObjectRow[] = [],
+  { isLate = false }: { readonly isLate?: boolean } = {},
 ) => {
   const stored = await tx.getAll<StoredRow>(
-    `SELECT id, title, class_id, properties, deleted_at FROM objects WHERE id ${inIds}`,
+    `SELECT id, title, class_id, properties, deleted_at, updated_at FROM objects WHERE id ${inIds}`,
     [idList(rows.map(({ id }) => id))],
   )
   const storedById = new Map(stored.map(row => [row.id, row]))
   const maxIdBefore = await uploadQueueMaxId(tx)
-  const seenById = new Map(seen().map(row => [row.id, row]))
+  const seenById = new Map(seen.map(row => [row.id, row]))
   for (const edited of rows) {
     const before = seenById.get(edited.id)
     if (before && !storedById.has(edited.id)) await uploadForGone(tx, edited, before)
   }
-  const edits = rows.flatMap(edited => {
+  const edits = rows.flatMap((edited): (ObjectEdit & { readonly old: StoredRow })[] => {
     const old = storedById.get(edited.id)
     if (!old) return []
     const before = seenById.get(edited.id)
     if (!before) return [{ old, row: edited, bases: [] }]
-    const values = { ...old, object_class_id: old.class_id, deleted_at: isoToMs(old.deleted_at) }
-    return [{ old, ...keepUnseenValues(edited, before, values) }]
+    const values = {
+      ...old,
+      object_class_id: old.class_id,
+      deleted_at: isoToMs(old.deleted_at),
+      last_updated: isoToMs(old.updated_at) ?? 0,
+    }
+    return [{ old, ...(isLate ? lateObjectEdit : keepUnseenValues)(edited, before, values) }]
   })
   await tx.executeBatch(
     `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?
@@ -171,34 +191,46 @@ export const updateStoredObjects = async (
       return [row.title, row.object_class_id, properties, deletedAt, updatedAt, row.id]
     }),
   )
+  for (const { overtaken } of edits) if (overtaken) await queueOvertaken(tx, overtaken)
   const bases = edits.flatMap(edit => edit.bases)
   await tellEditBases(tx, bases, maxIdBefore)
 }
 
-/** `seen` are the objects as the user saw them: what has changed since then and isn't edited stays. */
+interface SeenObjects extends WriteArgs {
+  /**
+   * The objects as the user saw them: what has changed since then and isn't edited stays. It is asked
+   * when the write's turn has come, as changes before it may have failed by then.
+   */
+  readonly seen?: (() => readonly ObjectRow[]) | readonly ObjectRow[]
+}
+
 export const updateObjects = async ({
   objects,
-  seen,
-}: {
-  objects: readonly ObjectRow[]
-  seen?: SeenObjects
-}) => {
-  await syncDatabase.writeTransaction(tx => updateStoredObjects(tx, objects, seen))
+  seen = [],
+  late,
+}: { readonly objects: readonly ObjectRow[] } & SeenObjects) => {
+  await writeTransaction(tx =>
+    updateStoredObjects(tx, objects, typeof seen === "function" ? seen() : seen, {
+      isLate: late !== undefined,
+    }),
+  )
   return {}
 }
 
-export const updateObject = ({ object, seen }: { object: ObjectRow; seen?: SeenObjects }) =>
-  updateObjects({ objects: [object], ...(seen && { seen }) })
+export const updateObject = ({ object, ...args }: { readonly object: ObjectRow } & SeenObjects) =>
+  updateObjects({ objects: [object], ...args })
 
-/** The server removes the blocks of a deleted object. */
-export const deleteObjectRows = (ids: readonly string[]): Promise<void> =>
-  syncDatabase.writeTransaction(async tx => {
-    await tx.execute(`DELETE FROM objects WHERE id ${inIds}`, [idList(ids)])
-  })
-
-export const deleteObjectsForever = async ({ ids }: { ids: readonly string[] }) => {
-  await deleteObjectRows(ids)
+/** The server removes the blocks of a deleted object. Late, one that was restored since stays. */
+export const deleteObjectsForever = async ({
+  ids,
+  late,
+}: { readonly ids: readonly string[] } & WriteArgs) => {
+  const restored = late === undefined ? "" : "AND deleted_at IS NOT NULL"
+  await writeTransaction(tx =>
+    tx.execute(`DELETE FROM objects WHERE id ${inIds} ${restored}`, [idList(ids)]),
+  )
   return {}
 }
 
-export const deleteObjectForever = ({ id }: { id: string }) => deleteObjectsForever({ ids: [id] })
+export const deleteObjectForever = ({ id, ...args }: { readonly id: string } & WriteArgs) =>
+  deleteObjectsForever({ ids: [id], ...args })

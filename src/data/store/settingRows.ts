@@ -1,7 +1,10 @@
 import type { LockContext } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentSpaceId, currentUserId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
+import { isNewerThan } from "./lateEdits.ts"
+import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 
 /**
  * Settings that several devices edit lie in one row per item, so that two devices changing
@@ -14,6 +17,7 @@ export interface SettingEntry {
 
 export interface SettingRow extends SettingEntry {
   readonly id: string
+  readonly updated_at: string | null
 }
 
 /** "user" settings belong to the user; every other scope is the space. */
@@ -126,16 +130,22 @@ export const diffSettingRows = (
   }
 }
 
+interface StoredEntry {
+  readonly item: string | null
+  /** JSON text. */
+  readonly value: string
+}
+
 const readSettingRows = async (
   db: Pick<LockContext, "getAll">,
   key: string,
   scope: SettingScope,
 ): Promise<SettingRow[]> => {
-  const rows = await db.getAll<{ id: string; item: string | null; value: string }>(
-    `SELECT id, item, value FROM ${tableOf(scope).table} WHERE key = ? ORDER BY item, id`,
+  const rows = await db.getAll<Omit<SettingRow, "item" | "value"> & StoredEntry>(
+    `SELECT id, item, value, updated_at FROM ${tableOf(scope).table} WHERE key = ? ORDER BY item, id`,
     [key],
   )
-  return rows.map(({ id, item, value }) => ({ id, item: item ?? "", value: JSON.parse(value) }))
+  return rows.map(row => ({ ...row, item: row.item ?? "", value: JSON.parse(row.value) }))
 }
 
 /** The whole value as JSON text, null when nothing is stored. */
@@ -145,12 +155,16 @@ export const readSetting = async (
   scope: SettingScope,
 ): Promise<string | null> => joinSettingRows(key, await readSettingRows(db, key, scope))
 
+interface NewSetting extends Pick<WriteArgs, "late"> {
+  readonly key: string
+  readonly scope: SettingScope
+  readonly value: string
+  readonly ownerId: string
+}
+
 /** Writes only the rows that differ, inside the caller's write transaction. */
-export const writeSettingRows = async (
-  tx: LockContext,
-  setting: { key: string; scope: SettingScope; value: string; ownerId: string },
-): Promise<void> => {
-  const { key, scope, ownerId } = setting
+export const writeSettingRows = async (tx: LockContext, setting: NewSetting): Promise<void> => {
+  const { key, scope, ownerId, late } = setting
   const { table, owner } = tableOf(scope)
   const wanted = splitSettingValue(key, setting.value)
   const stored = await readSettingRows(tx, key, scope)
@@ -159,6 +173,7 @@ export const writeSettingRows = async (
   const now = new Date().toISOString()
   for (const { item, value } of upserts) {
     const row = storedItems.get(item)
+    if (row && isNewerThan(row, late)) continue
     const text = JSON.stringify(value)
     if (row) {
       await tx.execute(`UPDATE ${table} SET value = ?, updated_at = ? WHERE id = ?`, [
@@ -175,7 +190,8 @@ export const writeSettingRows = async (
     }
   }
   for (const item of deletes) {
-    await tx.execute(`DELETE FROM ${table} WHERE id = ?`, [storedItems.get(item)!.id])
+    const row = storedItems.get(item)!
+    if (!isNewerThan(row, late)) await tx.execute(`DELETE FROM ${table} WHERE id = ?`, [row.id])
   }
 }
 
@@ -191,14 +207,29 @@ export const getSetting = async ({
   value: await readSetting(syncDatabase, key, scope),
 })
 
-type NewValue = string | ((stored: string | null) => string)
+/** The same change to a list of ids that someone has changed since: what those did stays. */
+const rebaseList = (edited: string, seen: string, stored: string | null): string => {
+  const [after, before, now] = [edited, seen, stored].map(parseJsonText)
+  if (!Array.isArray(after) || !Array.isArray(before) || !Array.isArray(now)) return edited
+  const added = now.filter(id => !before.includes(id) && !after.includes(id))
+  return JSON.stringify([...after.filter(id => now.includes(id) || !before.includes(id)), ...added])
+}
 
-/** A function makes the value from the stored one, which another tab may just have changed. */
-export const setSetting = async ({ key, scope, value }: SettingArgs & { value: NewValue }) => {
+/** `seen` is the list of ids that the new one was made from, when both are such. */
+export const setSetting = async ({
+  key,
+  scope,
+  value,
+  seen,
+  late,
+}: SettingArgs & { readonly value: string; readonly seen?: string } & WriteArgs) => {
   const ownerId = scope === "user" ? currentUserId() : currentSpaceId()
-  await syncDatabase.writeTransaction(async tx => {
-    const next = typeof value === "string" ? value : value(await readSetting(tx, key, scope))
-    await writeSettingRows(tx, { key, scope, value: next, ownerId })
+  await writeTransaction(async tx => {
+    if (seen === undefined) {
+      return writeSettingRows(tx, { key, scope, value, ownerId, ...(late && { late }) })
+    }
+    const next = rebaseList(value, seen, await readSetting(tx, key, scope))
+    return writeSettingRows(tx, { key, scope, value: next, ownerId })
   })
   return {}
 }

@@ -2,20 +2,25 @@
 import type { LockContext } from "@powersync/common"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { ObjectRow } from "../rows/rowMappers.ts"
-import { type EditBase, queueEdit } from "./editBases.ts"
+import { type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
 
-type StoredObject = Pick<ObjectRow, "title" | "object_class_id" | "properties" | "deleted_at">
+export type StoredObject = Pick<
+  ObjectRow,
+  "title" | "object_class_id" | "properties" | "deleted_at"
+>
 
 export interface ObjectEdit {
   /** The edited object, with the newer values wherever it wasn't edited. */
   readonly row: ObjectRow
   /** What the edit was made from, where it writes over something that it hadn't seen. */
   readonly bases: readonly EditBase[]
+  /** Text that had to give way to a newer one. */
+  readonly overtaken?: OvertakenEdit
 }
 
 type Properties = Readonly<Record<string, unknown>>
 
-const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties =>
+export const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties =>
   JSON.parse(properties)
 
 /** Whether both sides changed the value, each in its own way. */
@@ -27,7 +32,7 @@ export const keepUnseenValues = (
   seen: ObjectRow,
   stored: StoredObject,
 ): ObjectEdit => {
-  const newest = <T>(was: T, is: T, now: T): T => (was === is ? now : is)
+  const editedOr = <T>(was: T, is: T, now: T): T => (was === is ? now : is)
   const [was, is, now] = [propertiesOf(seen), propertiesOf(edited), propertiesOf(stored)]
   const changed = Object.keys({ ...was, ...is }).filter(key => !sameValue(was[key], is[key]))
   const contested = changed.filter(key => isContested(was[key], is[key], now[key]))
@@ -48,10 +53,14 @@ export const keepUnseenValues = (
   return {
     row: {
       ...edited,
-      title: newest(seen.title, edited.title, stored.title),
-      object_class_id: newest(seen.object_class_id, edited.object_class_id, stored.object_class_id),
+      title: editedOr(seen.title, edited.title, stored.title),
+      object_class_id: editedOr(
+        seen.object_class_id,
+        edited.object_class_id,
+        stored.object_class_id,
+      ),
       properties: JSON.stringify({ ...now, ...pick(is, changed) }),
-      deleted_at: newest(seen.deleted_at, edited.deleted_at, stored.deleted_at),
+      deleted_at: editedOr(seen.deleted_at, edited.deleted_at, stored.deleted_at),
     },
     bases:
       Object.keys(before).length > 0 ? [{ table: "objects", id: edited.id, seen: before }] : [],

@@ -1,0 +1,189 @@
+import { expect, test } from "vitest"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import {
+  createNote,
+  line,
+  openOn,
+  settle,
+  shows,
+  topBlocks,
+  write,
+} from "../../../harness/openNotes.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { startPage, testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice, reopen } = testDevices()
+
+const linesOf = async ({ data }: TestClient, objectId: string) => {
+  const { rows } = await data.dataStore.readBlocks({ objectId })
+  return rows
+    .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
+    .map(({ content, parent_id }) => `${parent_id ? "- " : ""}${JSON.parse(content)[0]?.text}`)
+}
+
+test("what was typed in the last moment of a page is there on the next one", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  const tree = await data.persistNewObject(
+    note,
+    ["a", "b", "c", "d", "e"].map(text => line(text)),
+  )
+  data.setTree(note.id, tree)
+  const [a, b, c, d, e] = tree.children.get("__root__")!
+  const target = { objectId: note.id }
+  write(client, note.id, a!, "a, being written")
+  const writing = data.flushSaves()
+  for (const id of [a, b, c]) write(client, note.id, id!, "typed last")
+  data.dispatch({ type: "delete", ids: [d!] }, undefined, target)
+  data.dispatch({ type: "insertAfter", afterId: e!, blocks: [line("new")] }, undefined, target)
+  client.closeTab()
+  void writing
+
+  // Another tab changes the note before the next page writes anything.
+  const otherTab = await client.reopen()
+  const update = (id: string, column: string, value: string) =>
+    otherTab.data.syncDatabase.execute(`UPDATE blocks SET ${column} = ? WHERE id = ?`, [value, id])
+  await update(b!, "parent_id", a!)
+  await update(c!, "content", JSON.stringify(textToContent("changed since")))
+  otherTab.kill()
+
+  const next = await reopen(client)
+  expect(await linesOf(next, note.id)).toEqual([
+    "typed last",
+    "- typed last",
+    "changed since",
+    "e",
+    "new",
+  ])
+  // The text that came too late is with the server, which keeps it as a version of its own.
+  await waitUntil(() => {
+    const [notice] = next.data.noticesStore.getState().items
+    return notice?.code === "notices.conflict"
+  })
+})
+
+test("what was written already is not written again when a crash brings its note back", async () => {
+  const client = await openDevice()
+  const note = await createNote(client, "Plan", line("first"), line("second"))
+  await openOn([client], note)
+  const [first] = topBlocks(client, note) as [string]
+  client.data.dataStore.apply = args => {
+    client.data.noteWrite({ name: "apply", args })
+    return new Promise(() => {})
+  }
+  write(client, note, first, "typed last")
+  client.closeTab()
+
+  const next = await client.reopen()
+  // The browser deletes on the disk only later.
+  const { safeLocalStorage } = next.data
+  const storage = safeLocalStorage()!
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
+  const notes = keys.filter(next.data.isLeftKey).map(key => [key, storage.getItem(key)!] as const)
+  expect(notes).toHaveLength(1)
+  await startPage(next)
+  await openOn([next], note)
+  await shows(next, note, "typed last", "second")
+  next.data.dispatch({ type: "delete", ids: [first] }, undefined, { objectId: note })
+  await settle(next)
+  for (const [key, text] of notes) storage.setItem(key, text)
+  await next.data.takeUpLeftWork()
+  await shows(next, note, "second")
+  expect(next.data.leftWrites()).toEqual([])
+  await next.close()
+})
+
+test("a rename in the last moment of a page is there on the next one", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = data.newObjectRecord("Plan", classIds.concept, { icon: "🌱" })
+  await data.persistNewObject(note)
+  void data.updateObjectFields(note.id, { title: "Plans", properties: { icon: "🌲" } })
+  void data.updateObjectFields(note.id, { title: "Plans for spring" })
+  client.closeTab()
+
+  const otherTab = await client.reopen()
+  await otherTab.data.syncDatabase.execute(
+    `UPDATE objects SET properties = json_set(properties, '$.icon', '🌳') WHERE id = ?`,
+    [note.id],
+  )
+  otherTab.kill()
+
+  const next = await reopen(client)
+  expect(next.data.outlineStore.getState().objects.get(note.id)).toMatchObject({
+    title: "Plans for spring",
+    properties: { icon: "🌳" },
+  })
+  expect(next.data.leftWrites()).toEqual([])
+})
+
+test("whatever goes through the data store in the last moment is there on the next page", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const old = data.newObjectRecord("Old plan", classIds.concept)
+  await data.persistNewObject(old)
+  const note = data.newObjectRecord("Untitled", classIds.concept)
+  data.createInBackground(note)
+  void data.updateObjectFields(note.id, { title: "Plan" })
+  void data.trashObject(old.id)
+  const placeholder = treeFromSpecs([{ id: "line", content: [] }], 0)
+  data.memoryOnlyParts.set(note.id, placeholder)
+  data.setTree(note.id, placeholder)
+  write(client, note.id, "line", "typed")
+  void data.createClass("Recipe")
+  void data.toggleFavoriteObject(note.id)
+  void data.saveNoteLayoutDefaults({ system: "document" })
+  const log = ["log", data.currentSpaceId(), note.id, "2024-05-01", "done", "10:00"]
+  void data.queuedSql.execute(
+    "INSERT INTO task_log (id, space_id, task_id, day, action, at) VALUES (?, ?, ?, ?, ?, ?)",
+    () => log,
+  )
+  client.closeTab()
+
+  const next = await reopen(client)
+  const { dataStore, outlineStore, syncDatabase } = next.data
+  const { objects, favorites } = outlineStore.getState()
+  expect(objects.get(note.id)?.title).toBe("Plan")
+  expect(objects.get(old.id)?.deletedAt).toBeTypeOf("number")
+  expect(favorites).toEqual([note.id])
+  expect(await linesOf(next, note.id)).toEqual(["typed"])
+  const { rows: classes } = await dataStore.listClasses()
+  expect(classes.map(({ definition }) => JSON.parse(definition).name)).toEqual(["Recipe"])
+  const layouts = await dataStore.getSetting({ key: "noteLayouts", scope: "space" })
+  expect(layouts.value).toBe('{"system":"document"}')
+  expect(await syncDatabase.getAll("SELECT day FROM task_log")).toEqual([{ day: "2024-05-01" }])
+})
+
+test("what can't be written yet stays for the next page, and a page in memory leaves it alone", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  await data.persistNewObject(note)
+  void data.updateObjectFields(note.id, { title: "Plans" })
+  void data.createClass("Recipe")
+  client.closeTab()
+
+  const failing = await client.reopen()
+  const { syncDatabase } = failing.data
+  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
+  await startPage(failing)
+  await failing.data.takeUpLeftWork()
+  expect(failing.data.leftWrites()).toHaveLength(2)
+  expect(failing.data.outlineStore.getState().saveState).toBe("error")
+  await syncDatabase.execute("DROP TRIGGER full_disk")
+
+  failing.data.stopWriting()
+  failing.data.setSaveState("memory")
+  await failing.data.takeUpLeftWork()
+  expect(failing.data.leftWrites()).toHaveLength(2)
+  failing.kill()
+
+  const next = await reopen(failing)
+  expect(next.data.leftWrites()).toEqual([])
+  expect(next.data.outlineStore.getState().objects.get(note.id)?.title).toBe("Plans")
+})

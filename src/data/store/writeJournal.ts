@@ -1,0 +1,85 @@
+/**
+ * Write journal: what the data store is asked to write waits in local storage until the database has
+ * it. What a closed page has left there is written by the next one.
+ */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { safeLocalStorage } from "../prefs/localValues.ts"
+import { currentUserId } from "../sync/currentSpace.ts"
+
+/** One call of an operation of the data store. */
+export interface RequestRecord {
+  readonly name: string
+  readonly args: object
+}
+
+export interface NotedWrite {
+  readonly id: string
+  /** Once the database has it, or whoever asked for it knows that it hasn't. */
+  readonly forget: () => void
+}
+
+export interface LeftWrite extends NotedWrite, RequestRecord {
+  /** When it was asked for. */
+  readonly at: number
+}
+
+const prefix = "plenk-os:write:"
+const pageId = crypto.randomUUID()
+let count = 0
+
+/** Whether another page has noted a write under this key. */
+export const isLeftKey = (key: string): boolean =>
+  key.startsWith(prefix) && !key.startsWith(prefix + pageId)
+
+let isFrozen = false
+
+/** For a page that can write no more: what it has noted is for the next one. */
+export const keepNotedWrites = (): void => {
+  isFrozen = true
+}
+
+/** What is only asked for when the write's turn comes is asked for now. */
+const plainArgs = (args: object): object =>
+  Object.fromEntries(
+    Object.entries(args).map(([name, value]) => [
+      name,
+      typeof value === "function" ? value() : value,
+    ]),
+  )
+
+const attempt = (work: () => unknown): void => {
+  try {
+    work()
+  } catch {
+    // A storage that is full or switched off keeps nothing. The write itself goes on.
+  }
+}
+
+export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
+  const id = `${pageId}:${++count}`
+  const storage = safeLocalStorage()
+  const note = { userId: currentUserId(), at: Date.now(), count, name, args: plainArgs(args) }
+  attempt(() => storage?.setItem(prefix + id, JSON.stringify(note)))
+  return {
+    id,
+    forget: () => {
+      if (!isFrozen) attempt(() => storage?.removeItem(prefix + id))
+    },
+  }
+}
+
+/** What other pages of this user have noted, in the order in which they were asked for it. */
+export const leftWrites = (): LeftWrite[] => {
+  const storage = safeLocalStorage()
+  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+  const notes = keys.filter(isLeftKey).flatMap(key => {
+    const note = parseJsonText(storage?.getItem(key) ?? null)
+    if (!isRecord(note) || !isRecord(note.args) || note.userId !== currentUserId()) return []
+    const [at, order] = [Number(note.at), Number(note.count)]
+    const id = key.slice(prefix.length)
+    const forget = () => attempt(() => storage?.removeItem(key))
+    return [{ id, order, at, name: String(note.name), args: note.args, forget }]
+  })
+  return notes.sort((a, b) => a.at - b.at || a.order - b.order)
+}
