@@ -69,7 +69,7 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   }
   if (rows.length !== objects.size) wrong.push(`shows ${objects.size} objects of ${rows.length}`)
   for (const [key, tree] of trees) {
-    if (data.memoryOnlyParts.get(key) === tree) continue
+    if (tree.isUnwritten) continue
     const [objectId = ""] = key.split("#")
     // Merged or deleted elsewhere: the screen has left it.
     if (!objects.has(objectId)) continue

@@ -19,12 +19,7 @@ import { bodyLoadsEnd, loadBody } from "../notes/bodyLoading.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
 import { attachmentWrites } from "../saving/attachmentWrites.ts"
 import { pendingCreations } from "../saving/creations.ts"
-import {
-  flushSaves,
-  hasUnsavedWork,
-  memoryOnlyParts,
-  setTreeWatchIgnored,
-} from "../saving/saveScheduler.ts"
+import { flushSaves, hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { changedKeys, snapshotBlockRows } from "../store/snapshots.ts"
 import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./transactionEntries.ts"
@@ -95,10 +90,8 @@ export const runGuardedMerge = async (
   const toast = showToast(notice, { kind: "loading", duration: Number.POSITIVE_INFINITY })
   try {
     await ensureSavedBeforeMerge()
-    setTreeWatchIgnored(true)
     await work()
   } finally {
-    setTreeWatchIgnored(false)
     setState({ mergeBusy: false })
     dismissToast(toast)
   }
@@ -145,26 +138,24 @@ export const loadSnapshotIntoStore = (
   mergedIds: readonly string[],
 ): void => {
   const loaded = getState()
-  const trees = keepTreesForSnapshot(loaded.trees, snapshot, mergedIds)
-  // What was shown of them without being written is gone.
-  for (const key of loaded.trees.keys()) {
-    if (trees.get(key) !== loaded.trees.get(key)) memoryOnlyParts.delete(key)
-  }
-  setState({
-    objects: keepEqualEntries(loaded.objects, snapshot.objects, sameValue),
-    trees,
-    redirects: snapshot.redirects ?? loaded.redirects,
-    favorites: snapshot.favorites ?? loaded.favorites,
-    editing: null,
-    selection: null,
-    selected: new Set(),
-    selectedList: [],
-    refBlocks: PersistentMap.empty(),
-    refCounts: PersistentMap.empty(),
-    dataVersion: loaded.dataVersion + 1,
-    saveState: "saved",
-    saveError: null,
-  })
+  setState(
+    {
+      objects: keepEqualEntries(loaded.objects, snapshot.objects, sameValue),
+      trees: keepTreesForSnapshot(loaded.trees, snapshot, mergedIds),
+      redirects: snapshot.redirects ?? loaded.redirects,
+      favorites: snapshot.favorites ?? loaded.favorites,
+      editing: null,
+      selection: null,
+      selected: new Set(),
+      selectedList: [],
+      refBlocks: PersistentMap.empty(),
+      refCounts: PersistentMap.empty(),
+      dataVersion: loaded.dataVersion + 1,
+      saveState: "saved",
+      saveError: null,
+    },
+    "database",
+  )
 }
 
 /**

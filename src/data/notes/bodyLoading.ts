@@ -19,7 +19,7 @@ import { partSkeleton } from "../rows/definitionStores.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { treesFromRows } from "../rows/treesFromRows.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
-import { memoryOnlyParts, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
 import { loadingMarks, rereadMarks, setBodyMark } from "./bodyMarks.ts"
@@ -155,8 +155,7 @@ const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
 /** What is shown where the database has nothing. It is written with the first edit. */
 const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
   const tree = part === "notes" ? placeholderBody() : skeletonTree(objectId, part)
-  memoryOnlyParts.set(treeKey(objectId, part), tree)
-  return tree
+  return { ...tree, isUnwritten: true }
 }
 
 export const loadPart = async (objectId: string, part: ObjectPart): Promise<void> => {
@@ -188,8 +187,7 @@ const writeOnceSettled = async (objectId: string, part: ObjectPart, tree: BlockT
 export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
   inBodyLoadChain(async () => {
     const key = treeKey(objectId, part)
-    const isUnwritten = () =>
-      memoryOnlyParts.get(key) === tree && getState().trees.get(key) === tree && isObject(objectId)
+    const isUnwritten = () => getState().trees.get(key) === tree && isObject(objectId)
     if (!isUnwritten()) return
     const stored = treesFromRows(await readRows(objectId)).get(key)
     if (!isUnwritten()) return
@@ -198,8 +196,8 @@ export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTr
       await dataStore.apply({ objectId, upserts, deletes: [], quiet: true })
       if (!isUnwritten()) return
     }
-    memoryOnlyParts.delete(key)
-    if (stored) replaceTreesQuietly(new Map([[key, stored]]))
+    const { isUnwritten: _, ...written } = tree
+    replaceTreesQuietly(new Map([[key, stored ?? written]]))
   })
 
 // Opening

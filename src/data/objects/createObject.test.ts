@@ -17,8 +17,7 @@ const textsOf = async ({ data }: TestClient, objectId: string) => {
 /** Shows the note as it is before it has a body. */
 const showPlaceholder = ({ data }: TestClient, objectId: string) => {
   const placeholder = treeFromSpecs([{ id: "empty", content: [] }], 0)
-  data.setTree(objectId, placeholder)
-  data.memoryOnlyParts.set(objectId, placeholder)
+  data.setTree(objectId, { ...placeholder, isUnwritten: true })
 }
 
 test("a new note begins with the template of its class, as every device would build it", async () => {

@@ -8,7 +8,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
 import { blockToRow } from "../rows/rowMappers.ts"
-import { localEditMarks, memoryOnlyParts } from "../saving/saveScheduler.ts"
+import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
 
@@ -25,7 +25,7 @@ export const loadedParts = (objectId: string) => {
   return objectParts.flatMap(part => {
     const key = treeKey(objectId, part)
     const tree = trees.get(key)
-    return tree ? [{ part, key, tree, stored: memoryOnlyParts.get(key) !== tree }] : []
+    return tree ? [{ part, key, tree, stored: !tree.isUnwritten }] : []
   })
 }
 

@@ -17,9 +17,7 @@ import {
   flushSaves,
   hasUnsavedWork,
   localEditMarks,
-  memoryOnlyParts,
   replaceTreesQuietly,
-  setTreeWatchIgnored,
   watchTreeChanges,
 } from "./saveScheduler.ts"
 
@@ -42,7 +40,7 @@ vi.stubGlobal("addEventListener", (name: string, listener: () => void) =>
 )
 /** Told of every change before the watcher is. */
 let firstListener: StateListener<OutlineState> = () => {}
-outlineStore.subscribe((state, previous) => firstListener(state, previous))
+outlineStore.subscribe((...change) => firstListener(...change))
 watchTreeChanges()
 
 const line = (id: string, ...children: BlockSpec[]): BlockSpec => ({ id, content: [], children })
@@ -174,9 +172,7 @@ test("text that went to another object is written there before it goes here", as
 })
 
 test("the first edit of an outline without rows writes all of it", async () => {
-  const placeholder = treeOf(line("p1"))
-  setTree("new", placeholder)
-  memoryOnlyParts.set("new", placeholder)
+  setTree("new", { ...treeOf(line("p1")), isUnwritten: true })
   dispatch({ type: "insertAfter", afterId: "p1", blocks: [line("p2")] }, undefined, {
     objectId: "new",
   })
@@ -200,9 +196,6 @@ test("outlines from the database are not written back, and edits beside them are
   expect(writes).toEqual(["x: x1", "y: y1"])
   expect(outlineStore.getState().undoStack.map(({ objectId }) => objectId)).toEqual(["y"])
   expect(undo()).toBe(true)
-  setTreeWatchIgnored(true)
-  write("z", "z1")
-  setTreeWatchIgnored(false)
   await flushSaves()
   expect(writes.slice(2)).toEqual(["y: y1"])
 })

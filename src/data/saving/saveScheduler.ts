@@ -17,6 +17,7 @@ import {
   outlineStore,
   setSaveState,
 } from "#model/store/outlineStore.ts"
+import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -49,15 +50,6 @@ const failing = new Set<string>()
 const foldMarks = new Map<string, Map<string, number>>()
 let foldCount = 0
 
-/**
- * Outlines that are shown but have no rows: a placeholder, or a part made from its skeleton. The
- * first edit of one writes all of it, or its blocks would hang under parents that don't exist.
- */
-export const memoryOnlyParts = new Map<string, BlockTree>()
-
-/** Outlines that came from the database. Putting one into the store is no edit. */
-const quietTrees = new WeakSet<BlockTree>()
-let watchIgnored = false
 let hasEnded = false
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -65,11 +57,6 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let latestFlush: number | null = null
 let lastFlush: Promise<void> = Promise.resolve()
 let endedWrites = 0
-
-/** While set, changes of the store are not written: a merge loads what it has written itself. */
-export const setTreeWatchIgnored = (ignored: boolean): void => {
-  watchIgnored = ignored
-}
 
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
@@ -111,13 +98,13 @@ const noteDirtyBlocks = (): void => {
   for (const note of older) note.forget()
 }
 
-const markChanges = ({ trees }: OutlineState, previous: OutlineState): void => {
-  if (watchIgnored || hasEnded || trees === previous.trees) return
+const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) => {
+  if (source === "database" || hasEnded || trees === previous.trees) return
   let marked = false
   for (const [key, tree] of trees) {
     const before = previous.trees.get(key)
     // An outline that was not there before was loaded, not edited.
-    if (!before || before.blocks === tree.blocks || quietTrees.has(tree)) continue
+    if (!before || before.blocks === tree.blocks) continue
     if (markEdit(key, before, tree)) marked = true
   }
   if (marked) scheduleFlush()
@@ -133,7 +120,8 @@ const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => 
     if ((old?.collapsed ?? false) === (block?.collapsed ?? false)) return
     marksOf(foldMarks, key).set(id, ++foldCount)
   })
-  if (changed && memoryOnlyParts.delete(key)) {
+  // Otherwise its blocks would hang under parents that don't exist.
+  if (changed && before.isUnwritten) {
     const marks = marksOf(dirtyBlocks, key)
     for (const id of after.blocks.keys()) marks.set(id, null)
   }
@@ -365,15 +353,13 @@ export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void
   for (const [key, tree] of trees) {
     const known = loaded.get(key)
     if (known === tree) continue
-    if (known) replaced.add(parseTreeKey(key).objectId)
-    quietTrees.add(tree)
-    memoryOnlyParts.delete(key)
+    if (known && known.blocks !== tree.blocks) replaced.add(parseTreeKey(key).objectId)
     next.set(key, tree)
   }
-  outlineStore.setState({
-    trees: next,
-    ...(selection && selectionState({ panes, trees: next }, selection)),
-  })
+  outlineStore.setState(
+    { trees: next, ...(selection && selectionState({ panes, trees: next }, selection)) },
+    "database",
+  )
   endedWrites++
   if (replaced.size) dropHistory(replaced)
   bumpDataVersion()

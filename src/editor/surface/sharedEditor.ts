@@ -12,6 +12,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
 import {
   type CaretPlace,
   currentPane,
@@ -26,6 +27,7 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
+import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
@@ -177,9 +179,6 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace):
 
 // From the editor to the store
 
-/** The store's own changes are told apart from those that it makes for us. */
-let isWriting = false
-
 /**
  * What an input method writes while one chooses among its candidates is undone in one step, however
  * long that takes.
@@ -191,15 +190,10 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
   else if (composition === "begun") composition = "written"
   const content = editorDocToContent(view.state.doc.toJSON())
   const { pane, cell } = mount
-  isWriting = true
-  try {
-    if (cell) {
-      const [row, column] = cell
-      dispatch({ type: "setTableCell", id, row, column, content }, undefined, pane)
-    } else dispatch({ type: "setContent", id, content }, undefined, pane)
-  } finally {
-    isWriting = false
-  }
+  const op: TreeOp = cell
+    ? { type: "setTableCell", id, row: cell[0], column: cell[1], content }
+    : { type: "setContent", id, content }
+  dispatch(op, undefined, pane, { source: "editor" })
   // Of all else that may have changed while an input method was composing, nothing is shown yet.
   const { content: written } = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
   shown = { ...shown, content: written }
@@ -240,8 +234,9 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
  * The block being edited was changed by something else: by a command that made it code, or on
  * another device while the caret rested. A new `editing` mounts the editor anew anyway.
  */
-export const followStore = (state: OutlineState, previous: OutlineState): void => {
-  if (isWriting || state.trees === previous.trees || state.editing !== previous.editing) return
+export const followStore: StateListener<OutlineState> = (state, previous, source) => {
+  const isOther = state.trees === previous.trees || state.editing !== previous.editing
+  if (isOther || source === "editor") return
   showNews(state)
 }
 

@@ -35,6 +35,11 @@ export interface TreeView {
 export interface BlockTree extends TreeView {
   readonly blocks: PersistentMap<Block>
   readonly children: PersistentMap<readonly string[]>
+  /**
+   * Set while it is shown and the database has nothing of it: a placeholder, or a part made from its
+   * skeleton. An edit makes a tree without this, and all blocks of that are written.
+   */
+  readonly isUnwritten?: true
 }
 
 export const emptyTree: BlockTree = {

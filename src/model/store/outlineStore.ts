@@ -45,7 +45,7 @@ import {
   selectionState,
 } from "./outlineState.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "./runTreeOp.ts"
-import { createStateStore } from "./stateStore.ts"
+import { type ChangeSource, createStateStore } from "./stateStore.ts"
 
 export const outlineStore = createStateStore(initialOutlineState)
 
@@ -219,12 +219,17 @@ export type AfterEdit = (
   next: Pick<OutlineState, "panes" | "trees">,
 ) => Partial<OutlineState> | null
 
+interface DispatchOptions {
+  readonly history?: boolean
+  readonly source?: ChangeSource
+}
+
 /** Runs one edit of an outline, as one step of undo unless `history` is false. */
 export const dispatch = (
   op: TreeOp,
   after?: AfterEdit,
   target?: DispatchTarget,
-  { history = true }: { readonly history?: boolean } = {},
+  { history = true, source }: DispatchOptions = {},
 ): OpResult => {
   const state = getState()
   const place = state.mergeBusy ? null : placeOf(state, target)
@@ -235,12 +240,15 @@ export const dispatch = (
   if (!result.changed) return result
   const key = treeKey(objectId, part)
   const trees = new Map(state.trees).set(key, result.tree)
-  setState({
-    trees,
-    ...(history && recordEdit(state, op, place, result, now)),
-    ...reselect(state, trees),
-    ...after?.(result, place.pane, { panes: state.panes, trees }),
-  })
+  setState(
+    {
+      trees,
+      ...(history && recordEdit(state, op, place, result, now)),
+      ...reselect(state, trees),
+      ...after?.(result, place.pane, { panes: state.panes, trees }),
+    },
+    source,
+  )
   raiseEditEvents(opEvents(op, tree, result.tree, objectId), objectId, key)
   return result
 }
@@ -352,7 +360,7 @@ const stepHistory = (direction: HistoryDirection): boolean => {
     return true
   }
   try {
-    setState(applyEntry(getState(), entry, direction))
+    setState(applyEntry(getState(), entry, direction), "undo")
   } catch (error) {
     dropHistory([entry.objectId])
     const { objectId, part } = entry

@@ -1,10 +1,19 @@
+/**
+ * Where a change comes from, for those that watch outlines: `editor` for what is typed, which the
+ * editor shows already, and `database` for what is stored already. All else the `user` has done.
+ */
+export type ChangeSource = "user" | "editor" | "undo" | "database"
+
 /** Called after every change with the new and the previous state. */
-export type StateListener<State> = (state: State, previous: State) => void
+export type StateListener<State> = (state: State, previous: State, source: ChangeSource) => void
 
 export interface StateStore<State extends object> {
   readonly getState: () => State
   /** Replaces fields. Fields that keep their values change nothing and wake nobody. */
-  readonly setState: (change: Partial<State> | ((state: State) => Partial<State>)) => void
+  readonly setState: (
+    change: Partial<State> | ((state: State) => Partial<State>),
+    source?: ChangeSource,
+  ) => void
   /** Returns the function that ends the subscription. */
   readonly subscribe: (listener: StateListener<State>) => () => void
 }
@@ -12,6 +21,7 @@ export interface StateStore<State extends object> {
 /** States form a chain, and each subscriber remembers the link that it has seen. */
 interface Version<State> {
   readonly state: State
+  readonly source: ChangeSource
   next: Version<State> | null
 }
 
@@ -21,7 +31,7 @@ interface Version<State> {
  * usual small stores show them the last state twice, which breaks whoever compares the two.
  */
 export const createStateStore = <State extends object>(initial: State): StateStore<State> => {
-  let latest: Version<State> = { state: initial, next: null }
+  let latest: Version<State> = { state: initial, source: "user", next: null }
   const subscribers = new Set<{ listener: StateListener<State>; seen: Version<State> }>()
 
   const notify = (): void => {
@@ -30,7 +40,7 @@ export const createStateStore = <State extends object>(initial: State): StateSto
         const previous = subscriber.seen.state
         subscriber.seen = subscriber.seen.next
         try {
-          subscriber.listener(subscriber.seen.state, previous)
+          subscriber.listener(subscriber.seen.state, previous, subscriber.seen.source)
         } catch (error) {
           // One broken view must not keep the others, saving among them, from seeing an edit.
           queueMicrotask(() => {
@@ -43,12 +53,12 @@ export const createStateStore = <State extends object>(initial: State): StateSto
 
   return {
     getState: () => latest.state,
-    setState: change => {
+    setState: (change, source = "user") => {
       const state = latest.state
       const fields = typeof change === "function" ? change(state) : change
       const names = Object.keys(fields) as (keyof State)[]
       if (names.every(name => Object.is(fields[name], state[name]))) return
-      latest = latest.next = { state: { ...state, ...fields }, next: null }
+      latest = latest.next = { state: { ...state, ...fields }, source, next: null }
       notify()
     },
     subscribe: listener => {
