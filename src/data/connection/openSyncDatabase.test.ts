@@ -84,7 +84,15 @@ test("an upgrade uploads first and then rebuilds tables of another shape", async
   await syncDatabase.execute("UPDATE local_meta SET value = '0' WHERE key = 'schema_version'")
   await syncDatabase.execute("DROP TABLE blocks")
   await syncDatabase.execute("CREATE TABLE blocks (id TEXT PRIMARY KEY)")
-  await nextPage()
+  let hasTriedAgain = false
+  // Whoever sees that the upload takes its time presses "Try again".
+  await nextPage({
+    beforeOpen: data =>
+      data.firstSyncStore.subscribe(state => {
+        if (state.reason === "upgrade" && !hasTriedAgain) void data.reconnectSync()
+        hasTriedAgain = true
+      }),
+  })
   expect(reason()).toBe("upgrade")
   expect(await titles()).toContain("Written before the upgrade")
   expect(await page.data.syncDatabase.getAll("SELECT part FROM blocks")).toEqual([])

@@ -121,6 +121,8 @@ const open = async (userId: string) => {
     const drops = upgrade ? dropTableStatements : []
     await runStatements([...drops, ...schemaStatements])
     await clearSyncedData("local_collapse_queue")
+    // The clear has ended the connection, also one that the user asked for during the upload.
+    connected = false
     if (otherOwner) removeNotices(() => true)
   }
   await syncDatabase.writeTransaction(async tx => {

@@ -2,6 +2,7 @@
 import type { Schema } from "prosemirror-model"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
+import { hasBodyContent } from "#model/blocks/bodyContent.ts"
 import { contentPlainText, sliceContent, textToContent } from "#model/content/contentText.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -134,10 +135,21 @@ export interface ClipboardReadOptions {
   readonly bullets?: boolean
 }
 
+const saySomething = (specs: Specs): boolean =>
+  specs.some(
+    spec => spec.content.length > 0 || hasBodyContent(spec) || saySomething(spec.children ?? []),
+  )
+
+/** Whether nothing is left of blocks that had some content: the text beside them says more then. */
+const areRefused = (blocks: unknown, read: Specs): boolean =>
+  Array.isArray(blocks) &&
+  blocks.some(block => isRecord(block) && Array.isArray(block.content) && block.content.length) &&
+  !saySomething(read)
+
 const readNative = (data: DataTransfer, withCut: boolean): ClipboardBlocks | null => {
   const payload = parseJsonText(data.getData(blocksFlavor) || null)
   const specs = isRecord(payload) ? demoteHeadings(readBlockSpecs(payload.blocks)) : []
-  if (!isRecord(payload) || !specs.length) return null
+  if (!isRecord(payload) || !specs.length || areRefused(payload.blocks, specs)) return null
   if (!withCut) return { specs: stripBlockIds(specs), native: true }
   return { specs, native: true, ...(typeof payload.cut === "string" && { cut: payload.cut }) }
 }

@@ -28,7 +28,9 @@ const readPayload = (payload: unknown) =>
 
 test("foreign blocks are stored only as far as they are sound", () => {
   const plain = { specs: [{ content: text("plain") }], native: false }
-  for (const payload of ["", "{", "[]", "null", { blocks: [] }, { blocks: "a" }, { blocks: [1] }]) {
+  const refused = { blocks: [{ content: [{ type: "script", text: "a" }] }] }
+  const broken = ["", "{", "[]", "null", { blocks: [] }, { blocks: "a" }, { blocks: [1] }, refused]
+  for (const payload of broken) {
     expect(readPayload(payload), JSON.stringify(payload)).toEqual(plain)
   }
   const link = (href: unknown) => [{ type: "link", attrs: { href } }]
