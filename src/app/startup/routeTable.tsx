@@ -38,7 +38,10 @@ const places: RouteTable = {
     screen: lazyRoute(() => import("../ShortcutsPage.tsx"), "ShortcutsPage"),
   },
   "/changelog": toJournal,
-  "/tasks": { ...toJournal, search: ({ s }) => ({ s }) },
+  "/tasks": {
+    search: ({ s }) => ({ s }),
+    screen: lazyRoute(() => import("#tasks/page/TasksPage.tsx"), "TasksPage"),
+  },
   "/search": { ...toJournal, search: ({ q = "" }) => ({ q }) },
   "/path": {
     search: ({ p = "" }) => ({ p }),

@@ -1,5 +1,6 @@
 /** Months to choose days from. Days are texts of the form YYYY-MM-DD, on nobody's clock. */
 import { ChevronLeft, ChevronRight } from "lucide-react"
+import { useState } from "react"
 import { type ClassNames, DayPicker, type DayPickerProps } from "react-day-picker"
 import { enUS } from "react-day-picker/locale/en-US"
 import { zhCN } from "react-day-picker/locale/zh-CN"
@@ -7,8 +8,11 @@ import { zhTW } from "react-day-picker/locale/zh-TW"
 import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { monthLabel } from "#model/dates/dayLabels.ts"
 import { localDayString, monthOf, parseDay } from "#model/dates/dayMath.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { toggleDay } from "#model/objects/propertyValues.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { Button } from "./Button.tsx"
 
 const locales = { "zh-CN": zhCN, "zh-TW": zhTW, en: enUS } as const
 
@@ -88,3 +92,39 @@ export const DatePickCalendar = ({
     )}
   />
 )
+
+interface IterationPickerProps {
+  /** In order. */
+  readonly dates: readonly string[]
+  readonly onChange: (dates: readonly string[]) => void
+}
+
+/** Any number of days. */
+export const IterationPicker = ({ dates, onChange }: IterationPickerProps) => {
+  const today = useToday()
+  const [month, setMonth] = useState(monthOf(dates.at(-1) ?? today))
+  return (
+    <div data-iteration-picker="" className="grid gap-2">
+      <DayPicker
+        {...useCalendarProps()}
+        mode="multiple"
+        selected={dates.map(parseDay)}
+        month={parseDay(`${month}-01`)}
+        onMonthChange={date => setMonth(monthOf(localDayString(date)))}
+        onSelect={days => onChange((days ?? []).map(localDayString).sort())}
+        className="w-full [--cell:32px]"
+      />
+      <footer className="flex items-center gap-2 text-xs text-muted-foreground">
+        <span className="flex-1">{translate("iteration.pickerHint")}</span>
+        <Button
+          size="sm"
+          aria-pressed={dates.includes(today)}
+          onClick={() => onChange(toggleDay(dates, today))}
+          className="aria-pressed:bg-primary aria-pressed:text-primary-foreground"
+        >
+          {translate("dataMenu.today")}
+        </Button>
+      </footer>
+    </div>
+  )
+}

@@ -7,5 +7,6 @@ export const propertyListTexts = {
   "propertyList.year": ["年", "年", "Year"],
   "propertyList.openPeriod": ["打开 {{name}}", "開啟 {{name}}", "Open {{name}}"],
   "propertyList.createPeriod": ["新建 {{name}}", "新增 {{name}}", "Create {{name}}"],
+  "propertyList.empty": ["—", "—", "—"],
   "propertyList.clear": ["清除", "清除", "Clear"],
 } as const satisfies TextTable

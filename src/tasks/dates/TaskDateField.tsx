@@ -1,0 +1,183 @@
+/** Where a task's date or deadline is chosen: days, ranges, times and, for the date, the repeat rule. */
+import { useState } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import {
+  type DateValue,
+  dateValueLastDay,
+  formatDateValue,
+  parseDateValue,
+} from "#model/dates/dateValue.ts"
+import { addDays, monthOf, nextMonday } from "#model/dates/dayMath.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { taskDateProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { EmptyValue, valueClass } from "#objects/properties/EmptyValue.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogTrigger } from "#shared/controls/Dialog.tsx"
+import { Field } from "#shared/controls/Field.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { SheetContent } from "#shared/controls/Sheet.tsx"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { setTaskProperty } from "../actions/taskWrites.ts"
+import { taskDateLabel } from "../taskLabels.ts"
+import { DraftInput } from "./DraftInput.tsx"
+import { endingAt, endingOn, keepsEnd, onDay, startingAt, startingOn } from "./dateEdits.ts"
+import { TaskRepeatPane, TaskRepeatRow } from "./TaskRepeatField.tsx"
+
+const DatePickCalendar = lazyComponentKeepLoaded(
+  async () => (await import("#shared/controls/DayCalendars.tsx")).DatePickCalendar,
+  () => <div className="h-67.5 max-md:h-82.5" />,
+)
+
+interface TaskDateProps {
+  readonly object: ObjectRecord
+  /** The date or the deadline. */
+  readonly property: PropertyDefinition
+}
+
+interface TimeInputProps {
+  readonly label: string
+  readonly value: string | undefined
+  readonly disabled?: boolean
+  readonly isSettled: (time: string) => boolean
+  readonly onSave: (time: string) => void
+}
+
+const TimeInput = ({ label, value = "", ...props }: TimeInputProps) => (
+  <Field label={<span className="text-xs text-muted-foreground">{label}</span>} className="flex-1">
+    {control => <DraftInput type="time" value={value} savesOnLeave {...control} {...props} />}
+  </Field>
+)
+
+/** Every change is saved at once, and the picker stays open. */
+export const TaskDatePicker = ({ object, property }: TaskDateProps) => {
+  const today = useToday()
+  const value = parseDateValue(object.properties[property.id])
+  const [edge, setEdge] = useState<"start" | "end">("start")
+  const [month, setMonth] = useState(monthOf(value?.day ?? today))
+  const [showsRepeat, setShowsRepeat] = useState(false)
+  const isLarge = useIsPhoneWidth()
+  const save = (next: DateValue | null) =>
+    void setTaskProperty(object, property.id, next && formatDateValue(next))
+  const label = propertyLabel(property)
+  const isEnd = edge === "end" && value !== null
+
+  if (showsRepeat) {
+    return <TaskRepeatPane task={object} label={label} onBack={() => setShowsRepeat(false)} />
+  }
+  const quickDays = [
+    ["dates.today", today],
+    ["dates.tomorrow", addDays(today, 1)],
+    ["tasks.nextMonday", nextMonday(today)],
+  ] as const
+  return (
+    <div className="grid gap-2.5" data-task-date-picker={property.id}>
+      <div className="flex gap-1.5">
+        {quickDays.map(([name, day]) => (
+          <Button
+            key={name}
+            size="sm"
+            className="flex-1"
+            onClick={() => {
+              setMonth(monthOf(day))
+              save(onDay(value, day))
+            }}
+          >
+            {translate(name)}
+          </Button>
+        ))}
+      </div>
+      {value && (
+        <SegmentedControl
+          label={label}
+          value={edge}
+          options={[
+            { value: "start", label: translate("tasks.start") },
+            { value: "end", label: translate("tasks.end") },
+          ]}
+          onChange={setEdge}
+          className="w-full"
+        />
+      )}
+      <DatePickCalendar
+        fill
+        large={isLarge}
+        selected={value ? (isEnd ? dateValueLastDay(value) : value.day) : today}
+        month={month}
+        onMonth={setMonth}
+        onPick={day => save(isEnd ? endingOn(value, day) : startingOn(value, day))}
+      />
+      {value && (
+        <div className="flex gap-2.5">
+          <TimeInput
+            label={translate("tasks.startTime")}
+            value={value.time}
+            isSettled={time => !keepsEnd(value) || keepsEnd(startingAt(value, time))}
+            onSave={time => save(startingAt(value, time))}
+          />
+          <TimeInput
+            label={translate("tasks.endTime")}
+            value={value.endTime}
+            disabled={!value.time}
+            isSettled={time => keepsEnd(endingAt(value, time))}
+            onSave={time => save(endingAt(value, time))}
+          />
+        </div>
+      )}
+      <Button look="quiet" className="w-full" disabled={!value} onClick={() => save(null)}>
+        {translate("propertyList.clear")}
+      </Button>
+      {property.id === taskDateProperty.id && (
+        <TaskRepeatRow
+          task={object}
+          day={value?.day ?? today}
+          onOpen={() => setShowsRepeat(true)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** The date or deadline of a task, on its page. */
+export const TaskDateField = ({ object, property }: TaskDateProps) => {
+  const today = useToday()
+  const isNarrow = useIsPhoneWidth()
+  const value = parseDateValue(object.properties[property.id])
+  const label = propertyLabel(property)
+  const text = value && taskDateLabel(value, today)
+  const trigger = (
+    <button
+      type="button"
+      aria-label={text ? `${label} ${text}` : label}
+      data-task-date-field={property.id}
+      data-empty={value ? undefined : ""}
+      className={`${valueClass} hover:bg-accent`}
+    >
+      {text ?? <EmptyValue hint={translate("tasks.pickDate")} />}
+    </button>
+  )
+  const picker = <TaskDatePicker object={object} property={property} />
+  if (isNarrow) {
+    return (
+      <Dialog>
+        <DialogTrigger asChild>{trigger}</DialogTrigger>
+        <SheetContent side="bottom" label={label} className="p-4 pb-6">
+          <h2 className="mb-3 font-medium">{label}</h2>
+          {picker}
+        </SheetContent>
+      </Dialog>
+    )
+  }
+  return (
+    <Popover>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent label={label} className="w-75 p-3">
+        {picker}
+      </PopoverContent>
+    </Popover>
+  )
+}

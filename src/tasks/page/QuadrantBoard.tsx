@@ -1,0 +1,103 @@
+/** Open tasks by importance and urgency; dragging one into a quadrant puts it there. */
+import { type CSSProperties, type DragEvent, type ReactNode, useMemo, useState } from "react"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { type TaskQuadrant, taskQuadrants } from "#model/tasks/taskModel.ts"
+import { quadrantCells } from "#model/tasks/taskSections.ts"
+import { setTaskQuadrant } from "../actions/taskWrites.ts"
+import { NewTaskRow } from "../rows/NewTaskRow.tsx"
+import { TaskRow } from "../rows/TaskRow.tsx"
+import { quadrantColor, quadrantLabel } from "../rows/taskLooks.ts"
+import type { SectionProps } from "./TasksPage.tsx"
+
+const dragType = "application/x-plenk-os-task"
+
+const unsortedLimit = 60
+
+const dragTask = (task: ObjectRecord) => (event: DragEvent) => {
+  event.dataTransfer.setData(dragType, task.id)
+  event.dataTransfer.effectAllowed = "move"
+}
+
+interface CellProps {
+  readonly quadrant: TaskQuadrant
+  readonly count: number
+  readonly children: ReactNode
+}
+
+const Cell = ({ quadrant, count, children }: CellProps) => {
+  const [isTarget, setTarget] = useState(false)
+  const drop = (event: DragEvent) => {
+    setTarget(false)
+    const task = outlineStore.getState().objects.get(event.dataTransfer.getData(dragType))
+    if (!task) return
+    event.preventDefault()
+    void setTaskQuadrant(task, quadrant)
+  }
+  return (
+    <section
+      aria-label={quadrantLabel(quadrant)}
+      data-quadrant={quadrant}
+      data-target={isTarget ? "" : undefined}
+      className="quadrant"
+      style={{ "--quadrant": quadrantColor(quadrant) } as CSSProperties}
+      onDragOver={event => {
+        if (!event.dataTransfer.types.includes(dragType)) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = "move"
+        setTarget(true)
+      }}
+      onDragLeave={event => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false)
+      }}
+      onDrop={drop}
+    >
+      <header className="quadrant-head">
+        <span className="quadrant-mark" />
+        <h2 className="font-medium">{quadrantLabel(quadrant)}</h2>
+        <span className="truncate text-muted-foreground">{translate(`tasks.${quadrant}Hint`)}</span>
+        <span className="ms-auto text-muted-foreground tabular-nums">{formatNumber(count)}</span>
+      </header>
+      {children}
+      <NewTaskRow quadrant={quadrant} />
+    </section>
+  )
+}
+
+export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
+  const { cells, unsorted } = useMemo(() => quadrantCells(tasks), [tasks])
+  return (
+    <>
+      <div className="quadrants">
+        {taskQuadrants.map(quadrant => (
+          <Cell key={quadrant} quadrant={quadrant} count={cells[quadrant].length}>
+            {cells[quadrant].map(task => (
+              // biome-ignore lint/a11y/noStaticElementInteractions: the task's menu does the same.
+              <div key={task.id} draggable onDragStart={dragTask(task)}>
+                <TaskRow card task={task} today={today} />
+              </div>
+            ))}
+          </Cell>
+        ))}
+      </div>
+      {unsorted.length > 0 && (
+        <section className="mt-5" data-unsorted="">
+          <h2 className="font-medium">
+            {translate("tasks.unsorted", { count: unsorted.length })}
+            <span className="ms-2 text-compact font-normal text-muted-foreground">
+              {translate("tasks.unsortedHint")}
+            </span>
+          </h2>
+          <ul className="mt-2 flex flex-wrap gap-1.5">
+            {unsorted.slice(0, unsortedLimit).map(task => (
+              <li key={task.id} draggable onDragStart={dragTask(task)} className="unsorted-task">
+                {task.title}
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </>
+  )
+}

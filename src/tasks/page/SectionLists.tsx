@@ -1,0 +1,192 @@
+/** The lists of the sections of the tasks page. */
+import { ChevronRight } from "lucide-react"
+import { type ReactNode, useMemo, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import {
+  contextGroups,
+  tasksForView,
+  todayBuckets,
+  upcomingGroups,
+} from "#model/tasks/taskSections.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { LateBulkActions } from "../day/DayTasks.tsx"
+import { taskTones } from "../rows/TaskGroup.tsx"
+import { TaskRow } from "../rows/TaskRow.tsx"
+import { taskDayLabel } from "../taskLabels.ts"
+import type { SectionProps } from "./TasksPage.tsx"
+
+type Tasks = readonly ObjectRecord[]
+
+export const EmptyNote = ({ children }: { readonly children: ReactNode }) => (
+  <p className="tasks-empty">{children}</p>
+)
+
+interface FoldGroupProps {
+  readonly title: string
+  /** In place of the title, when it leads somewhere. */
+  readonly link?: ReactNode
+  readonly count: number
+  readonly tone?: keyof typeof taskTones
+  readonly startsFolded?: boolean
+  readonly actions?: ReactNode
+  readonly children: ReactNode
+}
+
+/** Tasks under a heading that folds them; nothing without tasks. */
+const FoldGroup = ({
+  title,
+  link,
+  count,
+  tone,
+  startsFolded = false,
+  actions,
+  children,
+}: FoldGroupProps) => {
+  const [isOpen, setOpen] = useState(!startsFolded)
+  if (!count) return null
+  return (
+    <section aria-label={title} className="task-group">
+      <header className="fold-head">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-label={title}
+          onClick={() => setOpen(!isOpen)}
+        >
+          <ChevronRight aria-hidden />
+        </button>
+        <h2 className={classNames("truncate font-medium", tone && taskTones[tone])}>
+          {link ?? title}
+        </h2>
+        <span className="text-muted-foreground tabular-nums">{formatNumber(count)}</span>
+        {isOpen && actions && <span className="task-group-actions ms-auto">{actions}</span>}
+      </header>
+      {isOpen && children}
+    </section>
+  )
+}
+
+interface RowsProps {
+  readonly tasks: Tasks
+  readonly today: string
+  readonly hideStatus?: boolean
+  readonly hideContext?: string | undefined
+}
+
+const Rows = ({ tasks, ...row }: RowsProps) =>
+  tasks.map(task => <TaskRow key={task.id} task={task} {...row} />)
+
+const More = ({ children, onClick }: { children: ReactNode; onClick: () => void }) => (
+  <button type="button" className="task-group-more" onClick={onClick}>
+    {children}
+  </button>
+)
+
+const lateAtFirst = 10
+
+const LateGroup = ({ tasks, today }: RowsProps) => {
+  const [isWhole, setWhole] = useState(false)
+  const shown = isWhole ? tasks : tasks.slice(0, lateAtFirst)
+  const hiddenCount = tasks.length - shown.length
+  return (
+    <FoldGroup
+      title={translate("tasks.lateGroup")}
+      count={tasks.length}
+      actions={<LateBulkActions tasks={shown} today={today} />}
+    >
+      <Rows tasks={shown} today={today} />
+      {hiddenCount > 0 && (
+        <More onClick={() => setWhole(true)}>
+          {translate("tasks.showMoreRows", { count: hiddenCount })}
+        </More>
+      )}
+    </FoldGroup>
+  )
+}
+
+export const TodaySection = ({ tasks, today, log }: SectionProps) => {
+  const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
+  const { overdue, late, doing, today: planned, done } = buckets
+  if (Object.values(buckets).every(bucket => !bucket.length)) {
+    return <EmptyNote>{translate("tasks.emptyToday")}</EmptyNote>
+  }
+  return (
+    <>
+      <FoldGroup title={translate("tasks.overdueGroup")} tone="danger" count={overdue.length}>
+        <Rows tasks={overdue} today={today} />
+      </FoldGroup>
+      <LateGroup tasks={late} today={today} />
+      <FoldGroup title={translate("objects.status_doing")} count={doing.length}>
+        <Rows hideStatus tasks={doing} today={today} />
+      </FoldGroup>
+      <FoldGroup title={translate("dates.today")} count={planned.length}>
+        <Rows tasks={planned} today={today} />
+      </FoldGroup>
+      <FoldGroup startsFolded title={translate("tasks.doneToday")} count={done.length}>
+        <Rows tasks={done} today={today} />
+      </FoldGroup>
+    </>
+  )
+}
+
+export const UpcomingSection = ({ tasks, today }: SectionProps) => {
+  const groups = useMemo(() => upcomingGroups(tasks, today), [tasks, today])
+  if (!groups.length) return <EmptyNote>{translate("tasks.emptyUpcoming")}</EmptyNote>
+  return groups.map(group => (
+    <FoldGroup key={group.day} title={taskDayLabel(group.day, today)} count={group.tasks.length}>
+      <Rows tasks={group.tasks} today={today} />
+    </FoldGroup>
+  ))
+}
+
+const pageSize = 200
+
+export const FlatSection = ({ tasks, today, section }: SectionProps) => {
+  const [limit, setLimit] = useState(pageSize)
+  const rows = useMemo(() => tasksForView(tasks, section), [tasks, section])
+  if (!rows.length) return <EmptyNote>{translate("tasks.emptySection")}</EmptyNote>
+  return (
+    <>
+      <Rows tasks={rows.slice(0, limit)} today={today} />
+      {rows.length > limit && (
+        <More onClick={() => setLimit(limit + pageSize)}>
+          {translate("tasks.showMore", { count: rows.length - limit })}
+        </More>
+      )}
+    </>
+  )
+}
+
+const ContextLink = ({ object }: { readonly object: ObjectRecord }) => (
+  <ObjectLink
+    objectId={object.id}
+    className="relative inline-flex items-center gap-1.5 hover:underline"
+  >
+    <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
+    {object.title}
+  </ObjectLink>
+)
+
+export const ContextSection = ({ tasks, today }: SectionProps) => {
+  const objects = useOutlineStore(state => state.objects)
+  const groups = useMemo(() => contextGroups(tasks, objects), [tasks, objects])
+  if (!groups.length) return <EmptyNote>{translate("tasks.emptySection")}</EmptyNote>
+  return groups.map(({ id, tasks: related }) => {
+    const object = id ? objects.get(id) : undefined
+    return (
+      <FoldGroup
+        key={id}
+        title={object?.title ?? translate("tasks.noContext")}
+        link={object && <ContextLink object={object} />}
+        count={related.length}
+      >
+        <Rows tasks={related} today={today} hideContext={object?.id} />
+      </FoldGroup>
+    )
+  })
+}

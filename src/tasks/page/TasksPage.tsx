@@ -1,0 +1,137 @@
+/** All tasks by sections: what is new, due, coming, waiting or done. */
+import "./tasksPage.css"
+import {
+  CalendarDays,
+  CalendarRange,
+  CircleCheck,
+  Grid2x2,
+  Layers,
+  type LucideIcon,
+  Rows3,
+} from "lucide-react"
+import { useLayoutEffect, useMemo, useRef } from "react"
+import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import {
+  sectionCount,
+  sectionDefaults,
+  type TaskSection,
+  taskSections,
+} from "#model/tasks/taskSections.ts"
+import { useTaskLog } from "../log/taskLog.ts"
+import { NewTaskRow } from "../rows/NewTaskRow.tsx"
+import { statusIcons } from "../rows/taskLooks.ts"
+import { useLiveTasks } from "../useLiveTasks.ts"
+import { QuadrantBoard } from "./QuadrantBoard.tsx"
+import { ContextSection, FlatSection, TodaySection, UpcomingSection } from "./SectionLists.tsx"
+
+export interface SectionProps {
+  readonly tasks: readonly ObjectRecord[]
+  readonly today: string
+  readonly log: readonly TaskLogEntry[]
+  readonly section: TaskSection
+}
+
+const icons: Readonly<Record<TaskSection, LucideIcon>> = {
+  inbox: statusIcons.inbox,
+  today: CalendarDays,
+  upcoming: CalendarRange,
+  quadrant: Grid2x2,
+  next: statusIcons.next,
+  waiting: statusIcons.waiting,
+  someday: statusIcons.someday,
+  context: Layers,
+  done: CircleCheck,
+  all: Rows3,
+}
+
+const groups: readonly (readonly TaskSection[])[] = [
+  ["inbox", "today", "upcoming", "quadrant"],
+  ["next", "waiting", "someday"],
+  ["context", "done", "all"],
+]
+
+/** The others say themselves where a task goes, or take none. */
+const withoutNewTask: ReadonlySet<TaskSection> = new Set(["done", "context", "quadrant"])
+
+const SectionList = ({ tasks, today, log, section }: SectionProps) => {
+  const counts = useMemo(
+    () => new Map(taskSections.map(each => [each, sectionCount(tasks, each, today, log)])),
+    [tasks, today, log],
+  )
+  const list = useRef<HTMLElement>(null)
+  // In a narrow page the sections stand in a row, of which only a part shows.
+  useLayoutEffect(() => {
+    const row = list.current
+    const link = row?.querySelector<HTMLElement>("[aria-current]")
+    if (row && link) row.scrollLeft = link.offsetLeft - (row.clientWidth - link.offsetWidth) / 2
+  }, [section])
+  return (
+    <nav ref={list} aria-label={translate("tasks.sections")} className="task-sections">
+      {groups.map(group => (
+        <div key={group[0]} className="task-sections-group">
+          {group.map(each => {
+            const Icon = icons[each]
+            const count = counts.get(each)
+            return (
+              <RouteLink
+                key={each}
+                to={`/tasks?s=${each}`}
+                aria-current={each === section ? "page" : undefined}
+                className="task-section"
+              >
+                <Icon aria-hidden />
+                {translate(`tasks.section_${each}`)}
+                {count ? <span data-section-count={each}>{formatNumber(count)}</span> : null}
+              </RouteLink>
+            )
+          })}
+        </div>
+      ))}
+    </nav>
+  )
+}
+
+const SectionBody = (props: SectionProps) => {
+  switch (props.section) {
+    case "today":
+      return <TodaySection {...props} />
+    case "upcoming":
+      return <UpcomingSection {...props} />
+    case "context":
+      return <ContextSection {...props} />
+    case "quadrant":
+      return <QuadrantBoard {...props} />
+    default:
+      return <FlatSection {...props} />
+  }
+}
+
+export const TasksPage = () => {
+  useLanguage()
+  const { s } = useRouteSearch<{ readonly s?: string }>()
+  const section = taskSections.find(each => each === s) ?? "today"
+  const today = useToday()
+  const shared = { tasks: useLiveTasks(), log: useTaskLog(), today, section }
+  return (
+    <div className="tasks-page" data-tasks-section={section}>
+      <div className="tasks-page-columns">
+        <SectionList {...shared} />
+        {/* Folded groups and what more was shown belong to the section. */}
+        <div key={section} className="task-list min-w-0 flex-1">
+          <h1 className="tasks-page-title">{translate(`tasks.section_${section}`)}</h1>
+          <p className="tasks-page-intro">{translate(`tasks.intro_${section}`)}</p>
+          {!withoutNewTask.has(section) && (
+            <NewTaskRow defaults={sectionDefaults(section, today)} />
+          )}
+          <SectionBody {...shared} />
+        </div>
+      </div>
+    </div>
+  )
+}
