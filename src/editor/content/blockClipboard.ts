@@ -3,15 +3,16 @@ import type { Schema } from "prosemirror-model"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/bodyContent.ts"
-import { contentPlainText, sliceContent, textToContent } from "#model/content/contentText.ts"
+import { textToContent } from "#model/content/contentText.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText, trimTableCells } from "#model/kinds/table.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { clipboardHtmlHasTable, htmlToBlocks, parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { clipboardHtmlHasTable, htmlToBlocks } from "../foreign/htmlReader.ts"
 import { showTablePasteCut } from "../foreign/htmlTables.ts"
 import { detectPastedTables, type PastedRows } from "../foreign/pastedTables.ts"
 import { readBlockSpecs } from "./blockSpecReader.ts"
@@ -185,33 +186,6 @@ export const specsHaveTable = (specs: Specs): boolean =>
 export const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
 
-/** These stay whole, however many lines their text has. */
-const wholeKinds: readonly BlockSpec["kind"][] = ["code", "table"]
-
-/** The HTML's only line in the lines of the plain text. Null when the two have other words. */
-const splitAsInText = (
-  { content, ...spec }: BlockSpec,
-  text: string,
-  html: string,
-): Specs | null => {
-  const whole = contentPlainText(content)
-  const pictures = parseClipboardHtml(html, text)?.querySelectorAll("img") ?? []
-  const descriptions = Array.from(pictures, ({ alt }) => alt.trim())
-  const lines: BlockSpec[] = []
-  let from = 0
-  for (const line of text.split("\n").map(part => part.trim())) {
-    // The descriptions of pictures are lines of their own.
-    const described = descriptions.indexOf(line)
-    if (described >= 0) descriptions.splice(described, 1)
-    if (!line || described >= 0) continue
-    if (!whole.startsWith(line, from)) return null
-    const to = from + line.length
-    lines.push({ ...spec, content: sliceContent(content, from, to) })
-    from = whole[to] === " " ? to + 1 : to
-  }
-  return lines.length && from === whole.length ? lines : null
-}
-
 /** What the HTML says, where it can say more than what was read already. */
 export const htmlClipboardSpecs = (
   data: DataTransfer,
@@ -221,15 +195,12 @@ export const htmlClipboardSpecs = (
 ): Specs | null => {
   // A table written in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
-  const [html, text] = [data.getData("text/html"), data.getData("text/plain")]
-  const specs = htmlToBlocks(html, text, schema, options)
+  const html = data.getData("text/html")
+  const specs = htmlToBlocks(html, data.getData("text/plain"), schema, options)
   if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
-  const line = specs[0]!
-  const isText =
-    !wholeKinds.includes(line.kind) && line.content.every(({ type }) => type === "text")
-  // Only the plain text says where boxes beside each other end. It also breaks sentences around names
-  // and formulas.
-  return isText && !/display: inline[;-]|<math/.test(html) ? splitAsInText(line, text, html) : specs
+  // Where only the plain text has several lines, it may have more words, too.
+  const hasLines = specs[0]!.content.some(node => node.type === "hardBreak")
+  return hasLines || html.includes(domAttributes.wikiLink) ? specs : null
 }
 
 /** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */

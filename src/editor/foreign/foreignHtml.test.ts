@@ -100,31 +100,6 @@ test("lists, headings and code arrive as what they were", () => {
       ["**a**", "b", "c", "d", `e ${written}`],
     ],
     [
-      "emoji that are pictures",
-      `<p>a<img alt="😀">b<img alt=":tada:"><img alt="[笑]">${link}<img alt="A street"></p>`,
-      [`a😀b:tada:[笑]${written}`],
-    ],
-    [
-      "formulas",
-      `<p>a <span><span><math><mi>r</mi><mn>2</mn></math></span><span aria-hidden="true"><span style="display: block;">r</span></span></span> b <span><span><math><mi>π</mi></math></span><img aria-hidden="true" alt="{\\displaystyle \\pi r^{2}}"></span> ${link}</p>`,
-      [`a r2 b $\\\\pi r^{2}$ ${written}`],
-    ],
-    [
-      "boxes within a line",
-      `<div>a <div style="display: inline-flex;">${link}</div>, b <span style="display: inline-flex;"><span>c</span><span>d</span><i></i></span>, <b style="display: inline-flex;">f</b><b style="display: inline-flex;">g</b></div><div style="display: inline-flex;">e</div>`,
-      [`a ${written}, b c d, **f** **g**`, "e"],
-    ],
-    [
-      "boxes beside each other",
-      `<div><b>a:</b><div style="display: inline; white-space: pre-wrap;">b\nc</div><div style="display: inline-block; font-weight: 700;">${link}</div></div>`,
-      [`**a:** b⏎c [**e**](https://e.com/)`],
-    ],
-    [
-      "names in a sentence",
-      `<div style="white-space: pre-wrap;"><span>感谢</span><div style="display: inline-flex;">${link}</div><span>。</span></div><p>问<b style="display: inline-flex;">a</b>和<b style="display: inline-flex;">b</b></p>`,
-      [`感谢${written}。`, "问**a**和**b**"],
-    ],
-    [
       "elements of a page's own",
       `<x-post style="display: block;"><x-line style="display: block;">a</x-line><x-line style="display: block;">b ${link}</x-line></x-post>`,
       ["a", `b ${written}`],

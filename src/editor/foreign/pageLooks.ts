@@ -52,33 +52,6 @@ export const isWords = (node: Node | null): boolean =>
     ? inlineTag.test(node.nodeName) && !isLineByLooks(node as HTMLElement)
     : isText(node))
 
-const typedText = "[style*='white-space: pre']"
-
-/** Posts have the names of people in boxes within their lines. */
-const joinBoxedWords = (root: Element): void => {
-  const boxes = "div[style*='display: inline']"
-  for (const box of root.querySelectorAll(boxes)) {
-    const before = box.previousSibling
-    if (!isWords(before) && !isWords(box.nextSibling)) continue
-    const words = box.ownerDocument.createElement("span")
-    // They may be bold, or lines as they were typed.
-    words.setAttribute("style", box.getAttribute("style")!)
-    for (const node of [...box.childNodes]) words.append(node)
-    // Between elements there may be nothing but their margins. Within a post, blanks are as typed.
-    const isElement = before?.nodeType === 1 && isWords(before) && /\S$/.test(before.textContent!)
-    const isPost = isElement && [before as Element, box].every(part => part.closest(typedText))
-    if (isElement && !isPost) box.before(" ")
-    box.replaceWith(words)
-  }
-  const flexible = "[style*='display: inline-flex']"
-  for (const part of root.querySelectorAll(`${flexible} > * + *, ${flexible} + ${flexible}`)) {
-    const before = part.previousSibling!
-    // Between two boxes in a sentence there may be words.
-    const isBeside = before.nodeType === 1 || part.parentElement!.matches(flexible)
-    if (isBeside && !isBlank(part) && !isBlank(before)) part.before(" ")
-  }
-}
-
 const putOnLine = (element: Element): void => {
   const line = element.ownerDocument.createElement("div")
   element.replaceWith(line)
@@ -100,41 +73,10 @@ const keepStyledLines = (root: Element): void => {
 /** Browsers give these lines of their own; the readers don't know them. */
 const otherLines = "center, details, legend, main, nav"
 
-/** As posts and chats name the pictures that they draw emoji with: 😀, :tada: or [doge]. */
-const emojiName = /^(?:[\p{Extended_Pictographic}\p{Regional_Indicator}]\S*|:[\w+-]+:|\[\S+\])$/u
-
-/** Encyclopedias draw their formulas as pictures. */
-const formulaName = /^\{\\displaystyle (.*)\}$/s
-
-const isFormula = (element: Element | null): boolean =>
-  element?.firstElementChild?.localName === "math"
-
-const readPictures = (root: Element): void => {
-  for (const picture of root.querySelectorAll("img[alt]")) {
-    const name = picture.getAttribute("alt")!
-    const formula = formulaName.exec(name)?.[1]
-    if (formula) {
-      // The same as MathML, for those who don't see it.
-      if (isFormula(picture.previousElementSibling)) picture.previousElementSibling!.remove()
-      picture.replaceWith(`$${formula.trim()}$`)
-    } else if (emojiName.test(name)) picture.replaceWith(name)
-  }
-}
-
-/** Other formulas come twice: as MathML and, behind it, as a pile of boxes that look like it. */
-const dropFormulaLooks = (root: Element): void => {
-  for (const looks of root.querySelectorAll("[aria-hidden='true']")) {
-    if (isFormula(looks.previousElementSibling)) looks.remove()
-  }
-}
-
 /** Changes the elements into ones that say the same without their looks. */
 export const readLooks = (root: Element): void => {
-  readPictures(root)
-  dropFormulaLooks(root)
   dropOwnLooks(root)
   dropPageColor(root)
-  joinBoxedWords(root)
   keepStyledLines(root)
   for (const element of root.querySelectorAll(otherLines)) putOnLine(element)
 }

@@ -97,32 +97,11 @@ const cases: readonly Case[] = [
     "Press <button>Save</button>.",
   ],
   [
-    "a box in a line doesn't break it",
-    "a|",
-    "b\nc\nd",
-    "ab [c](https://e.com) d|",
-    '<div style="-webkit-text-stroke-width: 0px;">b <div style="display: inline-flex;"><a href="https://e.com">c</a></div> d</div>',
-  ],
-  [
     "parts of a page stay apart",
     "a|",
     "b c\nd",
     "ab [c](https://e.com)\nd|",
     '<nav style="-webkit-text-stroke-width: 0px;">b <a href="https://e.com">c</a></nav><main>d</main>',
-  ],
-  [
-    "the description of a picture is no line of its own",
-    "a|",
-    "b c\n\nA street",
-    "ab [c](https://e.com)|",
-    '<p>b <a href="https://e.com">c</a></p><img alt="A street">',
-  ],
-  [
-    "nor are those of several pictures, whatever is in them",
-    "a|",
-    'b c\n\n图片\n\n图片\n\nThe "Queen" & crew',
-    "ab [c](https://e.com)|",
-    '<p>b <a href="https://e.com">c</a></p><img alt="图片"><img alt="图片"><img alt="The &quot;Queen&quot; &amp; crew">',
   ],
   [
     "words that only the plain text has stay",

@@ -65,7 +65,6 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links.
       html[0]!.content.some(node => node.type === "hardBreak") ||
-      (read && isMultiBlockSpecs(read.specs) && html[0]!.kind !== "code") ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }
