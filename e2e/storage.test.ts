@@ -1,5 +1,13 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, signIn, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import {
+  openApp,
+  openPage,
+  outline,
+  signIn,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 import { openOwnBrowser } from "./ownBrowser.ts"
 
 let app: TestApp
@@ -51,6 +59,28 @@ test("a full disk is told, and what was written meanwhile is saved once there is
   await waitUntilSaved(page)
   await page.reload()
   await page.getByText("Written on a full disk").waitFor()
+  await device.close()
+})
+
+test("what is typed for a day that a full disk can't take is there once it can", async () => {
+  const device = await app.openDevice("Draft")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await page.evaluate(() => {
+    location.hash = "#/journal/2031-05-06"
+  })
+  const start = page.getByRole("button", { name: "Start writing" })
+  await start.waitFor()
+  const browser = await device.newCDPSession(page)
+  const { origin } = new URL(app.server.url)
+  await browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
+  await start.click()
+  await page.keyboard.type("Typed at once", { delay: 15 })
+  await page.getByText("couldn’t be created").waitFor()
+  await page.keyboard.type(" and later")
+  await browser.send("Storage.overrideQuotaForOrigin", { origin })
+  await start.click()
+  await page.locator(outline).getByText("Typed at once and later").waitFor()
   await device.close()
 })
 

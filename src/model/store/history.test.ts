@@ -374,3 +374,34 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
   expect(failed).not.toHaveBeenCalled()
   expect(steps).toBeGreaterThan(50)
 })
+
+test("no step takes away or doubles a line that lives in another note by now", () => {
+  const failures: string[] = []
+  setHistoryFailureHandler(({ objectId }) => failures.push(objectId))
+  setTree("other", treeFromSpecs([line("x")], 0))
+  const moveAway = () => {
+    dispatch({ type: "delete", ids: ["d"] })
+    const blocks = [line("d")]
+    dispatch({ type: "insertAfter", afterId: "x", blocks }, undefined, { objectId: "other" })
+  }
+  write("a", "before")
+  moveAway()
+  write("a", "after")
+  // Whichever of the two notes another device changes, the steps of both are gone.
+  for (const changed of ["note", "other"]) {
+    const { undoStack, redoStack } = getState()
+    dropHistory([changed])
+    expect([undo(), redo()]).toEqual([false, false])
+    expect([order(), order("other")]).toEqual(["a b c table", "x d"])
+    setState({ undoStack, redoStack })
+  }
+  for (let steps = 0; steps < 3; steps++) undo()
+  expect([order(), order("other")]).toEqual(["a b c d table", "x"])
+
+  // Another device has moved the line, which this one deletes.
+  dispatch({ type: "delete", ids: ["d"] })
+  setTree("other", treeFromSpecs([line("x"), line("d")], 0))
+  undo()
+  expect(failures).toEqual(["note"])
+  expect([order(), order("other")]).toEqual(["a b c table", "x d"])
+})

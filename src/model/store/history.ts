@@ -1,4 +1,10 @@
-import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
+import {
+  type BlockTree,
+  normalizePart,
+  type ObjectPart,
+  parseTreeKey,
+  treeKey,
+} from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
@@ -132,6 +138,38 @@ export const withoutEntries = (state: Stacks, goes: (entry: HistoryEntry) => boo
   return { undoStack: rest(state.undoStack), redoStack: rest(state.redoStack) }
 }
 
+const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
+
+/** The blocks that the step makes appear or go. */
+const comingOrGoing = (entry: HistoryEntry): string[] =>
+  changesOf(entry).flatMap(({ patches }) =>
+    patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
+  )
+
+/**
+ * The objects, and all between which blocks went to or from them. Of two steps that moved a block, one
+ * without the other would double it or take it away for good.
+ */
+export const withMovePartners = (
+  { undoStack, redoStack }: Stacks,
+  objectIds: Iterable<string>,
+): ReadonlySet<string> => {
+  const objectsOfBlock = new Map<string, Set<string>>()
+  for (const entry of [...undoStack, ...redoStack]) {
+    for (const id of comingOrGoing(entry)) {
+      const objects = objectsOfBlock.get(id) ?? new Set()
+      objectsOfBlock.set(id, objects.add(entry.objectId))
+    }
+  }
+  const moves = [...objectsOfBlock.values()].filter(objects => objects.size > 1)
+  const found = new Set(objectIds)
+  // A set that grows while it is gone through is gone through to its new end.
+  for (const id of found) {
+    for (const objects of moves) if (objects.has(id)) for (const other of objects) found.add(other)
+  }
+  return found
+}
+
 export type HistoryDirection = "undo" | "redo"
 
 /** The next entry to undo or redo, with the stacks freed of newer ones whose outline is gone. */
@@ -161,11 +199,12 @@ export const applyEntry = (
 ): Partial<OutlineState> => {
   const undoing = direction === "undo"
   const trees = new Map<string, BlockTree>(state.trees)
-  for (const change of [entry, ...(entry.also ?? [])]) {
+  for (const change of changesOf(entry)) {
     const key = treeKey(entry.objectId, partOf(change))
     const tree = trees.get(key)
     if (tree) trees.set(key, applyTreePatches(tree, change[undoing ? "inversePatches" : "patches"]))
   }
+  refuseDoubles(entry, trees)
   const stacks: Stacks = undoing
     ? {
         undoStack: state.undoStack.slice(0, -1),
@@ -184,6 +223,17 @@ export const applyEntry = (
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
       : // A redo would leave it in front of the text that comes back.
         keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
+  }
+}
+
+/** A block may have gone to another object by other ways than the history knows. */
+const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void => {
+  const isOwn = (key: string) => parseTreeKey(key).objectId === entry.objectId
+  for (const id of comingOrGoing(entry)) {
+    const holders = [...trees].flatMap(([key, { blocks }]) => (blocks.has(id) ? key : []))
+    if (holders.some(isOwn) && !holders.every(isOwn)) {
+      throw new Error(`block ${id} is in another object by now`)
+    }
   }
 }
 

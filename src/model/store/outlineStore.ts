@@ -26,6 +26,7 @@ import {
   nextEntry,
   recordEdit,
   recordParts,
+  withMovePartners,
   withoutEntries,
 } from "./history.ts"
 import { historyFailed } from "./outlineHooks.ts"
@@ -35,6 +36,7 @@ import {
   currentPane,
   type EditingState,
   editingState,
+  type HistoryEntry,
   initialOutlineState,
   type OutlineState,
   type PaneState,
@@ -155,6 +157,7 @@ export const upsertObjects = (objects: readonly ObjectRecord[]): void =>
 /** The object with everything that is loaded of it, its steps in the history included. */
 export const removeObject = (objectId: string): void =>
   setState(state => {
+    const isStale = stepsWith(state, [objectId])
     const trees = new Map(state.trees)
     const hadTrees = objectParts.filter(part => trees.delete(treeKey(objectId, part))).length > 0
     return {
@@ -163,7 +166,7 @@ export const removeObject = (objectId: string): void =>
       ...(state.favorites.includes(objectId) && {
         favorites: state.favorites.filter(id => id !== objectId),
       }),
-      ...withoutEntries(state, entry => entry.objectId === objectId),
+      ...withoutEntries(state, entry => entry.objectId === objectId || isStale(entry)),
     }
   })
 
@@ -402,8 +405,12 @@ export const holdHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, time: Date.now() }] }
   })
 
-/** For outlines that were replaced from outside: their steps no longer fit. */
-export const dropHistory = (objectIds: Iterable<string>): void => {
-  const ids = new Set(objectIds)
-  setState(state => withoutEntries(state, entry => !entry.transaction && ids.has(entry.objectId)))
+/** Tells the steps that changed outlines of the objects, or of those that they exchanged blocks with. */
+const stepsWith = (state: OutlineState, objectIds: Iterable<string>) => {
+  const ids = withMovePartners(state, objectIds)
+  return ({ transaction, objectId }: HistoryEntry) => !transaction && ids.has(objectId)
 }
+
+/** For outlines that were replaced from outside: their steps no longer fit. */
+export const dropHistory = (objectIds: Iterable<string>): void =>
+  setState(state => withoutEntries(state, stepsWith(state, objectIds)))

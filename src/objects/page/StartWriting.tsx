@@ -1,11 +1,30 @@
 import { PenLine } from "lucide-react"
+import { useLayoutEffect, useRef } from "react"
 import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { TextArea } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { draftsStore, setDraft } from "./writingDrafts.ts"
 
-export type StartWritingState = "idle" | "creating" | "failed"
+/** Takes what is typed on, until the note can be made. */
+const Draft = ({ place, text }: { readonly place: string; readonly text: string }) => {
+  const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => field.current?.focus(), [])
+  return (
+    <TextArea
+      ref={field}
+      aria-label={translate("journal.startWriting")}
+      className="mt-2.5"
+      value={text}
+      onChange={event => setDraft(place, event.target.value)}
+    />
+  )
+}
 
 interface StartWritingProps {
-  readonly state: StartWritingState
+  /** The day or the path that the note is for. */
+  readonly place: string
+  readonly isCreating: boolean
   /** What to say when no note could be made. */
   readonly failure: string
   /** Today's note comes by itself; the button is for when it doesn't. */
@@ -14,23 +33,35 @@ interface StartWritingProps {
 }
 
 /** Stands where the first line will be, on a page that has no note yet. */
-export const StartWriting = ({ state, failure, unasked = false, start }: StartWritingProps) => (
-  <>
-    <button
-      type="button"
-      data-start-writing=""
-      data-unasked={unasked ? "" : undefined}
-      className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
-      disabled={state === "creating"}
-      onClick={event => start(event.currentTarget)}
-    >
-      <PenLine aria-hidden />
-      {translate(state === "creating" ? "journal.creating" : "journal.startWriting")}
-    </button>
-    {state === "failed" && (
-      <InlineAlert kind="error" className="mt-2.5">
-        {failure}
-      </InlineAlert>
-    )}
-  </>
-)
+export const StartWriting = ({
+  place,
+  isCreating,
+  failure,
+  unasked = false,
+  start,
+}: StartWritingProps) => {
+  const draft = useStateStore(draftsStore, ({ drafts }) => drafts.get(place))
+  return (
+    <>
+      <button
+        type="button"
+        data-start-writing=""
+        data-unasked={unasked ? "" : undefined}
+        className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
+        disabled={isCreating}
+        onClick={event => start(event.currentTarget)}
+      >
+        <PenLine aria-hidden />
+        {translate(isCreating ? "journal.creating" : "journal.startWriting")}
+      </button>
+      {draft !== undefined && !isCreating && (
+        <>
+          <InlineAlert kind="error" className="mt-2.5">
+            {failure}
+          </InlineAlert>
+          <Draft place={place} text={draft} />
+        </>
+      )}
+    </>
+  )
+}

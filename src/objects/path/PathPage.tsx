@@ -8,7 +8,6 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
-import { writeTypedText } from "#editor/surface/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -21,7 +20,8 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
-import { StartWriting, type StartWritingState } from "../page/StartWriting.tsx"
+import { StartWriting } from "../page/StartWriting.tsx"
+import { addToDraft, writeDraft, writeOrKeep } from "../page/writingDrafts.ts"
 import { PathChildren } from "./PathTree.tsx"
 
 /** Days and periods have notes of their own kind, by which the journal knows them. */
@@ -59,7 +59,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   useLanguage()
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
-  const [state, setState] = useState<StartWritingState>("idle")
+  const [isCreating, setIsCreating] = useState(false)
   /** How to leave the caret that is expected in the note being made here. */
   const begun = useRef<(() => void) | null>(null)
   const objectId = isLoading ? undefined : node?.objectId
@@ -76,9 +76,10 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   const title = joinTitlePath(steps.map(({ label }) => label))
 
   const start = async (button: Element) => {
-    setState("creating")
+    setIsCreating(true)
     const creation = findOrCreateAt(title)
-    const leaveCaret = expectCaret(button, async text => writeTypedText((await creation).id, text))
+    const typed = writeOrKeep(title, async () => (await creation).id)
+    const leaveCaret = expectCaret(button, typed)
     begun.current = leaveCaret
     const isOpen = () => begun.current === leaveCaret
     try {
@@ -88,14 +89,14 @@ const PathPlace = ({ p }: { readonly p: string }) => {
       if (isOpen() && isTitled && button.isConnected) void replaceByNote(object.id, leaveCaret)
       // A note that has the path as an alias stays where it is, and so does this page.
       else if (isOpen()) leaveCaret()
-      begun.current = null
-      setState("idle")
+      await writeDraft(title, object.id)
     } catch (error) {
       console.error(error)
+      addToDraft(title)
       leaveCaret()
-      begun.current = null
-      setState("failed")
     }
+    begun.current = null
+    setIsCreating(false)
   }
 
   return (
@@ -106,7 +107,8 @@ const PathPlace = ({ p }: { readonly p: string }) => {
       </h1>
       <p className="mb-5.5 text-compact text-muted-foreground">{translate("titlePath.gapHint")}</p>
       <StartWriting
-        state={state}
+        place={title}
+        isCreating={isCreating}
         failure={translate("titlePath.couldNotCreate")}
         start={button => void start(button)}
       />

@@ -3,12 +3,12 @@ import { openerAt } from "#core/navigation/links/linkClicks.tsx"
 import { dayOfNote, useToday } from "#core/navigation/notes/currentNote.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
-import { writeTypedText } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { renderPageSlots } from "#objects/page/PageSlots.tsx"
-import { StartWriting, type StartWritingState } from "#objects/page/StartWriting.tsx"
+import { StartWriting } from "#objects/page/StartWriting.tsx"
+import { addToDraft, writeOrKeep } from "#objects/page/writingDrafts.ts"
 import { DayHeading } from "./DayHeading.tsx"
 
 interface EmptyDayViewProps {
@@ -18,13 +18,16 @@ interface EmptyDayViewProps {
 
 /** A day that has no note: what is planned for it, and a way to begin. */
 export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
-  const [state, setState] = useState<StartWritingState>("idle")
+  const [isCreating, setIsCreating] = useState(false)
   const isToday = useToday() === date
 
   const start = async (button: HTMLElement) => {
-    setState("creating")
+    setIsCreating(true)
     const creation = ensureDailyNote(date)
-    const giveUpCaret = expectCaret(button, async text => writeTypedText(await creation, text))
+    const giveUpCaret = expectCaret(
+      button,
+      writeOrKeep(date, () => creation),
+    )
     try {
       const noteId = await creation
       onCreated(noteId)
@@ -32,12 +35,13 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
       const isElsewhere = dayOfNote(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) giveUpCaret()
       if (isElsewhere && button.isConnected) openerAt(button)(noteId)
-      setState("idle")
     } catch (error) {
-      giveUpCaret()
       console.error(error)
-      setState("failed")
+      // This view may have given way to the note, and be a new one by now.
+      addToDraft(date)
+      giveUpCaret()
     }
+    setIsCreating(false)
   }
 
   const context = { classId: classIds.dailyNote, day: date, zoom: false, readonly: false }
@@ -46,7 +50,8 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
       <DayHeading date={date} />
       {renderPageSlots("day", context, { date })}
       <StartWriting
-        state={state}
+        place={date}
+        isCreating={isCreating}
         failure={translate("journal.couldNotCreate")}
         unasked={isToday}
         start={button => void start(button)}

@@ -16,6 +16,7 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { writeDraft } from "#objects/page/writingDrafts.ts"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 
@@ -67,13 +68,17 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     ({ objectId, panes }) => objectId === noteId && panes.get("main")?.objectId === noteId,
   )
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
+  const [failedDay, setFailedDay] = useState<string | null>(null)
   const [justCreated, setJustCreated] = useState<string | null>(null)
 
-  // Only today's note is made without being asked for.
+  // Only today's note is made without being asked for, and after a failure not again.
   useEffect(() => {
-    if (!isLoading && !noteId && date === today)
-      ensureTodayOnceCaughtUp(today).catch(showSaveFailure)
-  }, [isLoading, noteId, date, today])
+    if (isLoading || noteId || date !== today || failedDay === today) return
+    ensureTodayOnceCaughtUp(today).catch(error => {
+      showSaveFailure(error)
+      setFailedDay(today)
+    })
+  }, [isLoading, noteId, date, today, failedDay])
 
   // Before the browser paints: a note that is in memory shows without an empty moment.
   useLayoutEffect(() => {
@@ -98,6 +103,10 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
     if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])
+
+  useEffect(() => {
+    if (isShown && hasBody && noteId) void writeDraft(date, noteId)
+  }, [isShown, hasBody, noteId, date])
 
   const tracking = usePaneFocusTracking(noteId, isShown, "main")
   if (isLoading) return null
