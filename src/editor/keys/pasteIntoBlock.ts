@@ -32,6 +32,7 @@ import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { keyHooks } from "./keyHooks.ts"
+import { pasteCells } from "./pasteCells.ts"
 import {
   dispatchPaste,
   pastedFragment,
@@ -111,7 +112,9 @@ export const pasteIntoBlock = (
     return true
   }
   if (!clipboard) return false
-  if (isInCode(state) || outline.editing?.cell) return pasteInline(view, state, clipboard)
+  const cell = outline.editing?.cell
+  if (cell && !isInCode(state) && pasteCells(id, cell, clipboard)) return true
+  if (isInCode(state) || cell) return pasteInline(view, state, clipboard)
 
   if (clipboardHasFiles(clipboard)) {
     const target = mediaTarget(id)

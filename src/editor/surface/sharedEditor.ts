@@ -10,7 +10,7 @@ import { textLinkAt } from "#core/navigation/links/textLinks.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
-import { tableCellsOf } from "#model/kinds/table.ts"
+import { cellContentAt } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import {
@@ -99,7 +99,7 @@ const shownOf = (block: Block | undefined, cell: EditingState["cell"]): Shown =>
   if (!block) return nothingShown
   const { content, kind, props } = block
   if (!cell) return { content, kind, props: kind === "code" ? props : undefined }
-  return { ...nothingShown, content: tableCellsOf(block)?.[cell[0]]?.[cell[1]] ?? [] }
+  return { ...nothingShown, content: cellContentAt(block, cell) ?? [] }
 }
 
 const isSameShown = (a: Shown, b: Shown): boolean =>

@@ -52,6 +52,15 @@ export const repairTableProps = (props: BlockProps): BlockProps => {
   return isSound ? props : { ...props, cells: repaired }
 }
 
+/** The place of a cell, counted from 0. */
+export type CellPlace = readonly [row: number, column: number]
+
+/** Undefined when there is no such cell. */
+export const cellContentAt = (
+  block: Block | undefined,
+  [row, column]: CellPlace,
+): InlineContent | undefined => tableCellsOf(block)?.[row]?.[column]
+
 /** The content of a table block repeats its cells, so that search and links find what they hold. */
 export const tableText = (cells: TableCells): InlineContent => joinWithBreaks(cells.flat())
 

@@ -16,7 +16,9 @@ const edit = (props: BlockProps, op: object): BlockProps | undefined => {
   const { blocks } = editTestTree(tableOps, [tableSpec(props)], { id: "t", ...op } as TableOp)
   const table = blocks?.[0]
   if (table && "cells" in props) {
-    const isCellEdit = ["setTableCell", "tableAxis"].includes((op as TableOp).type)
+    const isCellEdit = ["setTableCell", "fillTableCells", "tableAxis"].includes(
+      (op as TableOp).type,
+    )
     if (isCellEdit) expect(table.content).toEqual(tableText(table.props!.cells as never))
   }
   return table?.props
@@ -49,6 +51,32 @@ test("rows and columns come and go with their colours, alignment and widths", ()
     cells: [...props.cells, [[], [], []]],
     cellColors: [...props.cellColors, [null, null, null]],
   })
+})
+
+test("a range of cells goes in where it fits, and the table grows for the rest", () => {
+  const props = {
+    cells,
+    colWidths: [0.5, 0.5],
+    cellColors: [
+      ["#fef08a", null],
+      [null, null],
+    ],
+  }
+  const fill = { type: "fillTableCells", row: 1, column: 1, cells: grid("x y", "z w") }
+  expect(edit(props, fill)).toEqual({
+    cells: [
+      [...cells[0]!, []],
+      [cells[1]![0], ...grid("x y")[0]!],
+      [[], ...grid("z w")[0]!],
+    ],
+    colWidths: [1, 1, 1].map(() => expect.closeTo(1 / 3)),
+    cellColors: [
+      ["#fef08a", null, null],
+      [null, null, null],
+      [null, null, null],
+    ],
+  })
+  expect(edit(props, { ...fill, row: 2 })).toBeUndefined()
 })
 
 test.each<[string, BlockProps, object, BlockProps | undefined]>([

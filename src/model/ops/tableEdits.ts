@@ -76,13 +76,42 @@ const tableOf = (tree: TreeDraft, id: string): { block: Block; cells: TableCells
 }
 
 export const tableOps: OpHandlers<
-  "setTableCell" | "tableAxis" | "setTableWidths" | "setTableHeader" | "setTableCellColor"
+  | "setTableCell"
+  | "fillTableCells"
+  | "tableAxis"
+  | "setTableWidths"
+  | "setTableHeader"
+  | "setTableCellColor"
 > = {
   setTableCell: (tree, { id, row, column, content }, { now }) => {
     const table = tableOf(tree, id)
     const cell = table?.cells[row]?.[column]
     if (!table || !cell || sameValue(cell, content)) return false
     setTableCells(tree, table.block, withCell(table.cells, row, column, content), now)
+    return true
+  },
+
+  fillTableCells: (tree, { id, row, column, cells: added }, { now }) => {
+    const table = tableOf(tree, id)
+    const columns = table?.cells[0]?.length
+    if (!table || !columns || !table.cells[row]?.[column]) return false
+    const height = Math.max(table.cells.length, row + added.length)
+    const width = Math.max(columns, column + (added[0]?.length ?? 0))
+    const cells = Array.from({ length: height }, (_, r) =>
+      Array.from(
+        { length: width },
+        (_, c) => added[r - row]?.[c - column] ?? table.cells[r]?.[c] ?? [],
+      ),
+    )
+    if (sameValue(cells, table.cells)) return false
+    let { props } = table.block
+    if (props?.colWidths && width > columns) {
+      let widths = normalizeWidths(props.colWidths, columns)
+      while (widths.length < width) widths = insertColumnWidth(widths, widths.length)
+      props = propsWith(props, "colWidths", widths)
+    }
+    props = propsWith(props, "cellColors", colorsOrNone(colorsOf(cells, props)))
+    setTableCells(tree, table.block, cells, now, props)
     return true
   },
 

@@ -2,6 +2,7 @@ import type { BlockProps, BlockRange, BlockSpec, CaretFocus } from "../blocks/bl
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { DiagramSave } from "../kinds/diagramScene.ts"
+import type { TableCells } from "../kinds/table.ts"
 
 /** The arguments of every edit that an outline knows, by the name of the operation. */
 export interface TreeOpArguments {
@@ -14,6 +15,8 @@ export interface TreeOpArguments {
   normalizeHeadings: Record<never, never>
   importBlocks: { blocks: readonly BlockSpec[] }
   setTableCell: { id: string; row: number; column: number; content: InlineContent }
+  /** A range of cells, for which the table grows. */
+  fillTableCells: { id: string; row: number; column: number; cells: TableCells }
   tableAxis: { id: string; axis: "row" | "column"; index: number; remove: boolean }
   setTableWidths: { id: string; widths: readonly number[] | null }
   setTableHeader: { id: string; which: "row" | "column"; on: boolean }

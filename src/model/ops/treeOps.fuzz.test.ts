@@ -110,6 +110,14 @@ const argumentsOf = (tree: BlockTree): { [Type in TreeOpType]: () => TreeOpArgum
     normalizeHeadings: () => ({}),
     importBlocks: () => ({ blocks: someSpecs() }),
     setTableCell: () => ({ id: idOf("table"), ...cell(), content: someContent() }),
+    fillTableCells: () => ({
+      id: idOf("table"),
+      ...cell(),
+      cells: [
+        [someContent(), []],
+        [someContent(), someContent()],
+      ],
+    }),
     tableAxis: () => ({
       id: idOf("table"),
       axis: pick(["row", "column"]),

@@ -14,6 +14,7 @@ import type { TreePatch } from "../blocks/treeDraft.ts"
 import { selectionRange } from "../blocks/treeSelection.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { Issue } from "../errors/appError.ts"
+import type { CellPlace } from "../kinds/table.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 
 /** Everything that the running page knows: what is loaded, shown, edited and selected. */
@@ -86,7 +87,7 @@ export interface EditingState {
   readonly id: string
   readonly caret: CaretPlace
   /** Set while the caret is in a table cell. */
-  readonly cell?: readonly [row: number, column: number]
+  readonly cell?: CellPlace
 }
 
 /** The visible blocks of a pane from one to the other, in either direction. */

@@ -15,6 +15,7 @@
 import type { MouseEvent, ReactNode } from "react"
 import type { SlashId } from "#editor/menus/slashItems.ts"
 import type { Block } from "#model/blocks/block.ts"
+import type { CellPlace } from "#model/kinds/table.ts"
 
 /** What the parts of a row are drawn from. The note and its tree are in the outline's context. */
 export interface RowContext {
@@ -23,6 +24,8 @@ export interface RowContext {
   readonly pane: string
   /** The row holds the caret. */
   readonly editing: boolean
+  /** The cell of a table that does. */
+  readonly cell: CellPlace | undefined
   /** It is the end of the selection that the keys move, so its tools are in sight. */
   readonly active: boolean
   /** Gives the marker the size of a bullet of this kind. */

@@ -3,6 +3,7 @@ import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { editingState, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
@@ -27,7 +28,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const [hasReferences, setReferences] = useState(false)
   // A table holds the caret in one of its cells.
   const isCaretRefused =
-    view?.isEditing && !holdsCaret(view.block) && !outlineStore.getState().editing?.cell
+    view?.isEditing && !(view.cell ? cellContentAt(view.block, view.cell) : holdsCaret(view.block))
   useLayoutEffect(() => {
     if (!isCaretRefused) return
     setSelection({ anchor: id, head: id }, pane)
@@ -45,6 +46,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
     block,
     pane,
     editing: view.isEditing && !isCaretRefused,
+    cell: isCaretRefused ? undefined : view.cell,
     active: view.selectionHead,
     markerClass: `row-marker ${layout.marker}`,
     textClass: classNames("row-text", layout.text, view.faint && "text-muted-foreground"),

@@ -2,12 +2,14 @@
 import { type Block, type BlockTree, parseTreeKey } from "#model/blocks/block.ts"
 import { subtreeHasContent } from "#model/blocks/bodyContent.ts"
 import { childrenOf, indexInParent, siblingsOf } from "#model/blocks/treeReading.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
+import type { EditingState, OutlineState } from "#model/store/outlineState.ts"
 
 export interface RowView {
   readonly block: Block
   readonly kids: readonly string[]
   readonly isEditing: boolean
+  /** The cell of a table that holds the caret. */
+  readonly cell: EditingState["cell"]
   readonly selected: boolean
   /** The end of the selection that the keys move. */
   readonly selectionHead: boolean
@@ -69,11 +71,13 @@ export const readRow = (
   const tree = trees.get(treeKey)
   const block = tree?.blocks.get(id)
   if (!tree || !block) return null
+  const isEditing = editing?.id === id && editing.pane === pane
   const isSelectionHere = selection?.pane === pane
   return {
     block,
     kids: childrenOf(tree, id),
-    isEditing: editing?.id === id && editing.pane === pane,
+    isEditing,
+    cell: isEditing ? editing.cell : undefined,
     selected: isSelectionHere && selected.has(id),
     selectionHead: isSelectionHere && selection.head === id,
     refCount: refCounts.get(id) ?? 0,

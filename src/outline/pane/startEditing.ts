@@ -2,6 +2,7 @@ import type { MouseEvent } from "react"
 import { currentPref } from "#data/prefs/preference.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
+import type { CellPlace } from "#model/kinds/table.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
@@ -20,10 +21,16 @@ export const isPlainPress = ({ button, target, currentTarget }: MouseEvent): boo
 
 const links = `a, ${attributeSelector("blockRef")}`
 
-/** Puts the caret where the text was pressed. */
-export const startEditingAt = (pane: string, id: string, event: MouseEvent): void => {
+/** Puts the caret where the text was pressed, in a table where the cell was. */
+export const startEditingAt = (
+  pane: string,
+  id: string,
+  event: MouseEvent,
+  cell?: CellPlace,
+): void => {
   if (!isPlainPress(event) || (event.target as Element).closest(links)) return
   event.preventDefault()
   if (event.shiftKey && extendSelectionTo(pane, id)) return
-  setEditing({ id, caret: { x: event.clientX, y: event.clientY }, pane })
+  const caret = { x: event.clientX, y: event.clientY }
+  setEditing({ id, caret, pane, ...(cell && { cell }) })
 }

@@ -7,6 +7,7 @@ import { readingModePref } from "#data/prefs/readingMode.ts"
 import { positionAtPoint } from "#editor/surface/caret.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
+import type { CellPlace } from "#model/kinds/table.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -17,12 +18,20 @@ import { leaveField } from "./rowElements.ts"
 interface BlockPlace {
   readonly id: string
   readonly pane: string
+  /** Where the text that was pressed is the one of a table cell. */
+  readonly cell?: CellPlace
 }
 
 const outline = attributeSelector("outline")
 const editor = attributeSelector("blockEditor")
 const rowLine = attributeSelector("blockRow")
 const childList = "[data-children]"
+const texts = `${attributeSelector("blockText")}, [data-cell]`
+
+const cellOf = (text: Element): CellPlace | null => {
+  const [row, column] = text.getAttribute("data-cell")?.split(":").map(Number) ?? []
+  return row === undefined || column === undefined ? null : [row, column]
+}
 
 const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   const block = element?.closest(attributeSelector("blockId"))
@@ -56,7 +65,7 @@ const ownDrags = [
 ].join(", ")
 
 /** These see to the selection themselves. */
-const ownPresses = "button, .row-divider"
+const ownPresses = "button, [role=toolbar], .row-divider"
 
 /** Whoever scrolls on goes on with what is selected. */
 const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
@@ -124,7 +133,9 @@ const selectText = (current: Press): void => {
 }
 
 const startPress = (event: MouseEvent, target: Element, text: Element): void => {
-  const place = placeOf(text)
+  const block = placeOf(text)
+  const cell = cellOf(text)
+  const place = block && cell ? { ...block, cell } : block
   const around = text.closest(outline)
   if (!place || !around) return
   const state = outlineStore.getState()
@@ -171,7 +182,7 @@ const onDown = (event: MouseEvent): void => {
   endPress()
   const target = elementOf(event.target)
   if (!target || target.closest(ownDrags) || isOnScrollbar(event, target)) return
-  const text = target.closest(attributeSelector("blockText"))
+  const text = target.closest(texts)
   if (text) startPress(event, target, text)
   else if (!target.closest(ownPresses) && !isInside(target, ["menu", "dialog", "alertdialog"])) {
     setSelection(null)

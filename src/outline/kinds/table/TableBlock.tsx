@@ -1,0 +1,105 @@
+import { useRef, useState } from "react"
+import {
+  type CellPlace,
+  normalizeWidths,
+  type TableCells,
+  tableCellsOf,
+} from "#model/kinds/table.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
+import type { RowContext } from "../rowKind.ts"
+import { ColumnHandles } from "./ColumnHandles.tsx"
+import { cellColorOf, TableRow } from "./TableRow.tsx"
+import { TableTools } from "./TableTools.tsx"
+import "./table.css"
+
+const leastColumnWidth = 96
+
+const oneEmptyCell: TableCells = [[[]]]
+
+/** A deleted last row or column moves it back inside. */
+const clampPlace = (cells: TableCells, [row, column]: CellPlace): CellPlace => [
+  Math.min(row, cells.length - 1),
+  Math.min(column, cells[0]!.length - 1),
+]
+
+const columnIn = (row: number, place: CellPlace | undefined): number | null =>
+  place?.[0] === row ? place[1] : null
+
+/** A grid of texts, each written in its place. */
+export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext) => {
+  const { props } = block
+  const stored = tableCellsOf(block)
+  const cells = stored?.[0]?.length ? stored : oneEmptyCell
+  const columns = cells[0]!.length
+  const hasHeaderRow = props?.headerRow !== false
+  const hasHeaderColumn = props?.headerColumn === true
+  const colors: readonly unknown[] = Array.isArray(props?.cellColors) ? props.cellColors : []
+
+  /** The cell that was last pressed or written in: the tools act on it. */
+  const [last, setLast] = useState<CellPlace>([0, 0])
+  if (edited && edited !== last) setLast(edited)
+  const current = clampPlace(cells, edited ?? last)
+  const [isColoring, setColoring] = useState(false)
+
+  const grid = useRef<HTMLTableElement>(null)
+  const [dragged, setDragged] = useState<readonly number[] | null>(null)
+  const widths = dragged ?? normalizeWidths(props?.colWidths, columns)
+
+  return (
+    <div className="table-block">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: A wide table is scrolled by keys, too. */}
+      <div className="table-scroll" tabIndex={0}>
+        <div className="table-width" style={{ minWidth: columns * leastColumnWidth }}>
+          <table ref={grid} data-table-block={id}>
+            <colgroup>
+              {widths.map((width, column) => (
+                <col key={column} style={{ width: `${width * 100}%` }} />
+              ))}
+            </colgroup>
+            <tbody>
+              {cells.map((line, row) => (
+                <TableRow
+                  key={row}
+                  id={id}
+                  pane={pane}
+                  row={row}
+                  cells={line}
+                  isHeader={hasHeaderRow && row === 0}
+                  hasHeaderColumn={hasHeaderColumn}
+                  align={props?.align}
+                  colors={colors[row]}
+                  edited={columnIn(row, edited)}
+                  current={active ? columnIn(row, current) : null}
+                  onPress={setLast}
+                />
+              ))}
+            </tbody>
+          </table>
+          <ColumnHandles
+            grid={grid}
+            widths={widths}
+            onDrag={setDragged}
+            onChange={next =>
+              dispatch({ type: "setTableWidths", id, widths: next }, undefined, pane)
+            }
+          />
+        </div>
+      </div>
+      {(active || isColoring || edited) && (
+        <TableTools
+          id={id}
+          pane={pane}
+          row={current[0]}
+          column={current[1]}
+          rows={cells.length}
+          columns={columns}
+          hasHeaderRow={hasHeaderRow}
+          hasHeaderColumn={hasHeaderColumn}
+          color={cellColorOf(colors[current[0]], current[1])}
+          isColoring={isColoring}
+          setColoring={setColoring}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,173 @@
+import {
+  Columns2PlusRight,
+  CornerDownLeft,
+  createLucideIcon,
+  PaintBucket,
+  PanelLeft,
+  PanelTop,
+  Rows2PlusBottom,
+} from "lucide-react"
+import { memo, type ReactNode } from "react"
+import { flushSync } from "react-dom"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tablePalette } from "#model/kinds/table.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import { dispatch, dispatchAndFocus, setSelection } from "#model/store/outlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+
+const RowMinus = createLucideIcon("row-minus", [
+  ["rect", { width: "18", height: "8", x: "3", y: "3", rx: "2", key: "row" }],
+  ["path", { d: "m9.500 15.500 5 5m0-5-5 5", key: "cross" }],
+])
+const ColumnMinus = createLucideIcon("column-minus", [
+  ["rect", { width: "8", height: "18", x: "3", y: "3", rx: "2", key: "column" }],
+  ["path", { d: "m15.500 9.500 5 5m0-5-5 5", key: "cross" }],
+])
+
+const colorNames: Readonly<Record<(typeof tablePalette)[number], MessageKey>> = {
+  "#fef08a": "schema.yellow",
+  "#bbf7d0": "schema.green",
+  "#bfdbfe": "schema.blue",
+  "#fbcfe8": "schema.pink",
+  "#e9d5ff": "schema.purple",
+}
+
+interface TableToolsProps {
+  readonly id: string
+  readonly pane: string
+  /** Of the cell that the tools act on. */
+  readonly row: number
+  readonly column: number
+  readonly rows: number
+  readonly columns: number
+  readonly hasHeaderRow: boolean
+  readonly hasHeaderColumn: boolean
+  /** Of the current cell. */
+  readonly color: string | undefined
+  readonly isColoring: boolean
+  readonly setColoring: (isOpen: boolean) => void
+}
+
+/** Under the table while one works in it. */
+export const TableTools = memo((props: TableToolsProps) => {
+  const {
+    id,
+    pane,
+    row,
+    column,
+    rows,
+    columns,
+    hasHeaderRow,
+    hasHeaderColumn,
+    color,
+    isColoring,
+    setColoring,
+  } = props
+  /** Afterwards the table is selected, so that the tools stay in sight. */
+  const change = (op: TreeOp) =>
+    flushSync(() => {
+      dispatch(op, undefined, pane)
+      setSelection({ anchor: id, head: id }, pane)
+    })
+  const tool = (
+    label: MessageKey,
+    icon: ReactNode,
+    op: TreeOp,
+    more: { readonly disabled?: boolean; readonly pressed?: boolean } = {},
+  ) => (
+    <IconButton size="sm" label={translate(label)} onClick={() => change(op)} {...more}>
+      {icon}
+    </IconButton>
+  )
+  const axis = { type: "tableAxis", id, remove: false } as const
+  const header = { type: "setTableHeader", id } as const
+  const paint = (next: string | null) => {
+    change({ type: "setTableCellColor", id, row, column, color: next })
+    setColoring(false)
+  }
+  return (
+    <div className="table-tools-track">
+      <div
+        role="toolbar"
+        aria-label={translate("tableBlock.tools")}
+        className="table-tools floating"
+        onMouseDown={keepFocus}
+      >
+        {tool("tableBlock.insertRowBelow", <Rows2PlusBottom aria-hidden />, {
+          ...axis,
+          axis: "row",
+          index: row + 1,
+        })}
+        {tool("tableBlock.insertColumnRight", <Columns2PlusRight aria-hidden />, {
+          ...axis,
+          axis: "column",
+          index: column + 1,
+        })}
+        {tool(
+          "tableBlock.deleteCurrentRow",
+          <RowMinus aria-hidden />,
+          { ...axis, axis: "row", index: row, remove: true },
+          { disabled: rows === 1 },
+        )}
+        {tool(
+          "tableBlock.deleteCurrentColumn",
+          <ColumnMinus aria-hidden />,
+          { ...axis, axis: "column", index: column, remove: true },
+          { disabled: columns === 1 },
+        )}
+        <span className="table-tools-gap" />
+        {tool(
+          "tableBlock.headerRow",
+          <PanelTop aria-hidden />,
+          { ...header, which: "row", on: !hasHeaderRow },
+          { pressed: hasHeaderRow },
+        )}
+        {tool(
+          "tableBlock.headerColumn",
+          <PanelLeft aria-hidden />,
+          { ...header, which: "column", on: !hasHeaderColumn },
+          { pressed: hasHeaderColumn },
+        )}
+        <Popover open={isColoring} onOpenChange={setColoring}>
+          <PopoverTrigger asChild>
+            <IconButton size="sm" label={translate("tableBlock.cellColor")}>
+              <PaintBucket aria-hidden />
+            </IconButton>
+          </PopoverTrigger>
+          <PopoverContent
+            label={translate("tableBlock.cellColor")}
+            className="flex w-auto items-center gap-1.5 p-2"
+          >
+            {tablePalette.map(each => (
+              <button
+                key={each}
+                type="button"
+                aria-label={translate(colorNames[each])}
+                title={translate(colorNames[each])}
+                aria-pressed={color === each}
+                className="table-swatch touch-area"
+                style={{ backgroundColor: each }}
+                onClick={() => paint(each)}
+              />
+            ))}
+            <Button look="quiet" size="sm" onClick={() => paint(null)}>
+              {translate("tableBlock.noColor")}
+            </Button>
+          </PopoverContent>
+        </Popover>
+        <span className="table-tools-gap" />
+        <IconButton
+          size="sm"
+          label={translate("tableBlock.leaveTable")}
+          onClick={() => dispatchAndFocus({ type: "leaveMedia", id }, null, pane)}
+        >
+          <CornerDownLeft aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  )
+})
