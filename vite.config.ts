@@ -1,6 +1,7 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { leanPackages } from "./scripts/leanPackages.ts"
@@ -21,6 +22,7 @@ export default defineConfig({
     preloadApplication(),
     offlineBuild(),
     firstScript(),
+    pagePolicy(),
   ],
   build: {
     outDir: "../../dist/app",

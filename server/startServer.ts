@@ -117,6 +117,9 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
 
   server.on("request", async (request, response) => {
     response.setHeader("X-Content-Type-Options", "nosniff")
+    // Nothing here is ever shown inside another page.
+    response.setHeader("Content-Security-Policy", "frame-ancestors 'none'")
+    response.setHeader("X-Frame-Options", "DENY")
     try {
       const url = new URL(request.url ?? "/", "http://local")
       const reply = await intercept(request, () => answer({ request, response, url, store, sync }))

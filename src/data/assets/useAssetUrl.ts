@@ -2,12 +2,13 @@ import { useEffect, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
+import { openableType } from "./openableType.ts"
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 /** The browser shows a file by its type, and files on this device have none. */
 const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
-  const type = mime || (await imageMimeOf(content)) || fallbackMime || "application/octet-stream"
+  const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
   return new Blob([content], { type })
 }
 
