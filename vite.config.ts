@@ -4,7 +4,6 @@ import { defineConfig } from "vite"
 import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
-import { leanPackages } from "./scripts/leanPackages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { splitTexts } from "./scripts/splitTexts.ts"
@@ -15,7 +14,6 @@ export default defineConfig({
   publicDir: "../../public",
   plugins: [
     splitTexts(),
-    leanPackages(),
     react(),
     tailwindcss(),
     firstTheme(),

@@ -7,7 +7,6 @@ import { build } from "vite"
 import { chromiumPath } from "../e2e/chromiumPath.ts"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
-import { leanPackages } from "../scripts/leanPackages.ts"
 import type { Figure } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
 
@@ -16,7 +15,6 @@ const buildPage = (outDir: string) =>
     root: fileURLToPath(new URL("page", import.meta.url)),
     base: "/app/",
     configFile: false,
-    plugins: [leanPackages()],
     logLevel: "error",
     build: { outDir, target: "es2023" },
     worker: { format: "es" },

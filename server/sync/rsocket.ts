@@ -1,5 +1,16 @@
 import type { RawData, WebSocket } from "ws"
-import { frameFlags, frameTypes } from "#data/sync/socketFrames.ts"
+
+const frameTypes = {
+  setUp: 1,
+  keepAlive: 3,
+  requestStream: 6,
+  requestMore: 8,
+  cancel: 9,
+  payload: 10,
+  error: 11,
+} as const
+
+const frameFlags = { metadata: 0x100, respond: 0x80, complete: 0x40, next: 0x20 } as const
 
 /**
  * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up
