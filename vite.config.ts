@@ -6,14 +6,12 @@ import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
-import { splitTexts } from "./scripts/splitTexts.ts"
 
 export default defineConfig({
   root: "src/app",
   base: "/app/",
   publicDir: "../../public",
   plugins: [
-    splitTexts(),
     react(),
     tailwindcss(),
     firstTheme(),

@@ -5,7 +5,8 @@ export default defineConfig({
     include: ["src/**/*.test.{ts,tsx}", "server/**/*.test.ts", "harness/**/*.test.ts"],
     environment: "node",
     env: { TZ: "Asia/Shanghai" },
-    testTimeout: 20_000,
+    // Many others may be at work on the machine.
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 })

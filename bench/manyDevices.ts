@@ -1,8 +1,9 @@
 // Load test of the sync server: thousands of imitated devices that write now and then.
+import { once } from "node:events"
 import { deserialize } from "bson"
-import { WebSocket as NodeSocket } from "ws"
-import { WebSocketSupport } from "#data/sync/syncSocket.ts"
+import { WebSocket } from "ws"
 import { pause } from "#shared/lib/pause.ts"
+import { headLength, requestFrame, setUpFrame } from "../harness/syncFrames.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { waitUntil } from "../harness/waitUntil.ts"
 import { spacesOfUser, startSession } from "../server/store/accounts.ts"
@@ -45,8 +46,6 @@ interface Device {
   close(): void
 }
 
-const sockets = new WebSocketSupport({ LogLevels: { error: 1 }, AbortOperation: Error })
-
 /** Speaks as the sync client does, and keeps nothing but the ids of what arrives. */
 const openDevice = async (server: TestServer, account: Account): Promise<Device> => {
   const { cookie, spaceId, homeId } = account
@@ -60,41 +59,25 @@ const openDevice = async (server: TestServer, account: Account): Promise<Device>
     headers: { cookie },
   })) as { token: string; endpoint: string }
   const Authorization = `Token ${token}`
-  const abort = new AbortController()
-  const lines = await sockets.webSocketSyncStream({
-    remote: {
-      logger: { log: () => {} },
-      createSocket: url => new NodeSocket(url) as unknown as WebSocket,
-      invalidateCredentials: () => {},
-    },
-    request: {
-      url: `${endpoint.replace("http", "ws")}/sync/stream`,
-      path: "/sync/stream",
-      userAgent: "bench",
-      headers: { Authorization },
-    },
-    requestPayload: {
-      buckets: [],
-      streams: { subscriptions: [{ stream: "object_body", parameters: { object_id: homeId } }] },
-    },
-    abortSignal: abort.signal,
-  })
+  const socket = new WebSocket(`${endpoint.replace("http", "ws")}/sync/stream`)
+  await once(socket, "open")
   const shownAt = new Map<string, number>()
   let isSynced = false
-  const listen = async () => {
-    let arrived: string[] = []
-    for (;;) {
-      const { done, value } = await lines.next()
-      if (done) return
-      const line = deserialize(value)
-      for (const { object_id } of line.data?.data ?? []) arrived.push(object_id)
-      if (!line.checkpoint_complete) continue
-      isSynced = true
-      for (const id of arrived) if (!shownAt.has(id)) shownAt.set(id, performance.now())
-      arrived = []
-    }
+  let arrived: string[] = []
+  socket.on("message", (frame: Buffer) => {
+    const line = deserialize(frame.subarray(headLength))
+    for (const { object_id } of line.data?.data ?? []) arrived.push(object_id)
+    if (!line.checkpoint_complete) return
+    isSynced = true
+    for (const id of arrived) if (!shownAt.has(id)) shownAt.set(id, performance.now())
+    arrived = []
+  })
+  const request = {
+    buckets: [],
+    streams: { subscriptions: [{ stream: "object_body", parameters: { object_id: homeId } }] },
   }
-  void listen()
+  socket.send(setUpFrame(JSON.stringify({ token: Authorization })))
+  socket.send(requestFrame(JSON.stringify({ path: "/sync/stream" }), JSON.stringify(request)))
   await waitUntil(() => isSynced, "the first sync", 60_000)
 
   let writes = 0
@@ -121,7 +104,7 @@ const openDevice = async (server: TestServer, account: Account): Promise<Device>
       })
       return id
     },
-    close: () => abort.abort(),
+    close: () => socket.close(),
   }
 }
 

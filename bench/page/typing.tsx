@@ -16,6 +16,7 @@ import { dispatch, setEditing, setObjects, setPane, setTree } from "#model/store
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 
 const main = document.querySelector("main")!
 const noteId = "note"
@@ -54,7 +55,13 @@ const showOutline = (count: number): number => {
   setObjects([newObjectRecord("A note", classIds.concept, {}, noteId)])
   setTree(noteId, treeFromSpecs(specsOf(count), 0))
   setPane("main", { objectId: noteId, scope: null })
-  return timed(() => createRoot(main).render(<OutlineView pane="main" />))
+  return timed(() =>
+    createRoot(main).render(
+      <TooltipProvider delay={500}>
+        <OutlineView pane="main" />
+      </TooltipProvider>,
+    ),
+  )
 }
 
 const schema = new Schema({

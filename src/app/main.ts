@@ -2,7 +2,6 @@
 import "./styles/app.css"
 import { setShellUpgradeState } from "#data/api/clientVersion.ts"
 import { checkAccess } from "./startup/checkAccess.ts"
-import { loadTextsToStart } from "./startup/firstTexts.ts"
 import { warmDatabase } from "./startup/warmDatabase.ts"
 
 // A shell may tell of its own update at any time, also while the first request is on its way.
@@ -11,9 +10,7 @@ Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 const start = async (): Promise<void> => {
   warmDatabase()
   const access = checkAccess()
-  const texts = loadTextsToStart().catch(error => console.error("[startup] texts", error))
   const { startApplication } = await import("./application.ts")
-  await texts
   startApplication(access)
 }
 

@@ -1,7 +1,7 @@
 import { handleBeforeInput } from "./keys/browserInput.ts"
 import { handleEditorKeyDown } from "./keys/editorKeymap.ts"
 import { setKeyHooks } from "./keys/keyHooks.ts"
-import { paste } from "./keys/paste.ts"
+import { loadPasteForEditing, paste } from "./keys/paste.ts"
 import { datePickKey } from "./menus/DatePickPopup.tsx"
 import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
 import { closeSuggestions } from "./menus/suggestState.ts"
@@ -19,4 +19,5 @@ export const installEditor = (): void => {
   })
   setKeyHooks({ menuKeys: [datePickKey, suggestMenuKey] })
   syncEditorKind()
+  loadPasteForEditing()
 }

@@ -1,5 +1,6 @@
 // The editor in an outline that lives in memory, for the browser tests:
 // /editor/playground.html?blocks=100
+
 import { memo } from "react"
 import { createRoot } from "react-dom/client"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -18,6 +19,7 @@ import {
   setTree,
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { installEditor } from "./installEditor.ts"
 import { loadPaste } from "./keys/paste.ts"
 import { DatePickPopup } from "./menus/DatePickPopup.tsx"
@@ -99,10 +101,10 @@ setPane("main", { objectId: noteId, scope: null })
 installEditor()
 await loadPaste()
 createRoot(document.querySelector("#root")!).render(
-  <>
+  <TooltipProvider delay={500}>
     <Rows parent={null} />
     <SuggestPopup />
     <DatePickPopup />
     <NewPagePopupHost />
-  </>,
+  </TooltipProvider>,
 )

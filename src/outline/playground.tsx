@@ -19,6 +19,7 @@ import {
   setSelection,
   setTree,
 } from "#model/store/outlineStore.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { runOutlineCommand } from "./commands/runOutlineCommand.ts"
 import { OutlineView } from "./pane/OutlinePane.tsx"
 import { OutlineTail } from "./pane/OutlineTail.tsx"
@@ -147,5 +148,9 @@ setRouter({
 Object.assign(globalThis, {
   playground: { store: outlineStore, dispatch, setEditing, setSelection, runOutlineCommand },
 })
-createRoot(document.querySelector("#root")!).render(<Page />)
+createRoot(document.querySelector("#root")!).render(
+  <TooltipProvider delay={500}>
+    <Page />
+  </TooltipProvider>,
+)
 document.querySelector<HTMLElement>("#root")!.style.height = "100%"

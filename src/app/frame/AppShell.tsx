@@ -8,7 +8,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
-import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
@@ -31,9 +30,6 @@ import { PageToolbar } from "./topbar/PageToolbar.tsx"
 import { TopBar } from "./topbar/TopBar.tsx"
 import { useIsZen } from "./topbar/ZenButton.tsx"
 import { useLocationPath } from "./useLocationHref.ts"
-
-/** How long the pointer rests before a tooltip comes. */
-const tooltipDelay = 500
 
 const Toaster = lazyWhenOpened(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,
@@ -102,7 +98,7 @@ export const AppShell = () => {
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepRoomForKeyboard, [])
   return (
-    <TooltipProvider delay={tooltipDelay}>
+    <>
       <DocumentTitle />
       <div
         data-slot="sidebar-wrapper"
@@ -121,6 +117,6 @@ export const AppShell = () => {
         <Overlay key={index} />
       ))}
       <Toaster />
-    </TooltipProvider>
+    </>
   )
 }

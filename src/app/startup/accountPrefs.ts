@@ -13,7 +13,7 @@ import type { AnyPref } from "#data/prefs/preference.ts"
 import { recentTagsPref } from "#data/prefs/recentTags.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
-import { languagePref } from "./firstTexts.ts"
+import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone, timeZonePref } from "./timeZone.ts"
 
 /** The preferences that belong to the user and not to the device. */

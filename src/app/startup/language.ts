@@ -1,14 +1,12 @@
-import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { onPrefsFollowRemote, setPref } from "#data/prefs/preference.ts"
-import { supportedLanguages } from "#model/i18n/languages.ts"
-import { loadTexts } from "#model/i18n/messages.ts"
-import { currentLanguage, initLanguage } from "#model/i18n/translate.ts"
-import { languagePref } from "./firstTexts.ts"
+import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { initLanguage } from "#model/i18n/translate.ts"
 
-const loadAllTexts = async (): Promise<void> => {
-  await loadTexts(currentLanguage())
-  for (const { code } of supportedLanguages) await loadTexts(code)
-}
+/** As the user chose it; the choice of a newer version may be a language that is unknown here. */
+export const languagePref = accountPref<string | null>(
+  "plenk-os:language",
+  { item: "language", followRemote: true },
+  textCodec({ parse: text => text, serialize: language => language }),
+)
 
 const applyLanguage = (): void =>
   initLanguage({
@@ -20,5 +18,4 @@ const applyLanguage = (): void =>
 export const followLanguage = (): void => {
   applyLanguage()
   onPrefsFollowRemote([languagePref], applyLanguage)
-  registerPreload(loadAllTexts)
 }

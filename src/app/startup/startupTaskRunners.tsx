@@ -48,7 +48,11 @@ const drawMainRoot: StartupTaskRunner = context => {
 const drawOutdatedDialog = (): void => {
   const element = document.createElement("div")
   document.body.append(element)
-  createRoot(element).render(<ClientOutdatedDialog />)
+  createRoot(element).render(
+    <TooltipProvider delay={0}>
+      <ClientOutdatedDialog />
+    </TooltipProvider>,
+  )
 }
 
 const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
@@ -67,12 +71,17 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
   )
 }
 
+/** How long the pointer rests before a tooltip comes. */
+const tooltipDelay = 500
+
 const drawApplication = ({ render }: StartupContext): void =>
   render(
     <AppErrorBoundary>
-      <AppShell />
-      <FirstSyncOverlay />
-      <SessionGuard />
+      <TooltipProvider delay={tooltipDelay}>
+        <AppShell />
+        <FirstSyncOverlay />
+        <SessionGuard />
+      </TooltipProvider>
     </AppErrorBoundary>,
   )
 

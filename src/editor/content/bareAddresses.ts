@@ -1,6 +1,6 @@
 /**
  * Finds addresses that are written without a scheme, such as example.com. That takes a list of all
- * domains there are, which loads after the first note; until then such an address stays text.
+ * domains there are, which loads when editing begins; until then such an address stays text.
  */
 import type { find } from "linkifyjs"
 

@@ -1,13 +1,9 @@
 /**
- * Reading what others put on the clipboard takes much code, which loads after the first note. What
- * is pasted before that goes in as plain text, and once more as what it is when the code is there.
+ * Reading what others put on the clipboard takes much code, which loads when editing begins. What is
+ * pasted sooner waits for it.
  */
-import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { flushSync } from "react-dom"
-import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
-import { outlineStore, redo, undo } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { readDomSelection } from "../surface/caret.ts"
@@ -22,55 +18,26 @@ export const loadPaste = async (): Promise<void> => {
   pasteIntoBlock = module.pasteIntoBlock
 }
 
-registerPreload(loadPaste)
-
-const pasteBeforeLoaded = async (
-  id: string,
-  view: EditorView,
-  clipboard: DataTransfer,
-): Promise<void> => {
-  const text = plainTextOf(clipboard)
-  const state = readDomSelection(view)
-  if (text) dispatchPaste(view, replaceByText(state, text))
-  const { undoStack } = outlineStore.getState()
-  await loadPaste()
-  const { editing, undoStack: steps } = outlineStore.getState()
-  if (editing?.id !== id || view.composing) return
-  if (text) {
-    // Whoever has gone on writing keeps the text as it is.
-    if (steps !== undoStack) return
-    flushSync(undo)
-    if (!view.state.doc.eq(state.doc)) {
-      flushSync(redo)
-      return
-    }
-    const { anchor, head } = state.selection
-    const selection = TextSelection.create(view.state.doc, anchor, head)
-    view.dispatch(view.state.tr.setSelection(selection))
-  }
-  if (!pasteIntoBlock?.(id, view, clipboard) && text) {
-    dispatchPaste(view, replaceByText(view.state, text))
-  }
+export const loadPasteForEditing = (): void => {
+  const stop = outlineStore.subscribe(({ editing }) => {
+    if (!editing) return
+    stop()
+    // The first paste tries again.
+    loadPaste().catch(() => {})
+  })
 }
 
-/** Spreadsheets copy a picture of the table along with it. */
-const bringsFiles = (view: EditorView, clipboard: DataTransfer): boolean =>
-  clipboard.files.length > 0 &&
-  !/<table/i.test(clipboard.getData("text/html")) &&
-  !holdsCode(view.state) &&
-  !outlineStore.getState().editing?.cell
+const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
+  await loadPaste().catch(error => console.error("[paste]", error))
+  const { editing } = outlineStore.getState()
+  if (!editing || pasteIntoBlock?.(editing.id, view, clipboard)) return
+  dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
+}
 
 /** False leaves the paste to the editor. */
 export const paste: EditorHooks["paste"] = (id, view, clipboard) => {
   if (pasteIntoBlock) return pasteIntoBlock(id, view, clipboard)
-  if (!clipboard) return false
-  const target = bringsFiles(view, clipboard) ? mediaTarget(id) : null
-  if (target) void importFiles(clipboard.files, target)
-  else {
-    pasteBeforeLoaded(id, view, copyOfClipboard(clipboard)).catch(error =>
-      console.error("[paste]", error),
-    )
-  }
+  if (clipboard) void pasteOnceLoaded(view, copyOfClipboard(clipboard))
   return true
 }
 

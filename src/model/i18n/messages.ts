@@ -1,4 +1,3 @@
-import type { Language } from "./languages.ts"
 import { accessTexts } from "./texts/access.ts"
 import { aiSettingsTexts } from "./texts/aiSettings.ts"
 import { appLinksTexts } from "./texts/appLinks.ts"
@@ -253,15 +252,6 @@ export const messages = {
   ...zoomBarTexts,
   ...zoomDialogTexts,
 } as const
-
-/**
- * Here all texts are in the module itself. The build of the application takes it apart: its pages
- * load a language before they use it, and at first only what the first note needs. Whatever loads
- * later waits for the rest.
- */
-export const hasTexts = (_language: Language): boolean => true
-export const loadFirstTexts = async (_language: Language): Promise<void> => {}
-export const loadTexts = async (_language: Language): Promise<void> => {}
 
 /** A key without a text does not compile. */
 export type MessageKey = keyof typeof messages

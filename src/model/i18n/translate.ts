@@ -1,6 +1,6 @@
 import { createListeners } from "#shared/lib/listeners.ts"
 import { defaultLanguage, intlLocale, type Language, pickLanguage } from "./languages.ts"
-import { hasTexts, loadTexts, type MessageKey, messages } from "./messages.ts"
+import { type MessageKey, messages } from "./messages.ts"
 import type { Message, TextRow } from "./textRow.ts"
 
 export type MessageParams = Readonly<Record<string, unknown>>
@@ -15,16 +15,7 @@ export const currentLanguage = (): Language => current
 
 export const onLanguageChange = listeners.add
 
-let wanted: Language = defaultLanguage
-
 const makeCurrent = (language: Language) => {
-  wanted = language
-  if (!hasTexts(language)) {
-    // Until its texts are there, or when they can't be had, the page speaks as before.
-    const follow = () => wanted === language && makeCurrent(language)
-    void loadTexts(language).then(follow, () => {})
-    return
-  }
   if (typeof document !== "undefined") document.documentElement.lang = language
   if (language === current) return
   current = language

@@ -1,60 +1,71 @@
-import { createContext, type ReactNode, use, useEffect, useLayoutEffect, useState } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { type Loan, TriggerSlot, useLentTrigger } from "./lentTrigger.tsx"
+import { Tooltip } from "radix-ui"
+import { type ReactNode, useEffect, useState } from "react"
+import { flushSync } from "react-dom"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { KeyCap } from "./KeyCap.tsx"
 
-export interface Hint {
+/** Stands once above everything that has tooltips and sets how long a pointer must rest. */
+export const TooltipProvider = ({ delay, children }: { delay: number; children: ReactNode }) => (
+  <Tooltip.Provider delayDuration={delay} skipDelayDuration={300} disableHoverableContent>
+    {children}
+  </Tooltip.Provider>
+)
+
+/**
+ * Radix would take the Escape key for the hint alone, and whoever meant the dialog or the zen mode
+ * would have to press it twice. So a hint is gone before the key gets there, and never fades out.
+ */
+const useHintState = () => {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (!isOpen) return
+    return onKeyLayer("first", ({ key }) => {
+      if (key === "Escape") flushSync(() => setOpen(false))
+    })
+  }, [isOpen])
+  return [isOpen, setOpen] as const
+}
+
+export interface HintTooltipProps {
   readonly label: string
   /** The keys that do the same. */
   readonly keys?: string | undefined
   readonly detail?: ReactNode
   readonly side?: "top" | "right" | "bottom" | "left" | undefined
-}
-
-/** The hints that may show, by the elements that they belong to. */
-export interface WantedHints {
-  readonly hints: ReadonlyMap<Loan, Hint>
-}
-
-const HintLayer = lazyComponentKeepLoaded(async () => (await import("./HintLayer.tsx")).HintLayer)
-
-const Wanted = createContext<StateStore<WantedHints> | null>(null)
-
-const Hints = ({ wanted, delay }: { wanted: StateStore<WantedHints>; delay: number }) => {
-  const hints = useStateStore(wanted, state => state.hints)
-  return hints.size > 0 && <HintLayer hints={hints} delay={delay} />
-}
-
-/** Stands once above everything that has tooltips and sets how long a pointer must rest. */
-export const TooltipProvider = ({ delay, children }: { delay: number; children: ReactNode }) => {
-  const [wanted] = useState(() => createStateStore<WantedHints>({ hints: new Map() }))
-  return (
-    <Wanted value={wanted}>
-      {children}
-      <Hints wanted={wanted} delay={delay} />
-    </Wanted>
-  )
-}
-
-export interface HintTooltipProps extends Hint {
   /** The element that the hint belongs to. */
   readonly children: ReactNode
 }
 
 export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltipProps) => {
-  const wanted = use(Wanted)
-  const trigger = useLentTrigger()
-  const { loan, isWanted } = trigger
-  const change = (edit: (hints: Map<Loan, Hint>) => void) =>
-    wanted?.setState(({ hints }) => {
-      const next = new Map(hints)
-      edit(next)
-      return { hints: next }
-    })
-  useLayoutEffect(() => {
-    if (isWanted) change(hints => hints.set(loan, { label, keys, detail, side }))
-  }, [isWanted, label, keys, detail, side])
-  useEffect(() => () => change(hints => hints.delete(loan)), [])
-  return <TriggerSlot trigger={trigger}>{children}</TriggerSlot>
+  const [isOpen, setOpen] = useHintState()
+  return (
+    <Tooltip.Root open={isOpen} onOpenChange={setOpen}>
+      <Tooltip.Trigger
+        asChild
+        onFocus={event => {
+          // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
+          if (!event.currentTarget.matches(":focus-visible")) event.preventDefault()
+        }}
+      >
+        {children}
+      </Tooltip.Trigger>
+      {isOpen && (
+        <Tooltip.Portal>
+          <Tooltip.Content
+            side={side}
+            sideOffset={6}
+            collisionPadding={8}
+            data-slot="tooltip-content"
+            className="float-in pointer-events-none z-60 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
+          >
+            <span className="flex items-center gap-2">
+              {label}
+              {keys && <KeyCap className="-mr-0.5 rounded-xs bg-background/18 px-1">{keys}</KeyCap>}
+            </span>
+            {detail && <span className="mt-0.5 block opacity-80">{detail}</span>}
+          </Tooltip.Content>
+        </Tooltip.Portal>
+      )}
+    </Tooltip.Root>
+  )
 }

@@ -1,70 +1,150 @@
-import { type ComponentProps, createContext, use } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import {
-  PopupRoot,
-  PopupTrigger,
-  type PopupTriggerProps,
-  usePopup,
-  usePopupWanted,
-} from "./lentTrigger.tsx"
+import { Check } from "lucide-react"
+import { DropdownMenu } from "radix-ui"
+import type { ComponentProps, MouseEvent, ReactNode } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { keepCaretOnPress } from "./keepFocus.ts"
+import { keepPopupEvents } from "./popupEvents.ts"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
-export const Menu = PopupRoot
+export const menuSurface = "floating float-in min-w-44 overflow-y-auto p-[5px]"
 
-export const MenuTrigger = (props: PopupTriggerProps) => <PopupTrigger kind="menu" {...props} />
+/**
+ * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll
+ * bar; the backdrop below the content keeps presses away from the page instead.
+ */
+export const Menu = (props: ComponentProps<typeof DropdownMenu.Root>) => (
+  <DropdownMenu.Root modal={false} {...props} />
+)
 
-// What stands in the menu
+export const MenuTrigger = (props: ComponentProps<typeof DropdownMenu.Trigger>) => (
+  <DropdownMenu.Trigger onMouseDown={keepCaretOnPress} {...props} />
+)
 
-type Parts = typeof import("./menuParts.tsx")
+export const MenuRadioGroup = DropdownMenu.RadioGroup
 
-const LoadedParts = createContext<Parts | null>(null)
-
-const MenuLayer = lazyComponentKeepLoaded(async () => {
-  const parts = await import("./menuParts.tsx")
-  return (props: ComponentProps<Parts["MenuLayer"]>) => (
-    <LoadedParts value={parts}>
-      <parts.MenuLayer {...props} />
-    </LoadedParts>
+export const MenuContent = ({
+  className,
+  align = "start",
+  sideOffset = 6,
+  onCloseAutoFocus,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.Content>) => {
+  const focus = useFocusReturn(onCloseAutoFocus)
+  return (
+    <>
+      <DropdownMenu.Portal>
+        <div
+          className="fixed inset-0 z-50"
+          {...keepPopupEvents({ onContextMenu: (event: MouseEvent) => event.preventDefault() })}
+        />
+      </DropdownMenu.Portal>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          data-slot="dropdown-menu-content"
+          align={align}
+          sideOffset={sideOffset}
+          collisionPadding={8}
+          loop
+          className={classNames(
+            menuSurface,
+            "max-h-(--radix-dropdown-menu-content-available-height)",
+            className,
+          )}
+          onCloseAutoFocus={focus.onCloseAutoFocus}
+          {...keepPopupEvents(props)}
+        >
+          {focus.memory}
+          {children}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </>
   )
-})
-
-export const MenuContent = (props: Omit<ComponentProps<Parts["MenuLayer"]>, "popup">) => {
-  const popup = usePopup()
-  return usePopupWanted(popup) && <MenuLayer popup={popup} {...props} />
 }
 
-/** Drawn only inside a menu, which has loaded by then. */
-const useParts = (): Parts => {
-  const parts = use(LoadedParts)
-  if (!parts) throw new Error("a part of a menu stands outside of it")
-  return parts
+interface RowProps {
+  /** A key, or whatever else is worth knowing, at the end of the row. */
+  note?: ReactNode
+  /** Keeps rows without an icon in line with rows that have one. */
+  inset?: boolean
 }
 
-export const MenuItem = (props: ComponentProps<Parts["MenuItem"]>) => {
-  const { MenuItem: Item } = useParts()
-  return <Item {...props} />
-}
+export const menuRowClass = (inset: boolean | undefined, className: string | undefined) =>
+  classNames("menu-row", inset && "pl-[35px]", className)
 
-export const MenuCheckboxItem = (props: ComponentProps<Parts["MenuCheckboxItem"]>) => {
-  const { MenuCheckboxItem: Item } = useParts()
-  return <Item {...props} />
-}
+const RowNote = ({ children }: { children: ReactNode }) =>
+  children == null ? null : <span className="row-note">{children}</span>
 
-export const MenuRadioGroup = (props: ComponentProps<Parts["MenuRadioGroup"]>) => {
-  const { MenuRadioGroup: Group } = useParts()
-  return <Group {...props} />
-}
+export const MenuItem = ({
+  note,
+  inset,
+  destructive,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.Item> & RowProps & { destructive?: boolean }) => (
+  <DropdownMenu.Item
+    data-slot="dropdown-menu-item"
+    data-inset={inset || undefined}
+    data-destructive={destructive || undefined}
+    className={menuRowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+  </DropdownMenu.Item>
+)
 
-export const MenuRadioItem = (props: ComponentProps<Parts["MenuRadioItem"]>) => {
-  const { MenuRadioItem: Item } = useParts()
-  return <Item {...props} />
-}
+/** Kept at the end of the row, so that texts stand in line whether chosen or not. */
+const ChosenMark = () => (
+  <span className="ml-auto grid size-4 flex-none place-items-center">
+    <DropdownMenu.ItemIndicator>
+      <Check aria-hidden />
+    </DropdownMenu.ItemIndicator>
+  </span>
+)
 
-export const MenuLabel = (props: ComponentProps<Parts["MenuLabel"]>) => {
-  const { MenuLabel: Label } = useParts()
-  return <Label {...props} />
-}
+export const MenuCheckboxItem = ({
+  note,
+  inset,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.CheckboxItem> & RowProps) => (
+  <DropdownMenu.CheckboxItem
+    data-slot="dropdown-menu-checkbox-item"
+    className={menuRowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+    <ChosenMark />
+  </DropdownMenu.CheckboxItem>
+)
 
-export const MenuSeparator = () => {
-  const { MenuSeparator: Separator } = useParts()
-  return <Separator />
-}
+export const MenuRadioItem = ({
+  note,
+  inset,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof DropdownMenu.RadioItem> & RowProps) => (
+  <DropdownMenu.RadioItem
+    data-slot="dropdown-menu-radio-item"
+    className={menuRowClass(inset, className)}
+    {...props}
+  >
+    {children}
+    <RowNote>{note}</RowNote>
+    <ChosenMark />
+  </DropdownMenu.RadioItem>
+)
+
+export const MenuLabel = ({ className, ...props }: ComponentProps<typeof DropdownMenu.Label>) => (
+  <DropdownMenu.Label className={classNames("menu-caption", className)} {...props} />
+)
+
+/** Of two in a row, where everything between them is left out, only the first shows. */
+export const MenuSeparator = () => (
+  <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border [[role=separator]+&]:hidden" />
+)

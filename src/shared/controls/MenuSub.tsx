@@ -3,7 +3,7 @@ import { DropdownMenu } from "radix-ui"
 import { type ComponentProps, createContext, type ReactNode, use, useState } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { menuRowClass, menuSurface } from "./menuParts.tsx"
+import { menuRowClass, menuSurface } from "./Menu.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 
 /** On a phone there is no room beside the menu: the sub-menu opens inside it. */

@@ -1,24 +1,52 @@
-import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import {
-  PopupRoot,
-  PopupTrigger,
-  type PopupTriggerProps,
-  usePopup,
-  usePopupWanted,
-} from "./lentTrigger.tsx"
-import type { PopoverContentProps } from "./PopoverLayer.tsx"
+import { Popover as Radix } from "radix-ui"
+import type { ComponentProps } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { keepCaretOnPress } from "./keepFocus.ts"
+import { keepPopupEvents } from "./popupEvents.ts"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
-const PopoverLayer = lazyComponentKeepLoaded(
-  async () => (await import("./PopoverLayer.tsx")).PopoverLayer,
+export const Popover = Radix.Root
+
+export const PopoverTrigger = (props: ComponentProps<typeof Radix.Trigger>) => (
+  <Radix.Trigger onMouseDown={keepCaretOnPress} {...props} />
 )
 
-export const Popover = PopupRoot
+interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
+  /** Its name for screen readers. */
+  label: string
+  /** Where it is drawn; only what lies inside an element in full screen can be seen there. */
+  container?: HTMLElement | null | undefined
+}
 
-export const PopoverTrigger = (props: PopupTriggerProps) => (
-  <PopupTrigger kind="dialog" {...props} />
-)
-
-export const PopoverContent = (props: PopoverContentProps) => {
-  const popup = usePopup()
-  return usePopupWanted(popup) && <PopoverLayer popup={popup} {...props} />
+export const PopoverContent = ({
+  label,
+  container,
+  className,
+  align = "start",
+  sideOffset = 6,
+  onCloseAutoFocus,
+  children,
+  ...props
+}: PopoverContentProps) => {
+  const focus = useFocusReturn(onCloseAutoFocus)
+  return (
+    <Radix.Portal container={container}>
+      <Radix.Content
+        data-slot="popover-content"
+        aria-label={label}
+        align={align}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        className={classNames(
+          "floating float-in max-h-(--radix-popover-content-available-height) w-72 max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
+          className,
+        )}
+        onCloseAutoFocus={focus.onCloseAutoFocus}
+        {...keepPopupEvents(props)}
+      >
+        {focus.memory}
+        {children}
+      </Radix.Content>
+    </Radix.Portal>
+  )
 }

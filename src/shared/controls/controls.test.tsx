@@ -2,18 +2,14 @@
 import { act, type ReactNode } from "react"
 import { createPortal } from "react-dom"
 import { createRoot, type Root } from "react-dom/client"
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
 import { HintTooltip, TooltipProvider } from "./HintTooltip.tsx"
-import { Menu, MenuContent, MenuItem, MenuTrigger } from "./Menu.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { SegmentedControl } from "./SegmentedControl.tsx"
 import { dropMarkerAt, useDragReorder } from "./useDragReorder.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
-
-// Once read, they load within one `act`.
-beforeAll(() => Promise.all([import("./HintLayer.tsx"), import("./menuParts.tsx")]).then(() => {}))
 
 let root: Root
 const draw = (view: ReactNode) => act(async () => root.render(view))
@@ -75,14 +71,11 @@ test("the Escape key closes a hint and still reaches the page", async () => {
   )
   const isShown = () => document.querySelector('[data-slot="tooltip-content"]') !== null
   const button = document.querySelector("button")!
-  // The first move only brings the hint in.
-  await vi.waitFor(async () => {
-    await act(async () => {
-      button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
-      await pause(10)
-    })
-    expect(isShown()).toBe(true)
+  await act(async () => {
+    button.dispatchEvent(new PointerEvent("pointermove", { bubbles: true, pointerType: "mouse" }))
+    await pause(10)
   })
+  expect(isShown()).toBe(true)
   await act(async () => {
     button.dispatchEvent(
       new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),
@@ -91,28 +84,6 @@ test("the Escape key closes a hint and still reaches the page", async () => {
   window.removeEventListener("keydown", page)
   expect(isShown()).toBe(false)
   expect(page).toHaveReturnedWith(false)
-})
-
-test("a press opens a menu that has yet to load", async () => {
-  const choose = vi.fn()
-  await draw(
-    <Menu>
-      <MenuTrigger>more</MenuTrigger>
-      <MenuContent>
-        <MenuItem onSelect={choose}>Copy</MenuItem>
-      </MenuContent>
-    </Menu>,
-  )
-  const button = document.querySelector("button")!
-  await act(async () => button.click())
-  const item = await vi.waitFor(async () => {
-    await act(async () => pause(10))
-    return document.querySelector<HTMLElement>("[role=menuitem]") ?? expect.fail("no menu")
-  })
-  expect(button.getAttribute("aria-expanded")).toBe("true")
-  await act(async () => item.click())
-  expect(choose).toHaveBeenCalledOnce()
-  expect(button.getAttribute("aria-expanded")).toBe("false")
 })
 
 const box = (top: number, bottom: number) => ({ left: 0, right: 100, top, bottom })

@@ -8,8 +8,6 @@ import {
   useState,
 } from "react"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
-import { loadTexts } from "#model/i18n/messages.ts"
-import { currentLanguage } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
@@ -62,7 +60,7 @@ const lazyModule = <Props,>(loader: () => Promise<ComponentType<Props>>): LazyMo
   let pending: Promise<ComponentType<Props>> | null = null
   let component: ComponentType<Props> | null = null
   const load = () => {
-    pending ??= Promise.all([loader(), loadTexts(currentLanguage())]).then(([loaded]) => loaded)
+    pending ??= loader()
     return pending
   }
   const forgetFailure = async (promise: Promise<ComponentType<Props>>) => {

@@ -1,0 +1,39 @@
+/**
+ * What a device sends on the sync socket, frame by frame: for tests of the socket, and for more devices
+ * at once than there is room for sync clients. In an answer the line follows a head of `headLength`.
+ */
+export const headLength = 6
+
+const number = (value: number, bytes: number): Buffer => {
+  const buffer = Buffer.alloc(bytes)
+  buffer.writeUIntBE(value, 0, bytes)
+  return buffer
+}
+
+const frame = (stream: number, typeAndFlags: number, ...body: Buffer[]): Buffer =>
+  Buffer.concat([number(stream, 4), number(typeAndFlags, 2), ...body])
+
+const payload = (metadata: string, data = ""): Buffer[] => {
+  const first = Buffer.from(metadata)
+  return [number(first.length, 3), first, Buffer.from(data)]
+}
+
+const forever = 0x7fffffff
+
+/** The protocol's version, signs of life, and two MIME types of no length. */
+export const setUpFrame = (metadata: string): Buffer =>
+  frame(
+    0,
+    0x500,
+    number(0x10000, 4),
+    number(forever, 4),
+    number(forever, 4),
+    number(0, 2),
+    ...payload(metadata),
+  )
+
+/** `credit` is how many lines the server may send before it is asked for more. */
+export const requestFrame = (metadata: string, data: string, credit = forever): Buffer =>
+  frame(1, 0x1900, number(credit, 4), ...payload(metadata, data))
+
+export const requestMoreFrame = (credit: number): Buffer => frame(1, 0x2000, number(credit, 4))
