@@ -1,12 +1,20 @@
-import type { FunctionComponent } from "react"
+import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
+import type { RowContext } from "#outline/kinds/rowKind.ts"
+import { registerKindWidgets } from "#outline/kinds/rowKinds.ts"
+import { registerEnterHandlers } from "#outline/state/blockRegistries.ts"
+import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
+import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 
-/** For sections of the first note that nobody has to see before they can write. */
-const section = <Props>(loader: () => Promise<FunctionComponent<Props>>) =>
-  lazyComponentKeepLoaded(loader, undefined, { soon: true })
+/** For parts of the first note that nobody has to see before they can write. */
+const section = <Props>(
+  loader: () => Promise<FunctionComponent<Props>>,
+  fallback?: (props: Props) => ReactNode,
+) => lazyComponentKeepLoaded(loader, fallback, { soon: true })
 
 const fillPageSlots = () =>
   registerPageSlots({
@@ -14,6 +22,27 @@ const fillPageSlots = () =>
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
     taskCheckbox: section(async () => (await import("#tasks/rows/TaskCheckbox.tsx")).TaskCheckbox),
   })
+
+const fillTaskBlocks = () => {
+  const load = () => import("#tasks/blocks/TaskBlockRow.tsx")
+  const Marker = section<RowContext>(async () => (await load()).TaskMarker)
+  const Conflict = section<RowContext>(async () => (await load()).TaskConflictCard)
+  const Row = section<RowContext>(
+    async () => (await load()).TaskBlockRow,
+    ({ height }) => createElement("div", { style: { height } }),
+  )
+  registerKindWidgets({
+    task: {
+      slash: ["task"],
+      marker: row => createElement(Marker, row),
+      widget: { owns: isTaskLinkBlock, body: row => createElement(Row, row) },
+      below: row => createElement(Conflict, row),
+    },
+  })
+  registerEnterHandlers({
+    task: { acceptsEnter: isTaskLinkBlock, enter: enterTaskBlock, toggle: toggleTaskBlocks },
+  })
+}
 
 const TaskDateField = lazyComponentKeepLoaded(
   async () => (await import("#tasks/dates/TaskDateField.tsx")).TaskDateField,
@@ -37,7 +66,11 @@ const fillTaskPropertyEditors = () =>
  * drawings: those register what they add. The tables are filled once, in this order, before the
  * application is drawn; an empty one means that there is nothing to add.
  */
-const registrations: readonly (() => void)[] = [fillPageSlots, fillTaskPropertyEditors]
+const registrations: readonly (() => void)[] = [
+  fillPageSlots,
+  fillTaskPropertyEditors,
+  fillTaskBlocks,
+]
 
 export const fillSlotRegistries = (): void => {
   for (const register of registrations) register()

@@ -20,6 +20,7 @@ import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
+import { installTaskBlockSync } from "#tasks/blocks/taskBlockSync.ts"
 import { loadTaskLog, watchTaskLog } from "#tasks/log/taskLog.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
@@ -115,7 +116,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
   "block-touch": null,
   "install-nudge": startInstallNudge,
-  "task-rows": null,
+  "task-rows": installTaskBlockSync,
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),
 

@@ -4,7 +4,6 @@ import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
-import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -20,16 +19,9 @@ import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { refusalReason } from "../fields/refusalReason.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
 import { TitleWeekday } from "./TitleWeekday.tsx"
-
-/** Why a title was not taken, when no other object has it. */
-const refusalReason = (): string => {
-  const { mergeBusy, saveError } = outlineStore.getState()
-  return mergeBusy
-    ? translate("merge.busy")
-    : issueText(saveError) || translate("errors.emptyTitle")
-}
 
 /** Null in a note without lines, and undefined until the note's text is there. */
 const firstLineIn = (pane: string, objectId: string): string | null | undefined => {

@@ -1,11 +1,9 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
 import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
-import type { Block } from "#model/blocks/block.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTask, isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
 import { hasRepeatRule, occurrenceDoneOn } from "../log/taskLog.ts"
 import { completeRepeatingTask, undoOccurrence } from "./occurrences.ts"
@@ -38,14 +36,3 @@ export const toggleTasksNow = (tasks: readonly ObjectRecord[], day?: string): vo
 /** The day on which the tasks in a note are seen; only a daily note has one of its own. */
 export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | undefined =>
   dayOfNote(object) ?? undefined
-
-/** Answers whether the blocks show any tasks. */
-export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): boolean => {
-  const { objects } = outlineStore.getState()
-  const tasks = blocks.flatMap(block => {
-    const task = isTaskLinkBlock(block) && objects.get(taskLinkTarget(block.content) ?? "")
-    return task && isTask(task) && isLive(task) ? [task] : []
-  })
-  if (tasks.length) toggleTasksNow(tasks, dailyNoteDay(objects.get(objectId)))
-  return tasks.length > 0
-}

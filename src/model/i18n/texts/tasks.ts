@@ -228,5 +228,18 @@ export const tasksTexts = {
   "tasks.q4Hint": ["有空再说", "有空再說", "Leave for later"],
   "tasks.unsorted": ["未分类 {{count}} 个", "未分類 {{count}} 個", "{{count}} unsorted"],
   "tasks.unsortedHint": ["拖到上面的象限里", "拖到上面的象限裡", "Drag them into a quadrant"],
+  "tasks.inTrash": ["已在回收站", "已在資源回收筒", "In the trash"],
+  "tasks.rename": ["改个名字", "改個名字", "Change the name"],
+  "tasks.renameConflict": [
+    "已经有“{{title}}”了",
+    "已經有「{{title}}」了",
+    "“{{title}}” already exists.",
+  ],
+  "tasks.conflictHint": [
+    "任务和笔记共用一套名字，不能重名。",
+    "任務和筆記共用一套名字，不能重名。",
+    "Tasks and notes share their names, so each can be used only once.",
+  ],
+  "tasks.openExisting": ["打开“{{title}}”", "開啟「{{title}}」", "Open “{{title}}”"],
   "tasks.quickAdd": ["快速添加任务", "快速新增任務", "Quick add task"],
 } as const satisfies TextTable

@@ -1,0 +1,70 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const rowIn = (page: Page, place: string, title: string) =>
+  page.locator(place).filter({ hasText: title })
+
+const boxOf = (page: Page, place: string, title: string) =>
+  rowIn(page, place, title).getByRole("checkbox")
+
+/** In the card above the day's note, and in the note. */
+const card = "[data-day-tasks] [data-task-row]"
+const block = `${outline} [data-kind=task]`
+
+test("a task written in a note is the same one everywhere, and goes and comes with its block", async () => {
+  const device = await app.openDevice("Tasks")
+  const page = await openPage(device)
+  const errors = collectErrors(page)
+  await writeLine(page, "/task")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Call the dentist")
+  await page.keyboard.press("Enter")
+  await page.keyboard.press("Backspace")
+  await page.keyboard.type("Some other line")
+  await rowIn(page, card, "Call the dentist").waitFor()
+  await boxOf(page, block, "Call the dentist").click()
+  await page.getByRole("button", { name: "1 done today" }).click()
+  await expect.poll(() => boxOf(page, card, "Call the dentist").isChecked()).toBe(true)
+
+  const other = await app.openDevice("Tasks")
+  const there = await openPage(other, "/tasks?s=all")
+  const [here, away] = [
+    boxOf(page, block, "Call the dentist"),
+    boxOf(there, "[data-task-row]", "Call the dentist"),
+  ]
+  await expect.poll(() => away.isChecked()).toBe(true)
+  await other.setOffline(true)
+  await away.click()
+  await expect.poll(() => away.isChecked()).toBe(false)
+  expect(await here.isChecked()).toBe(true)
+  await other.setOffline(false)
+  await expect.poll(() => here.isChecked()).toBe(false)
+
+  await rowIn(page, block, "Call the dentist").hover()
+  await rowIn(page, block, "Call the dentist").getByRole("button", { name: "Task menu" }).click()
+  await page.getByRole("menuitem", { name: "Delete" }).click()
+  await away.waitFor({ state: "detached" })
+  await page.keyboard.press("ControlOrMeta+z")
+  await away.waitFor()
+  await rowIn(page, card, "Call the dentist").waitFor()
+  await waitUntilSaved(page)
+  expect(errors).toEqual([])
+  await device.close()
+  await other.close()
+})

@@ -1,0 +1,222 @@
+/** A task in the midst of a note: a draft while one writes it, then the task itself. */
+import "./taskBlocks.css"
+import { ArrowUpRight, Ellipsis, TriangleAlert } from "lucide-react"
+import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
+import { dispatch, setEditing } from "#model/store/outlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { isDraftTaskBlock, isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { InlineTextField } from "#objects/fields/InlineTextField.tsx"
+import { refusalReason } from "#objects/fields/refusalReason.ts"
+import type { RowContext } from "#outline/kinds/rowKind.ts"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { dailyNoteDay, toggleTasksNow } from "../actions/toggleTasks.ts"
+import { useOccurrenceDone } from "../log/taskLog.ts"
+import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
+import { TaskMenu } from "../rows/TaskMenu.tsx"
+import { TaskMeta } from "../rows/TaskMeta.tsx"
+import { titleMinWidth } from "../rows/TaskRow.tsx"
+import {
+  enterTaskBlock,
+  leaveTaskBlock,
+  taskBlockEditStore,
+  taskConflictStore,
+} from "./taskBlockStores.ts"
+
+const useTask = (id: string | null): ObjectRecord | undefined =>
+  useOutlineStore(({ objects, redirects }) =>
+    id ? objects.get(resolveRedirect(id, redirects)) : undefined,
+  )
+
+/** That of the daily note in which the block stands. */
+const useBlockDay = (): string | undefined => {
+  const { objectId } = useOutlineContext()
+  return useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId)))
+}
+
+/** In place of the bullet. */
+export const TaskMarker = ({ block, markerClass, openMenu }: RowContext) => {
+  const task = useTask(taskLinkTarget(block.content))
+  const day = useBlockDay()
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys open the menu on the selected block.
+    <span className={markerClass} onContextMenu={openMenu}>
+      {task ? (
+        <TaskCheckbox task={task} day={day} />
+      ) : (
+        <span aria-hidden data-task-draft-box="" className="task-box border-dashed" />
+      )}
+    </span>
+  )
+}
+
+interface TitleFieldProps {
+  readonly blockId: string
+  readonly task: ObjectRecord
+}
+
+const TitleField = ({ blockId, task }: TitleFieldProps) => {
+  const isRefused = useRef(false)
+  const [refusal, setRefusal] = useState("")
+  const rename = async (title: string): Promise<boolean> => {
+    let isTaken = false
+    const isRenamed = await updateObjectFields(task.id, { title }, () => {
+      isTaken = true
+    })
+    isRefused.current = !isRenamed
+    if (!isRenamed) {
+      setRefusal(
+        isTaken ? translate("tasks.renameConflict", { title: title.trim() }) : refusalReason(),
+      )
+    }
+    return isRenamed
+  }
+  return (
+    <InlineTextField
+      autoFocus
+      keepRejectedDraft
+      label={translate("objects.task")}
+      value={task.title}
+      onCommit={rename}
+      onDone={() => {
+        if (!isRefused.current) leaveTaskBlock(blockId)
+        isRefused.current = false
+      }}
+      errorFor={() => refusal}
+      inputClassName="w-full bg-transparent outline-none"
+    />
+  )
+}
+
+const deleteBlock = (id: string, pane: string) =>
+  dispatch({ type: "delete", ids: [id] }, undefined, pane)
+
+/** In place of the text. */
+export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
+  useLanguage()
+  const taskId = taskLinkTarget(block.content) ?? ""
+  const task = useTask(taskId)
+  const today = useToday()
+  const day = useBlockDay()
+  const { objectId } = useOutlineContext()
+  const isDone = useOccurrenceDone(task, day) !== null
+  const isRenamed = useStateStore(taskBlockEditStore, ({ blockId }) => blockId === id)
+  useEffect(() => () => leaveTaskBlock(id), [id])
+  if (!task) {
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: keys open the menu on the selected block.
+      <div data-task-block={taskId} className="row-text task-block" onContextMenu={openMenu}>
+        <s className="text-muted-foreground">{translate("mediaBlock.objectNotFound")}</s>
+      </div>
+    )
+  }
+
+  const toggleByKey = (event: KeyboardEvent) => {
+    if (!matchesShortcut("todo", event.nativeEvent)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    toggleTasksNow([task], day)
+  }
+  const isClosed = isTaskClosed(task) || !isLive(task)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys open the menu on the selected block.
+    <div
+      data-task-block={task.id}
+      data-state={isClosed ? "closed" : isDone ? "done" : undefined}
+      className="row-text task-block"
+      onContextMenu={openMenu}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is for the title within. */}
+      <span
+        className="task-block-title"
+        style={{ "--title": titleMinWidth(task.title) } as CSSProperties}
+        onKeyDown={toggleByKey}
+      >
+        {isRenamed ? (
+          <TitleField key={`${task.id} ${task.title}`} blockId={id} task={task} />
+        ) : (
+          <ObjectLink
+            objectId={task.id}
+            data-task-title=""
+            className="task-title"
+            onMouseDown={event => event.stopPropagation()}
+          >
+            {task.title}
+          </ObjectLink>
+        )}
+      </span>
+      {isLive(task) ? (
+        <TaskMeta task={task} today={today} day={day} hideContext={objectId} />
+      ) : (
+        <span className="task-meta">{translate("tasks.inTrash")}</span>
+      )}
+      <span className="task-block-actions">
+        <HintTooltip label={translate("tasks.open")}>
+          <ObjectLink
+            objectId={task.id}
+            aria-label={translate("tasks.open")}
+            className="task-block-open"
+            onMouseDown={event => event.stopPropagation()}
+          >
+            <ArrowUpRight aria-hidden />
+          </ObjectLink>
+        </HintTooltip>
+        <TaskMenu
+          task={task}
+          today={today}
+          onDelete={() => deleteBlock(id, pane)}
+          // The menu gives up the focus first.
+          onRename={() => requestAnimationFrame(() => enterTaskBlock(id))}
+          trigger={
+            <IconButton label={translate("tasks.menu")} size="sm">
+              <Ellipsis aria-hidden />
+            </IconButton>
+          }
+        />
+      </span>
+    </div>
+  )
+}
+
+/** Under a draft whose title cannot be had. */
+export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
+  const conflict = useStateStore(taskConflictStore, ({ conflicts }) => conflicts.get(id))
+  const other = useOutlineStore(({ objects }) => (conflict ? objects.get(conflict) : undefined))
+  if (editing || conflict === undefined || !isDraftTaskBlock(block)) return null
+  return (
+    <div data-task-conflict={id} className="task-conflict">
+      <TriangleAlert aria-hidden className="text-warning" />
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">
+          {other ? translate("tasks.conflict", { title: other.title }) : translate("tasks.badName")}
+        </p>
+        {other && <p className="text-muted-foreground">{translate("tasks.conflictHint")}</p>}
+        <div className="mt-2 flex flex-wrap gap-1.5">
+          {other && (
+            <Button
+              size="sm"
+              look="outline"
+              onClick={event => handleObjectLinkClick(other.id, null, event)}
+            >
+              {translate("tasks.openExisting", { title: other.title })}
+            </Button>
+          )}
+          <Button size="sm" look="outline" onClick={() => setEditing({ id, caret: "end", pane })}>
+            {translate("tasks.rename")}
+          </Button>
+        </div>
+      </div>
+    </div>
+  )
+}

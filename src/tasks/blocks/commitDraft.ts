@@ -1,0 +1,69 @@
+/** A task is written as the text of a block, and becomes an object when the caret leaves it. */
+import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { trashObject } from "#data/history/trash.ts"
+import { createTaskObject } from "#data/objects/byTitle.ts"
+import { type Block, parseTreeKey } from "#model/blocks/block.ts"
+import { contentDisplayText } from "#model/content/contentText.ts"
+import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
+import { setTaskConflict } from "./taskBlockStores.ts"
+
+const inFlight = new Set<string>()
+
+const draftIn = (tree: string, blockId: string): Block | null => {
+  const block = outlineStore.getState().trees.get(tree)?.blocks.get(blockId)
+  return block && isDraftTaskBlock(block) ? block : null
+}
+
+const titleOf = ({ content }: Block): string => {
+  const { objects } = outlineStore.getState()
+  return contentDisplayText(content, id => objects.get(id)?.title)
+    .replace(/\s+/g, " ")
+    .trim()
+}
+
+/** A task belongs to the day or the note that it is written in. */
+const defaultsIn = (objectId: string): ObjectProperties => {
+  const page = outlineStore.getState().objects.get(objectId)
+  const day = dayOfNote(page)
+  if (day) return { [taskDateProperty.id]: day }
+  return page && !isTask(page) ? { [taskRelatedProperty.id]: [objectId] } : {}
+}
+
+const createTask = async (tree: string, block: Block, title: string): Promise<void> => {
+  const { objectId, part } = parseTreeKey(tree)
+  // Links and line breaks would be lost in a title; they stay in the notes of the task.
+  const specs = keepsFirstBlock(block.content) ? [{ content: block.content }] : undefined
+  const { task, conflict } = await createTaskObject(title, defaultsIn(objectId), specs)
+  if (!task) {
+    setTaskConflict(block.id, conflict?.id ?? null)
+    return
+  }
+  const draft = draftIn(tree, block.id)
+  if (!draft || titleOf(draft) !== title) await trashObject(task.id)
+  else
+    dispatch({ type: "commitTask", id: block.id, objectId: task.id }, undefined, { objectId, part })
+}
+
+export const commitDraftTaskBlock = async (tree: string, blockId: string): Promise<void> => {
+  const block = draftIn(tree, blockId)
+  if (!block || inFlight.has(blockId)) return
+  setTaskConflict(blockId)
+  const title = titleOf(block)
+  if (!title) {
+    const { objectId, part } = parseTreeKey(tree)
+    dispatch({ type: "setKind", ids: [blockId], kind: null }, undefined, { objectId, part })
+    return
+  }
+  inFlight.add(blockId)
+  try {
+    await createTask(tree, block, title)
+  } catch (error) {
+    console.error("[tasks] could not create a task", error)
+  } finally {
+    inFlight.delete(blockId)
+  }
+}

@@ -1,0 +1,124 @@
+/** Keeps the blocks that show tasks and the tasks themselves in step. */
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { restoreObject, trashObject } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { queuedSql } from "#data/store/dataStore.ts"
+import { type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import type { ChangeSource } from "#model/store/stateStore.ts"
+import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { diffMaps } from "#shared/lib/persistentMap.ts"
+
+type Block = Parameters<typeof isTaskLinkBlock>[0]
+
+const linkedTask = (block: Block | undefined): string | null =>
+  block && isTaskLinkBlock(block) ? taskLinkTarget(block.content) : null
+
+const isLinkedIn = (tree: BlockTree, taskId: string): boolean => {
+  for (const block of tree.blocks.values()) if (linkedTask(block) === taskId) return true
+  return false
+}
+
+const isLinkedHere = (taskId: string): boolean =>
+  [...outlineStore.getState().trees.values()].some(tree => isLinkedIn(tree, taskId))
+
+/**
+ * Notes that aren't loaded may show the task as well: their blocks lie in the database or, when they
+ * were never read on this device, only the links of them do.
+ */
+const isLinkedElsewhere = async (taskId: string): Promise<boolean> => {
+  const rows = await queuedSql.rows<{ object_id: string; part: ObjectPart | null }>(
+    `SELECT b.object_id, b.part FROM blocks b
+      JOIN objects o ON o.id = b.object_id AND o.deleted_at IS NULL
+      WHERE b.kind = 'task' AND instr(b.content, ?)
+    UNION
+    SELECT r.object_id, r.part FROM refs r
+      JOIN objects o ON o.id = r.object_id AND o.deleted_at IS NULL
+      WHERE r.target_object_id = ? AND r.block_id NOT IN (SELECT id FROM blocks)`,
+    () => [taskId, taskId],
+  )
+  const { trees } = outlineStore.getState()
+  return rows.some(({ object_id, part }) => !trees.has(treeKey(object_id, part ?? "notes")))
+}
+
+const taskOf = (taskId: string): ObjectRecord | null => {
+  const object = outlineStore.getState().objects.get(taskId)
+  return object && isTask(object) ? object : null
+}
+
+/** A task goes with the last block that shows it. */
+const trashUnlinked = async (taskId: string): Promise<void> => {
+  const task = taskOf(taskId)
+  if (!task || !isLive(task) || isLinkedHere(taskId) || (await isLinkedElsewhere(taskId))) return
+  // Undo may have brought the block back meanwhile.
+  if (!isLinkedHere(taskId)) await trashObject(taskId)
+}
+
+const restoreLinked = async (taskId: string): Promise<void> => {
+  const task = taskOf(taskId)
+  if (task && !isLive(task)) await restoreObject(taskId)
+}
+
+type Trees = OutlineState["trees"]
+
+/** Tasks that lost or got a block. Notes that were only opened or closed count for neither. */
+const changedLinks = (trees: Trees, previous: Trees) => {
+  const removed = new Set<string>()
+  const added = new Set<string>()
+  for (const [key, tree] of trees) {
+    const before = previous.get(key)
+    if (!before || before === tree) continue
+    diffMaps(before.blocks, tree.blocks, (_id, old, now) => {
+      const [was, is] = [linkedTask(old), linkedTask(now)]
+      if (was === is) return
+      if (was) removed.add(was)
+      if (is) added.add(is)
+    })
+  }
+  return { removed, added }
+}
+
+const followLinks = (trees: Trees, previous: Trees): void => {
+  const { removed, added } = changedLinks(trees, previous)
+  for (const id of removed) if (!added.has(id)) trashUnlinked(id).catch(showSaveFailure)
+  for (const id of added) restoreLinked(id).catch(showSaveFailure)
+}
+
+const loadCommit = () => import("./commitDraft.ts")
+
+/** The caret has left a block; what it held may be a new task. */
+const followCaret = ({ editing }: OutlineState, previous: OutlineState): void => {
+  const left = previous.editing
+  if (!left || (left.id === editing?.id && left.pane === editing.pane)) return
+  const place = resolvePane(previous, left.pane)
+  if (place?.tree.blocks.get(left.id)?.kind !== "task") return
+  setTimeout(async () => {
+    const { commitDraftTaskBlock } = await loadCommit()
+    if (outlineStore.getState().editing?.id === left.id) return
+    await commitDraftTaskBlock(treeKey(place.objectId, place.part), left.id)
+  })
+}
+
+/** Runs on every change of the store, so whatever is the same as before costs a comparison. */
+export const syncTaskBlocks = (
+  state: OutlineState,
+  previous: OutlineState,
+  source: ChangeSource,
+): void => {
+  if (state.editing !== previous.editing) followCaret(state, previous)
+  // Other devices have dealt with the tasks of what they removed.
+  if (state.trees !== previous.trees && source !== "database") {
+    followLinks(state.trees, previous.trees)
+  }
+}
+
+let isInstalled = false
+
+export const installTaskBlockSync = (): void => {
+  if (isInstalled) return
+  isInstalled = true
+  registerPreload(loadCommit)
+  outlineStore.subscribe(syncTaskBlocks)
+}

@@ -1,0 +1,85 @@
+import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
+import { createNote, line, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevice } = testDevices()
+
+const draft = (text: string): BlockSpec => ({ ...line(text), kind: "task" })
+
+const openNote = async (client: TestClient, objectId: string) => {
+  await client.data.openNote(objectId)
+  client.data.setPane(objectId, { objectId, scope: null })
+}
+
+const blocksOf = (client: TestClient, noteId: string) =>
+  topBlocks(client, noteId).map(id => stateOf(client).trees.get(noteId)!.blocks.get(id)!)
+
+/** The caret goes into each block and leaves it. */
+const visitAll = (client: TestClient, noteId: string) => {
+  for (const id of topBlocks(client, noteId)) {
+    client.data.setEditing({ id, caret: "end", pane: noteId })
+    client.data.setEditing(null)
+  }
+}
+
+const taskNamed = (client: TestClient, title: string) =>
+  [...stateOf(client).objects.values()].find(object => object.title === title)
+
+const isTrashed = (client: TestClient, title: string) =>
+  taskNamed(client, title)?.deletedAt !== undefined
+
+const areLinked = (client: TestClient, noteId: string, count: number) =>
+  waitUntil(() => {
+    const links = blocksOf(client, noteId).filter(({ content }) => content[0]?.type === "wikiLink")
+    return links.length === count
+  }, "the tasks")
+
+test("a draft becomes a task of its note or day when the caret leaves it", async () => {
+  const client = await openDevice()
+  const { data } = client
+  data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft(" Buy  seeds "), draft("Garden"), draft(""))
+  await openNote(client, note)
+  visitAll(client, note)
+  await areLinked(client, note, 1)
+  expect(taskNamed(client, "Buy seeds")?.properties[taskRelatedProperty.id]).toEqual([note])
+  const [, taken, empty] = blocksOf(client, note)
+  expect(data.taskConflictStore.getState().conflicts).toEqual(new Map([[taken!.id, note]]))
+  expect(empty!.kind).toBeUndefined()
+
+  const today = await data.ensureDailyNote(todayString())
+  await openNote(client, today)
+  const [id = ""] = topBlocks(client, today)
+  data.dispatch({ type: "setKind", ids: [id], kind: "task" }, undefined, today)
+  data.dispatch({ type: "setContent", id, content: line("Call").content! }, undefined, today)
+  visitAll(client, today)
+  await areLinked(client, today, 1)
+  expect(taskNamed(client, "Call")?.properties[taskDateProperty.id]).toBe(todayString())
+})
+
+test("a task goes with the last block that shows it, and comes back with it", async () => {
+  const client = await openDevice()
+  const { data } = client
+  data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft("Water"), draft("Weeds"))
+  await openNote(client, note)
+  visitAll(client, note)
+  await areLinked(client, note, 2)
+  const [water, weeds] = blocksOf(client, note)
+  // Another note shows the second task, too. Nobody has it open.
+  const other = await createNote(client, "Copy", { kind: "task", content: weeds!.content })
+  await settle(client)
+  expect(stateOf(client).trees.has(other)).toBe(false)
+  data.dispatch({ type: "delete", ids: [water!.id, weeds!.id] }, undefined, note)
+  await waitUntil(() => isTrashed(client, "Water"))
+  data.undo()
+  await waitUntil(() => !isTrashed(client, "Water"))
+  data.redo()
+  await waitUntil(() => isTrashed(client, "Water"))
+  expect(isTrashed(client, "Weeds")).toBe(false)
+})

@@ -1,0 +1,21 @@
+import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import type { Block } from "#model/blocks/block.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+
+/** Ticks the tasks that the blocks of a note show; answers whether there are any. */
+export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): boolean => {
+  const { objects } = outlineStore.getState()
+  const tasks = blocks.flatMap(block => {
+    const task = isTaskLinkBlock(block) && objects.get(taskLinkTarget(block.content) ?? "")
+    return task && isTask(task) && isLive(task) ? [task] : []
+  })
+  const toggle = async () => {
+    const { toggleTasks } = await import("../actions/toggleTasks.ts")
+    await toggleTasks(tasks, dayOfNote(objects.get(objectId)) ?? undefined)
+  }
+  if (tasks.length) toggle().catch(toastFailure)
+  return tasks.length > 0
+}
