@@ -72,6 +72,7 @@ describe("before the notes open", () => {
     await page.getByLabel("Name").fill("Gate visitor")
     await page.getByLabel("Password").fill("a password")
     await page.getByRole("button", { name: "Sign in" }).click()
+    await page.getByRole("button", { name: "Create account" }).click()
     await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")
     await device.close()

@@ -102,9 +102,11 @@ test("today is there on a fresh account, and the next day and back moves nothing
   const device = await app.openDevice("Day")
   const page = await openJournal(device)
   const errors = collectErrors(page)
-  await page.locator(outline).waitFor()
+  await waitUntilSaved(page)
+  // Nobody has to press anywhere first.
+  await page.keyboard.type("first words")
+  await page.locator(outline).getByText("first words").waitFor()
   await waitForDay(page, today)
-  await write(page, "first words")
   const places = await watchHead(page)
 
   await page.getByRole("button", { name: "Next day" }).click()
@@ -133,7 +135,7 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Finger", phone))
   // The note of a new day takes the place of the page that shows until it is there.
-  await waitForDay(page, today)
+  await page.locator(outline).waitFor()
   await waitUntilSaved(page)
   const unseen = page.getByRole("button", { name: "Add cover" })
   const { x, y, width, height } = (await unseen.boundingBox())!

@@ -14,12 +14,25 @@ export interface TestAccount {
   readonly cookie: string
 }
 
+/** As the sign-in page does it, and the one that asks whether a new name shall be an account. */
+export const signInAt = async (
+  url: string,
+  fields: Readonly<Record<string, string>>,
+): Promise<Response> => {
+  const post = (body: Readonly<Record<string, string>>) =>
+    fetch(`${url}/api/auth/login`, {
+      method: "POST",
+      redirect: "manual",
+      body: new URLSearchParams(body),
+    })
+  const answer = await post(fields)
+  const ticket = answer.ok && /name="ticket" value="([^"]+)"/.exec(await answer.text())?.[1]
+  return ticket ? post({ ...fields, ticket }) : answer
+}
+
+/** The same account for the same name. */
 export const createAccount = async (server: TestServer, name: string): Promise<TestAccount> => {
-  const answer = await fetch(`${server.url}/api/auth/login`, {
-    method: "POST",
-    redirect: "manual",
-    body: new URLSearchParams({ name, password: `password of ${name}` }),
-  })
+  const answer = await signInAt(server.url, { name, password: `password of ${name}` })
   const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
   if (!cookie) throw new Error(`no session for ${name}: ${answer.status}`)
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })

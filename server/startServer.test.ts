@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { WebSocket } from "ws"
+import { signInAt } from "../harness/testClient.ts"
 import { type RunningServer, startServer } from "./startServer.ts"
 
 let folder: string
@@ -29,10 +30,7 @@ const ask = (path: string, options: RequestInit = {}) =>
   fetch(server.url + path, { redirect: "manual", ...options })
 
 const login = (name: string, password: string, redirect = "/app/") =>
-  ask("/api/auth/login", {
-    method: "POST",
-    body: new URLSearchParams({ name, password, redirect }),
-  })
+  signInAt(server.url, { name, password, redirect })
 
 const cookieOf = (response: Response) => response.headers.get("set-cookie")!.split(";")[0]!
 
@@ -56,6 +54,21 @@ test("a name belongs to the password that it came with, until the session ends",
 
   expect((await ask("/api/auth/logout", { method: "POST", headers })).status).toBe(200)
   expect((await ask("/api/auth/me", { headers })).status).toBe(401)
+})
+
+test("a new name is asked about, and its password stays on the server", async () => {
+  const asked = await ask("/api/auth/login", {
+    method: "POST",
+    body: new URLSearchParams({ name: "<b>Mistype", password: "secret word" }),
+  })
+  const page = await asked.text()
+  expect([asked.status, asked.headers.get("set-cookie")]).toEqual([200, null])
+  expect(page).not.toContain("<b>Mistype")
+  expect(page).not.toContain("secret word")
+  const count = server.store.db.prepare("SELECT count(*) FROM accounts WHERE name LIKE '%Mistype'")
+  expect(count.pluck().get()).toBe(0)
+  const forged = new URLSearchParams({ name: "Mistype", ticket: "none" })
+  expect((await ask("/api/auth/login", { method: "POST", body: forged })).status).toBe(409)
 })
 
 test("two first sign-ins at once make one account", async () => {

@@ -1,15 +1,24 @@
 import type { IncomingMessage } from "node:http"
 import { type Language, pickLanguage } from "#model/i18n/languages.ts"
-import { endSession, nameKey, signIn, startSession } from "../store/accounts.ts"
+import {
+  type Account,
+  createAccount,
+  endSession,
+  nameKey,
+  signIn,
+  startSession,
+} from "../store/accounts.ts"
 import { perStore } from "../store/perStore.ts"
 import { json, type Reply, redirect } from "./exchange.ts"
-import { type LoginForm, type LoginProblem, loginPage } from "./loginPage.ts"
+import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
+import { createNewAccounts } from "./newAccounts.ts"
 import { readBody } from "./readBody.ts"
 import type { Route } from "./router.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
+const newAccountsOf = perStore(createNewAccounts)
 
 const languageOf = (request: IncomingMessage): Language =>
   pickLanguage(
@@ -25,7 +34,7 @@ const safeRedirect = (wanted: string | null): string => {
   return origin === base && pathname.startsWith(home) ? pathname + search + hash : home
 }
 
-const loginReply = (form: LoginForm, status: number): Reply => ({
+const pageReply = (body: string, status: number): Reply => ({
   status,
   headers: {
     "Content-Type": "text/html; charset=utf-8",
@@ -33,8 +42,10 @@ const loginReply = (form: LoginForm, status: number): Reply => ({
     "Content-Security-Policy":
       "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
   },
-  body: loginPage(form),
+  body,
 })
+
+const loginReply = (form: LoginForm, status: number): Reply => pageReply(loginPage(form), status)
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
   missing: 400,
@@ -50,7 +61,8 @@ export const accountRoutes: readonly Route[] = [
     open: true,
     handle: ({ request, url }) => {
       const target = safeRedirect(url.searchParams.get("redirect"))
-      return loginReply({ language: languageOf(request), redirect: target }, 200)
+      const name = url.searchParams.get("name") ?? ""
+      return loginReply({ language: languageOf(request), redirect: target, name }, 200)
     },
   },
   {
@@ -59,24 +71,36 @@ export const accountRoutes: readonly Route[] = [
     open: true,
     handle: async ({ request, store }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
-      const name = fields.get("name") ?? ""
       const target = safeRedirect(fields.get("redirect"))
       const language = languageOf(request)
+      const name = fields.get("name") ?? ""
+      const form = { language, redirect: target, name }
+      const enter = ({ id }: Account): Reply => {
+        const old = sessionOf(request)
+        if (old) endSession(store, old)
+        return redirect(target, {
+          "Set-Cookie": sessionCookie(request, startSession(store, id)),
+        })
+      }
+      const ticket = fields.get("ticket")
+      if (ticket !== null) {
+        const wanted = newAccountsOf(store).find(ticket)
+        const account = wanted && createAccount(store, wanted, language)
+        return account ? enter(account) : loginReply(form, 409)
+      }
       const result = await brakeOf(store).attempt(
         nameKey(name),
         request.socket.remoteAddress ?? "",
-        () => signIn(store, name, fields.get("password") ?? "", language),
+        () => signIn(store, name, fields.get("password") ?? ""),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
-      if (!result || "problem" in result) {
-        const problem: LoginProblem = result?.problem ?? "busy"
-        const form = { language, redirect: target, name, problem }
-        return loginReply(form, statusOf[problem])
+      if (result && "account" in result) return enter(result.account)
+      if (result && "newAccount" in result) {
+        const kept = newAccountsOf(store).keep(result.newAccount)
+        return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
       }
-      const old = sessionOf(request)
-      if (old) endSession(store, old)
-      const session = startSession(store, result.account.id)
-      return redirect(target, { "Set-Cookie": sessionCookie(request, session) })
+      const problem: LoginProblem = result?.problem ?? "busy"
+      return loginReply({ ...form, problem }, statusOf[problem])
     },
   },
   {

@@ -6,13 +6,21 @@ type Texts = readonly [simplified: string, traditional: string, english: string]
 const texts = {
   title: ["登录 morvi-os", "登入 morvi-os", "Sign in to morvi-os"],
   hint: [
-    "第一次来？填一个新名字和密码就行。",
-    "第一次來？填一個新名字和密碼就行。",
-    "New here? Choose a name and a password, and the account is yours.",
+    "第一次来？填一个新名字和密码，就能创建账号。",
+    "第一次來？填一個新名字和密碼，就能建立帳號。",
+    "New here? Choose a name and a password to create an account.",
   ],
   name: ["名字", "名字", "Name"],
   password: ["密码", "密碼", "Password"],
   submit: ["登录", "登入", "Sign in"],
+  new_title: ["创建新账号？", "要建立新帳號嗎？", "Create a new account?"],
+  new_hint: [
+    "还没有叫“{name}”的账号。如果你已有账号，请返回检查名字。",
+    "還沒有叫「{name}」的帳號。如果你已經有帳號，請返回檢查名字。",
+    "There is no account named “{name}” yet. If you have one already, go back and check the name.",
+  ],
+  create: ["创建账号", "建立帳號", "Create account"],
+  back: ["返回", "返回", "Back"],
   missing: [
     "请填写名字和密码。",
     "請填寫名字和密碼。",
@@ -60,8 +68,10 @@ input{display:block;width:100%;height:40px;margin-top:6px;padding:0 12px;border:
 input:focus-visible,button:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
 button{width:100%;height:40px;margin-top:26px;border:0;border-radius:8px;background:var(--ink);color:var(--on-ink);font:inherit;font-weight:500}
 button:hover{opacity:.9}
+form a{display:grid;place-items:center;height:40px;margin-top:8px;border-radius:8px;color:var(--quiet);font-weight:500;text-decoration:none}
+form a:hover{color:var(--text)}form a:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
 .problem{margin-top:20px;color:var(--danger)}
-@media (max-width:767px){body{padding:0;place-items:start stretch;background:var(--sheet)}main{max-width:none;padding:34px 20px;box-shadow:none}button,input{height:44px}}
+@media (max-width:767px){body{padding:0;place-items:start stretch;background:var(--sheet)}main{max-width:none;padding:34px 20px;box-shadow:none}button,input,form a{height:44px}}
 `
 
 /** `busy`: too many attempts wait already. */
@@ -75,35 +85,67 @@ export interface LoginForm {
   readonly problem?: LoginProblem
 }
 
-/** The sign-in page: a plain form that needs no script. */
-export const loginPage = ({ language, redirect, name = "", problem }: LoginForm): string => {
-  const text = (key: keyof typeof texts) => escapeHtml(texts[key][column[language]])
-  const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
-  const focus = (field: "name" | "password") =>
-    (problem === "wrong_password") === (field === "password") ? " autofocus" : ""
-  return `<!doctype html>
+const textsIn =
+  (language: Language) =>
+  (key: keyof typeof texts): string =>
+    texts[key][column[language]]
+
+const page = (language: Language, title: string, hint: string, content: string): string =>
+  `<!doctype html>
 <html lang="${language}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <meta name="robots" content="noindex">
-<title>${text("title")}</title>
+<title>${escapeHtml(title)}</title>
 <style>${style}</style>
 </head>
 <body>
 <main>
 <svg class="mark" width="34" height="34" viewBox="0 0 24 24" aria-hidden="true"><rect width="24" height="24" rx="7" stroke="none"/><path fill="none" d="M6.6 16.4v-5.6a2.7 2.7 0 0 1 5.4 0v5.6m0-5.6a2.7 2.7 0 0 1 5.4 0v5.6"/></svg>
-<h1>${text("title")}</h1>
-<p>${text("hint")}</p>
+<h1>${escapeHtml(title)}</h1>
+<p>${escapeHtml(hint)}</p>
 <form method="post" action="/api/auth/login">
-${problem ? `<p class="problem" id="problem" role="alert">${text(problem)}</p>` : ""}
-<input type="hidden" name="redirect" value="${escapeHtml(redirect)}">
-<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
-<label>${text("password")}<input name="password" type="password" required maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}></label>
-<button>${text("submit")}</button>
+${content}
 </form>
 </main>
 </body>
 </html>
 `
+
+const hidden = (name: string, value: string): string =>
+  `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
+
+/** The sign-in page: a plain form that needs no script. */
+export const loginPage = ({ language, redirect, name = "", problem }: LoginForm): string => {
+  const textOf = textsIn(language)
+  const text = (key: keyof typeof texts) => escapeHtml(textOf(key))
+  const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
+  const focus = (field: "name" | "password") =>
+    (problem === "wrong_password") === (field === "password") ? " autofocus" : ""
+  return page(
+    language,
+    textOf("title"),
+    textOf("hint"),
+    `${problem ? `<p class="problem" id="problem" role="alert">${text(problem)}</p>` : ""}
+${hidden("redirect", redirect)}
+<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
+<label>${text("password")}<input name="password" type="password" required maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}></label>
+<button>${text("submit")}</button>`,
+  )
+}
+
+/** Asks before a name that may just be mistyped becomes an account. */
+export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
+  const { language, redirect, name = "", ticket } = form
+  const textOf = textsIn(language)
+  const back = `/api/auth/login?${new URLSearchParams({ redirect, name })}`
+  return page(
+    language,
+    textOf("new_title"),
+    textOf("new_hint").replace("{name}", () => name.trim()),
+    `${hidden("redirect", redirect)}${hidden("name", name)}${hidden("ticket", ticket)}
+<button autofocus>${escapeHtml(textOf("create"))}</button>
+<a href="${escapeHtml(back)}">${escapeHtml(textOf("back"))}</a>`,
+  )
 }

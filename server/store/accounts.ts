@@ -48,47 +48,57 @@ const checkPassword = async (password: string, stored: string): Promise<boolean>
 }
 
 export type SignInProblem = "missing" | "too_long" | "wrong_password"
-export type SignIn = { readonly account: Account } | { readonly problem: SignInProblem }
 
-/** Checks the password, or creates the account when nobody has the name yet. */
-export const signIn = async (
-  store: Store,
-  name: string,
-  password: string,
-  language: Language,
-): Promise<SignIn> => {
+/** An account that could be made: nobody has the name yet. */
+export interface NewAccount {
+  readonly name: string
+  /** Hashed. */
+  readonly password: string
+}
+
+export type SignIn =
+  | { readonly account: Account }
+  | { readonly problem: SignInProblem }
+  | { readonly newAccount: NewAccount }
+
+const findAccount = (store: Store, name: string) =>
+  store.db
+    .prepare<[string], Account & { password: string }>(
+      "SELECT id, name, password FROM accounts WHERE name_key = ?",
+    )
+    .get(nameKey(name))
+
+export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
   if (key.length > maxNameLength || password.length > maxPasswordLength) {
     return { problem: "too_long" }
   }
-  const find = () =>
-    store.db
-      .prepare<[string], Account & { password: string }>(
-        "SELECT id, name, password FROM accounts WHERE name_key = ?",
-      )
-      .get(key)
-  if (!find()) {
-    const hash = await hashPassword(password)
-    // Someone else may have taken the name in the meantime; then the password decides below.
-    const created = store.transaction(() => {
-      if (find()) return null
-      const account = { id: randomUUID(), name: name.trim() }
-      store.db
-        .prepare(
-          "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
-        )
-        .run(account.id, account.name, key, hash, new Date().toISOString())
-      createStarterSpace(store, account, language)
-      return account
-    })
-    if (created) return { account: created }
-  }
-  const { id, name: ownName, password: stored } = find()!
-  return (await checkPassword(password, stored))
-    ? { account: { id, name: ownName } }
+  const found = findAccount(store, name)
+  if (!found) return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
+  return (await checkPassword(password, found.password))
+    ? { account: { id: found.id, name: found.name } }
     : { problem: "wrong_password" }
 }
+
+/** Answers the same account when asked twice; null when someone else has taken the name meanwhile. */
+export const createAccount = (
+  store: Store,
+  { name, password }: NewAccount,
+  language: Language,
+): Account | null =>
+  store.transaction(() => {
+    const taken = findAccount(store, name)
+    if (taken) return taken.password === password ? { id: taken.id, name: taken.name } : null
+    const account = { id: randomUUID(), name }
+    store.db
+      .prepare(
+        "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
+      )
+      .run(account.id, name, nameKey(name), password, new Date().toISOString())
+    createStarterSpace(store, account, language)
+    return account
+  })
 
 /** Sessions live this long without use. */
 export const sessionDays = 90

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { deserialize } from "bson"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRandom } from "../../harness/random.ts"
-import { signIn } from "../store/accounts.ts"
+import { createAccount } from "../store/accounts.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createSyncService, type SyncService } from "./syncService.ts"
 
@@ -14,10 +14,8 @@ let sync: SyncService
 let userId: string
 let spaceId: string
 
-const newAccount = async (name: string) => {
-  const result = await signIn(store, name, "secret", "en")
-  if (!("account" in result)) throw new Error(result.problem)
-  const { id } = result.account
+const newAccount = (name: string) => {
+  const { id } = createAccount(store, { name, password: "" }, "en")!
   return {
     id,
     spaceId: store.db
@@ -31,7 +29,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "morvi-"))
   store = openStore(folder)
   sync = createSyncService(store, { keepAliveMs: 50 })
-  const account = await newAccount("Ann")
+  const account = newAccount("Ann")
   userId = account.id
   spaceId = account.spaceId
 })
@@ -196,7 +194,7 @@ test("a block that changes its note leaves the old body and comes with the new o
 test("another user's rows stay away, even when asked for by id", async () => {
   writeObject("private")
   writeBlock("secret", "private")
-  const stranger = await newAccount("Ben")
+  const stranger = newAccount("Ben")
   const device = createDevice()
   const stream = device.connect(["private", "unknown"], stranger.id)
   await stream.until("checkpoint_complete")
@@ -229,7 +227,7 @@ test("a write checkpoint comes at once, also when no row changed, and again on r
 })
 
 test("a write checkpoint wakes no one else's streams", async () => {
-  const stranger = await newAccount("Ben")
+  const stranger = newAccount("Ben")
   const stream = createDevice().connect([], stranger.id)
   await stream.until("checkpoint_complete")
   const waiting = stream.next()

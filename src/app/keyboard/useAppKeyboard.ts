@@ -154,6 +154,8 @@ const handleKey = (event: KeyboardEvent): void => {
   }
   const isTaken =
     !isFree ||
+    // Who types before there is anything to see means a text.
+    outlineStore.getState().saveState === "loading" ||
     isInside(event.target, [...ownKeys, "visualizationFullscreen"]) ||
     isOverlayOpen([...dialogs, "suggest"])
   if (isTaken) sequences.reset()

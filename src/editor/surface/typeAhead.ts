@@ -71,6 +71,8 @@ export const expectCaret = (
   return leaveMade
 }
 
+export const isCaretExpected = (): boolean => field !== null
+
 /** For a block without text, and for a page that is left: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
 

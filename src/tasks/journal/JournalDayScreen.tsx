@@ -1,8 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from "react"
 import { dayOfNote, journalNotes, useToday } from "#core/navigation/notes/currentNote.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
-import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
-import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -19,6 +17,7 @@ import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
+import { useTodaysNote } from "./useTodaysNote.ts"
 
 const logFailure = (error: unknown): void => console.error(error)
 
@@ -68,17 +67,11 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     ({ objectId, panes }) => objectId === noteId && panes.get("main")?.objectId === noteId,
   )
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
-  const [failedDay, setFailedDay] = useState<string | null>(null)
   const [justCreated, setJustCreated] = useState<string | null>(null)
 
-  // Only today's note is made without being asked for, and after a failure not again.
-  useEffect(() => {
-    if (isLoading || noteId || date !== today || failedDay === today) return
-    ensureTodayOnceCaughtUp(today).catch(error => {
-      showSaveFailure(error)
-      setFailedDay(today)
-    })
-  }, [isLoading, noteId, date, today, failedDay])
+  const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
+  const isMissing = !isLoading && !noteId && date === today
+  useTodaysNote(isMissing ? today : null, tracking.ref, setJustCreated)
 
   // Before the browser paints: a note that is in memory shows without an empty moment.
   useLayoutEffect(() => {
@@ -108,7 +101,6 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     if (isShown && hasBody && noteId) void writeDraft(date, noteId)
   }, [isShown, hasBody, noteId, date])
 
-  const tracking = usePaneFocusTracking(noteId, isShown, "main")
   if (isLoading) return null
   return (
     <div {...tracking}>

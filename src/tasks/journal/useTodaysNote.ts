@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useState } from "react"
+import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { createdHere } from "#data/saving/creations.ts"
+import { expectCaret, isCaretExpected } from "#editor/surface/typeAhead.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { writeOrKeep } from "#objects/page/writingDrafts.ts"
+
+/** Nothing on the page has the focus, so that typed keys would be commands. */
+const isIdle = (): boolean =>
+  document.activeElement === document.body && !outlineStore.getState().selection
+
+/**
+ * Makes today's note where it is missing, the only one that is made without being asked for; after a
+ * failure not again. Whoever has begun nothing else writes in it from the first key on: `onBegun` then
+ * hears of the note.
+ */
+export const useTodaysNote = (
+  missingDay: string | null,
+  page: RefObject<HTMLElement | null>,
+  onBegun: (noteId: string) => void,
+): void => {
+  const [failedDay, setFailedDay] = useState<string | null>(null)
+  const day = missingDay === failedDay ? null : missingDay
+  useEffect(() => {
+    if (!day) return
+    const creation = ensureTodayOnceCaughtUp(day)
+    const keepText = writeOrKeep(day, async () => {
+      const noteId = await creation
+      if (!noteId) throw new Error("the day's note was removed on another device")
+      return noteId
+    })
+    const leaveCaret =
+      page.current && isIdle()
+        ? expectCaret(page.current, keepText, translate("journal.startWriting"))
+        : null
+    creation.then(
+      noteId => {
+        const isNew = noteId !== undefined && createdHere.has(noteId)
+        if (isNew && leaveCaret && isCaretExpected()) onBegun(noteId)
+        else leaveCaret?.()
+      },
+      error => {
+        leaveCaret?.()
+        showSaveFailure(error)
+        setFailedDay(day)
+      },
+    )
+  }, [day, page, onBegun])
+}
