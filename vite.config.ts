@@ -2,6 +2,7 @@ import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
 import { pagePolicy } from "./scripts/contentPolicy.ts"
+import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
@@ -14,6 +15,7 @@ export default defineConfig({
   plugins: [
     react(),
     tailwindcss(),
+    emojiFiles(),
     firstTheme(),
     preloadApplication(),
     offlineBuild(),

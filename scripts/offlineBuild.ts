@@ -21,7 +21,7 @@ const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
   if (unusedDatabases.test(path) || onlineOnly.test(path)) return false
-  const isPart = /^assets\/.*\.(?:js|css|wasm|woff2)$/.test(path) || !path.includes("/")
+  const isPart = /^(?:assets\/.*\.(?:js|css|wasm|woff2)$|emojibase\/|[^/]*$)/.test(path)
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }
 

@@ -10,6 +10,7 @@ import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.
 import { currentAccount } from "#data/account/account.ts"
 import { editorPref } from "#data/prefs/editorPrefs.ts"
 import type { AnyPref } from "#data/prefs/preference.ts"
+import { recentEmojiPref } from "#data/prefs/recentEmoji.ts"
 import { recentTagsPref } from "#data/prefs/recentTags.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
@@ -29,6 +30,7 @@ export const accountPrefList: readonly AnyPref[] = [
   graphPacePref,
   graphFiltersPref,
   recentTagsPref,
+  recentEmojiPref,
   highlightColorPref,
   timeZonePref,
   deviceTimeZonePref,

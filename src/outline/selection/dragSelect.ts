@@ -44,12 +44,24 @@ const placeOf = (element: Element | null | undefined): BlockPlace | null => {
 const isBetweenRows = (element: Element): boolean =>
   element.closest(`${attributeSelector("blockId")}, ${childList}`)?.matches(childList) ?? false
 
+/** Of what lies in an outline inside the one of the pane, the row that holds that outline. */
+const climbToPane = (element: Element | null, pane: string): Element | null => {
+  let inPane = element
+  let around = element?.closest(outline)
+  while (around && readAttribute(around, "pane") !== pane) {
+    inPane = around.parentElement
+    around = inPane?.closest(outline)
+  }
+  return around ? inPane : element
+}
+
 /** Beside the rows it is the row at that height. */
-export const blockAtPoint = (x: number, y: number): BlockPlace | null => {
-  const element = document.elementFromPoint(x, y)
+const blockAtPoint = (x: number, y: number, pane: string): BlockPlace | null => {
+  const element = climbToPane(document.elementFromPoint(x, y), pane)
   const around = element?.closest(outline)
   if (!element || !around || element.closest(rowLine)) return placeOf(element)
-  const beside = document.elementFromPoint(around.getBoundingClientRect().right - 4, y)
+  const edge = around.getBoundingClientRect().right - 4
+  const beside = climbToPane(document.elementFromPoint(edge, y), pane)
   if (beside?.closest(rowLine)) return placeOf(beside)
   return isBetweenRows(element) ? null : placeOf(element)
 }
@@ -104,7 +116,7 @@ const selectToPointer = (current: Press): boolean => {
   const x = between(current.x, sides.left + 1, sides.right - 4)
   const ends = container?.getBoundingClientRect()
   const y = ends ? between(current.y, ends.top + 2, ends.bottom - 2) : current.y
-  const place = blockAtPoint(x, y)
+  const place = blockAtPoint(x, y, anchor.pane)
   if (place?.pane !== anchor.pane) return current.hasBlocks
   if (place.id === anchor.id && !current.hasBlocks) return false
   current.hasBlocks = true

@@ -15,5 +15,9 @@ export const setActiveTab = (tabsId: string, tabId: string): void => {
   }
 }
 
+/** The tab that was open last, as long as it is there, else the first one. */
+export const openTabOf = (tabs: readonly string[], last: string | undefined): string | undefined =>
+  last !== undefined && tabs.includes(last) ? last : tabs[0]
+
 /** The pane that shows what is inside the open tab. */
 export const tabPaneKey = (pane: string, tabsId: string): string => `tabs:${pane}:${tabsId}`

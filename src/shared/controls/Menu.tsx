@@ -22,23 +22,31 @@ export const MenuTrigger = (props: ComponentProps<typeof DropdownMenu.Trigger>) 
 
 export const MenuRadioGroup = DropdownMenu.RadioGroup
 
+interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
+  /** Off where the page should feel the press that closes the menu. */
+  backdrop?: boolean
+}
+
 export const MenuContent = ({
   className,
   align = "start",
   sideOffset = 6,
   onCloseAutoFocus,
+  backdrop = true,
   children,
   ...props
-}: ComponentProps<typeof DropdownMenu.Content>) => {
+}: MenuContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus)
   return (
     <>
-      <DropdownMenu.Portal>
-        <div
-          className="fixed inset-0 z-50"
-          {...keepPopupEvents({ onContextMenu: (event: MouseEvent) => event.preventDefault() })}
-        />
-      </DropdownMenu.Portal>
+      {backdrop && (
+        <DropdownMenu.Portal>
+          <div
+            className="fixed inset-0 z-50"
+            {...keepPopupEvents({ onContextMenu: (event: MouseEvent) => event.preventDefault() })}
+          />
+        </DropdownMenu.Portal>
+      )}
       <DropdownMenu.Portal>
         <DropdownMenu.Content
           data-slot="dropdown-menu-content"

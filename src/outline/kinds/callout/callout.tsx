@@ -13,9 +13,10 @@ export const callout: RowKind = {
       <TextBox
         row={row}
         data-callout={type}
-        before={<CalloutIcon type={type} icon={props?.icon} />}
+        before={<CalloutIcon id={row.id} pane={row.pane} type={type} icon={props?.icon} />}
       />
     )
   },
   hasHandle: true,
+  slash: ["callout"],
 }

@@ -140,7 +140,7 @@ export const TableTools = memo((props: TableToolsProps) => {
           </PopoverTrigger>
           <PopoverContent
             label={translate("tableBlock.cellColor")}
-            className="flex w-auto items-center gap-1.5 p-2"
+            className="flex w-auto items-center gap-1.5 p-2!"
           >
             {tablePalette.map(each => (
               <button

@@ -1,0 +1,169 @@
+/** A grid of all emoji with a search, for the icons of notes, tabs and callouts. */
+import { type EmojiData, type EmojiPickerListComponents, EmojiPicker as Grid } from "frimousse"
+import { useState } from "react"
+import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
+import type { Language } from "#model/i18n/languages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import "./emojiPicker.css"
+
+const dataLocales: Readonly<Record<Language, string>> = {
+  "zh-CN": "zh",
+  "zh-TW": "zh-hant",
+  en: "en",
+}
+
+interface EmojiRecord {
+  readonly emoji: string
+  readonly label: string
+  readonly tags?: string[]
+  readonly group?: number
+  readonly version: number
+}
+
+interface EmojiMessages {
+  readonly groups: readonly {
+    readonly key: string
+    readonly message: string
+    readonly order: number
+  }[]
+}
+
+const fetchFile = async (path: string) => {
+  const response = await fetch(`/app/emojibase/${path}`)
+  if (!response.ok) throw new Error(`emoji ${path}: ${response.status}`)
+  return response.json()
+}
+
+/** Parts that make other emoji, such as the colours of skin. */
+const componentGroup = 2
+const newestVersion = 17
+
+/** The grid's own way of loading would fill the small storage that the whole application shares. */
+const loadEmoji = async (locale: string): Promise<EmojiData> => {
+  const [emojis, { groups }] = await Promise.all([
+    fetchFile(`${locale}/data.json`) as Promise<EmojiRecord[]>,
+    fetchFile(`${locale}/messages.json`) as Promise<EmojiMessages>,
+  ])
+  return {
+    locale,
+    emojis: emojis.flatMap(({ emoji, label, tags = [], group, version }) =>
+      group === undefined || group === componentGroup || version > newestVersion
+        ? []
+        : [{ emoji, label, tags, category: group, version }],
+    ),
+    categories: groups
+      .filter(({ order }) => order !== componentGroup)
+      .map(({ order, message }) => ({ index: order, label: message })),
+    skinTones: { light: "", "medium-light": "", medium: "", "medium-dark": "", dark: "" },
+  }
+}
+
+const gridParts: EmojiPickerListComponents = {
+  CategoryHeader: ({ category, ...props }) => (
+    <div {...props} className="emoji-caption">
+      {category.label}
+    </div>
+  ),
+  Row: ({ children, ...props }) => (
+    <div {...props} className="emoji-row">
+      {children}
+    </div>
+  ),
+  Emoji: ({ emoji, "aria-colindex": column = 0, ...props }) => (
+    <button
+      type="button"
+      {...props}
+      role="gridcell"
+      aria-colindex={column + 1}
+      className="emoji-button"
+    >
+      {emoji.emoji}
+    </button>
+  ),
+}
+
+/** For whoever wants any icon at all. */
+const everydayEmoji = [..."📚💡🌱🔬🎨🎵🧭🌍🌋🌊🍀☕🚀🧩🔭📝🏠🎯"]
+
+export interface EmojiPickerProps {
+  /** Undefined takes the emoji away. */
+  readonly onSelect: (emoji?: string) => void
+  readonly title?: string
+  /** The text of the button that takes the emoji away; null where there is none to take. */
+  readonly remove?: string | null
+  /** Offers to pick any one. */
+  readonly random?: boolean
+}
+
+export const EmojiPicker = ({
+  onSelect,
+  title = translate("iconCover.chooseIcon"),
+  remove = translate("iconCover.remove"),
+  random = true,
+}: EmojiPickerProps) => {
+  const [recent, setRecent] = useState(readRecentEmoji)
+  const select = (emoji: string) => {
+    setRecent(pushRecentEmoji(emoji))
+    onSelect(emoji)
+  }
+  const search = translate("iconCover.searchEmoji")
+  return (
+    <Grid.Root
+      locale={dataLocales[useLanguage()]}
+      resolveEmojiData={loadEmoji}
+      columns={9}
+      onEmojiSelect={({ emoji }) => select(emoji)}
+      className="emoji-picker"
+    >
+      <p className="px-3.5 pt-3 font-medium">{title}</p>
+      <div className="px-3 py-2.5">
+        <Grid.Search autoFocus aria-label={search} placeholder={search} className="field" />
+      </div>
+      {recent.length > 0 && (
+        <div className="flex-none">
+          <p className="emoji-caption">{translate("iconCover.recent")}</p>
+          <div className="emoji-row flex-wrap">
+            {recent.map(emoji => (
+              <button
+                key={emoji}
+                type="button"
+                aria-label={emoji}
+                className="emoji-button"
+                onClick={() => select(emoji)}
+              >
+                {emoji}
+              </button>
+            ))}
+          </div>
+        </div>
+      )}
+      <Grid.Viewport className="min-h-0 flex-1">
+        <Grid.Loading className="emoji-note">{translate("graphTools.loadingView")}</Grid.Loading>
+        <Grid.Empty className="emoji-note">{translate("iconCover.empty")}</Grid.Empty>
+        <Grid.List components={gridParts} />
+      </Grid.Viewport>
+      {(random || remove !== null) && (
+        <div className="flex flex-none justify-between border-t border-border p-1.5">
+          {random && (
+            <Button
+              look="quiet"
+              size="sm"
+              onClick={() =>
+                select(everydayEmoji[Math.floor(Math.random() * everydayEmoji.length)]!)
+              }
+            >
+              🎲 {translate("iconCover.random")}
+            </Button>
+          )}
+          {remove !== null && (
+            <Button look="quiet" size="sm" className="ms-auto" onClick={() => onSelect()}>
+              {remove}
+            </Button>
+          )}
+        </div>
+      )}
+    </Grid.Root>
+  )
+}

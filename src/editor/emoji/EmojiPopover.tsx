@@ -1,0 +1,31 @@
+import type { ComponentProps } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { translate } from "#model/i18n/translate.ts"
+import { PopoverContent } from "#shared/controls/Popover.tsx"
+import type { EmojiPickerProps } from "./EmojiPicker.tsx"
+
+const LoadedPicker = lazyComponentKeepLoaded<EmojiPickerProps>(
+  async () => (await import("./EmojiPicker.tsx")).EmojiPicker,
+  () => (
+    <p role="status" className="grid h-[340px] w-[320px] place-items-center text-muted-foreground">
+      {translate("graphTools.loadingView")}
+    </p>
+  ),
+)
+
+type EmojiPopoverProps = EmojiPickerProps & { readonly title: string } & Pick<
+    ComponentProps<typeof PopoverContent>,
+    "onCloseAutoFocus" | "align"
+  >
+
+/** The content of a popover from which an emoji is picked. */
+export const EmojiPopover = ({ onCloseAutoFocus, align, ...picker }: EmojiPopoverProps) => (
+  <PopoverContent
+    label={picker.title}
+    className="w-auto overflow-hidden! p-0!"
+    {...(onCloseAutoFocus && { onCloseAutoFocus })}
+    {...(align && { align })}
+  >
+    <LoadedPicker {...picker} />
+  </PopoverContent>
+)
