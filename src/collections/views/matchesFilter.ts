@@ -1,0 +1,132 @@
+/** Whether an object passes a filter of a view. */
+
+import { dateValueLastDay } from "#model/dates/dateValue.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
+import { weekDays } from "#model/dates/weeksAndPeriods.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
+import type { DateFilter, ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { isDateFilter, propertyOfField } from "./scopeFields.ts"
+
+type Properties = readonly PropertyDefinition[]
+
+/** What a view may ask of the place where it stands. */
+export interface QueryContext {
+  /** The object that holds the view; it stands in for `@this`. */
+  readonly thisId?: string
+  /** The day of that object, when it is a daily note. */
+  readonly thisDay?: string
+  /** Who links to each target of the view's `links` filters. */
+  readonly linking: ReadonlyMap<string, ReadonlySet<string>>
+}
+
+export const tagsOf = ({ properties: { tags } }: ObjectRecord): readonly string[] =>
+  Array.isArray(tags) ? tags : []
+
+export const fieldValues = (
+  object: ObjectRecord,
+  field: ValueFilter["field"],
+  properties: Properties,
+): readonly string[] => {
+  if (field === "class") return [object.objectClassId]
+  if (field === "title") return [object.title, ...aliasesOf(object)]
+  if (field === "tag") return tagsOf(object)
+  const property = propertyOfField(field, properties)
+  if (!property) return []
+  if (property.kind === "label") return selectedOptions(object.properties, property).map(o => o.id)
+  if (property.kind === "object") return linkedIdsOf(object.properties, property)
+  const value = object.properties[property.id]
+  if (property.kind === "checkbox") return [value === true ? "yes" : "no"]
+  return value == null || value === "" ? [] : [String(value)]
+}
+
+type DayRange = readonly [first: string, last: string]
+
+export const fieldDateRange = (
+  object: ObjectRecord,
+  field: DateFilter["field"],
+): DayRange | null => {
+  if (field === "created" || field === "updated") {
+    const day = dayOfTime(field === "created" ? object.createdAt : object.lastUpdated)
+    return [day, day]
+  }
+  if (field === "taskDate" || field === "taskDeadline") {
+    const date = (field === "taskDate" ? taskDateOf : taskDeadlineOf)(object)
+    return date && [date.day, dateValueLastDay(date)]
+  }
+  const day =
+    field === "iterated"
+      ? iterationDays(object.properties).at(-1)
+      : object.objectClassId === classIds.dailyNote && object.properties.date
+  return typeof day === "string" && day ? [day, day] : null
+}
+
+const touches = (range: DayRange | null, from: string, to: string): boolean =>
+  range !== null && range[0] <= to && range[1] >= from
+
+const matchesDate = (
+  object: ObjectRecord,
+  filter: DateFilter,
+  today: string,
+  { thisDay }: QueryContext,
+): boolean => {
+  const range = fieldDateRange(object, filter.field)
+  switch (filter.op) {
+    case "within":
+      return touches(range, addDays(today, -filter.days), today)
+    case "next":
+      return touches(range, today, addDays(today, filter.days))
+    case "upTo":
+      return range !== null && range[0] <= today
+    case "week": {
+      const week = weekDays(today)
+      return touches(range, week[0]!, week[6]!)
+    }
+    case "on": {
+      const days = { today, yesterday: addDays(today, -1), this: thisDay }
+      const day = days[filter.day]
+      if (!day) return true
+      if (filter.field === "iterated") return iterationDays(object.properties).includes(day)
+      return touches(range, day, day)
+    }
+  }
+}
+
+const matchesLinks = (
+  { id }: ObjectRecord,
+  { op, values }: ValueFilter,
+  targets: readonly string[],
+  { linking }: QueryContext,
+): boolean => {
+  if (!values.length || (op !== "is" && op !== "not")) return true
+  return targets.some(target => linking.get(target)?.has(id)) === (op === "is")
+}
+
+export const matchesFilter = (
+  object: ObjectRecord,
+  filter: ViewFilter,
+  properties: Properties,
+  today: string,
+  context: QueryContext,
+): boolean => {
+  if (isDateFilter(filter)) return matchesDate(object, filter, today, context)
+  const { thisId } = context
+  const wanted = filter.values.flatMap(value => (value === "@this" ? (thisId ?? []) : value))
+  if (filter.field === "links") return matchesLinks(object, filter, wanted, context)
+  const values = fieldValues(object, filter.field, properties)
+  // A box that isn't ticked counts as empty.
+  const isEmpty = !values.length || (values.length === 1 && values[0] === "no")
+  if (filter.op === "empty") return isEmpty
+  if (filter.op === "notEmpty") return !isEmpty
+  if (!filter.values.length) return true
+  if (filter.op === "contains") {
+    const searched = wanted.map(value => value.toLowerCase())
+    return values.some(value => searched.some(part => value.toLowerCase().includes(part)))
+  }
+  return values.some(value => wanted.includes(value)) === (filter.op === "is")
+}

@@ -1,0 +1,59 @@
+/** What a new object must have to appear in the view, and in the group, in which it was made. */
+import { labelProperties } from "#model/objects/classRegistry.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { DatabaseDefinition } from "#model/views/databaseDefinition.ts"
+import type { ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { tagsOf } from "./matchesFilter.ts"
+import type { GroupPreset } from "./queryCollection.ts"
+import { type CollectionScope, isDateFilter, propertyOfField } from "./scopeFields.ts"
+
+const equalities = (filters: readonly ViewFilter[]): ValueFilter[] =>
+  filters.filter((filter): filter is ValueFilter => !isDateFilter(filter) && filter.op === "is")
+
+const soleValue = ({ values }: ValueFilter): string | undefined =>
+  values.length === 1 ? values[0] : undefined
+
+export const presetForNewItem = (
+  object: ObjectRecord,
+  preset: GroupPreset | undefined,
+  scope: CollectionScope,
+  filters: readonly ViewFilter[],
+  properties: readonly PropertyDefinition[],
+): ObjectProperties => {
+  const patch: Record<string, unknown> = {}
+  const wanted = equalities(filters)
+  const before = tagsOf(object)
+  const tags = new Set(before)
+  if (preset && "tag" in preset) tags.add(preset.tag)
+  if (scope.tag) tags.add(scope.tag)
+  for (const filter of wanted) {
+    const value = soleValue(filter)
+    if (value === undefined) continue
+    if (filter.field === "tag") tags.add(value)
+    const property = propertyOfField(filter.field, properties)
+    if (property && isLabelProperty(property)) patch[property.id] = [value]
+  }
+  if (tags.size > before.length) patch.tags = [...tags]
+  if (preset && "property" in preset) patch[preset.property] = [preset.option]
+  return patch
+}
+
+/** For an object made in a database from elsewhere, without a view. */
+export const databaseNewItemPreset = ({
+  classIds,
+  filters,
+}: DatabaseDefinition): { classId: string; properties: ObjectProperties } => {
+  const classId = classIds[0]!
+  const labels = labelProperties(classId)
+  const wanted = equalities(filters)
+  const tags = new Set(wanted.flatMap(({ field, values }) => (field === "tag" ? values : [])))
+  const properties: Record<string, unknown> = tags.size ? { tags: [...tags] } : {}
+  for (const filter of wanted) {
+    const value = soleValue(filter)
+    const property = propertyOfField(filter.field, labels)
+    if (!value || !property || property.multiple) continue
+    if (property.options?.some(({ id }) => id === value)) properties[property.id] = [value]
+  }
+  return { classId, properties }
+}

@@ -1,0 +1,202 @@
+/** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
+import type { GroupLabels } from "#core/navigation/classLooks/classLabels.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
+import { customClassCaps, notesPageOf } from "#model/objects/builtinClasses.ts"
+import { customProperties } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
+import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { matchesFilter, type QueryContext, tagsOf } from "./matchesFilter.ts"
+import {
+  type CollectionScope,
+  defaultGroupOf,
+  isDateFilter,
+  scopeProperties,
+} from "./scopeFields.ts"
+import { collatorOf, compareBySorts } from "./sortObjects.ts"
+
+/** What a new object of a group gets. */
+export type GroupPreset =
+  | { readonly classId: string }
+  | { readonly tag: string }
+  | { readonly property: string; readonly option: string }
+
+export interface ViewGroup {
+  /** `all` without groups; else a day or the id of a class, tag or option, or `none`. */
+  readonly key: string
+  /** Empty for `all`. */
+  readonly label: string
+  readonly color?: string
+  readonly objects: readonly ObjectRecord[]
+  readonly preset?: GroupPreset
+  /** How many there are, when only some of them are given. */
+  readonly total?: number
+}
+
+export interface QueryOptions {
+  readonly filters: readonly ViewFilter[]
+  readonly sorts: readonly ViewSort[]
+  /** As usual for the scope when absent. */
+  readonly group?: string
+  readonly search?: string
+  /** Boards show the columns of options that nothing has. */
+  readonly keepEmpty?: boolean
+}
+
+export interface QuerySurroundings {
+  readonly today: string
+  readonly titleOf: (id: string) => string
+  readonly labels: GroupLabels
+  readonly context: QueryContext
+}
+
+/** Without a class, a scope shows tasks only when they are asked for, and never tags or templates. */
+export const isListedInNotes = (
+  { objectClassId }: Pick<ObjectRecord, "objectClassId">,
+  filters: readonly ViewFilter[],
+): boolean => {
+  const listed = notesPageOf(objectClassId) ?? customClassCaps.notesPage
+  if (listed !== "whenFiltered") return listed === "listed"
+  return filters.some(
+    filter =>
+      !isDateFilter(filter) &&
+      filter.field === "class" &&
+      filter.op === "is" &&
+      filter.values.includes(objectClassId),
+  )
+}
+
+const searchedText = (object: ObjectRecord, titleOf: (id: string) => string): string => {
+  const { title, properties: values, objectClassId } = object
+  const own = customProperties(objectClassId).flatMap(property => {
+    if (property.kind === "object") return linkedIdsOf(values, property).map(titleOf)
+    const value = values[property.id]
+    return kindInfo(property.kind).quickSearch && typeof value === "string" ? value : []
+  })
+  return [title, ...aliasesOf(object), values.description ?? "", ...own].join("\n").toLowerCase()
+}
+
+const selectObjects = (
+  objects: Iterable<ObjectRecord>,
+  scope: CollectionScope,
+  { filters, search }: QueryOptions,
+  properties: readonly PropertyDefinition[],
+  { today, titleOf, context }: QuerySurroundings,
+): ObjectRecord[] => {
+  const wanted = search?.trim().toLowerCase()
+  const tags = scope.tag ? (scope.tags ?? [scope.tag]) : null
+  const isShown = (object: ObjectRecord): boolean => {
+    if (!isLive(object)) return false
+    if (scope.classId) {
+      if (object.objectClassId !== scope.classId) return false
+    } else if (!isListedInNotes(object, filters)) return false
+    if (tags && !tagsOf(object).some(tag => tags.includes(tag))) return false
+    if (!filters.every(each => matchesFilter(object, each, properties, today, context)))
+      return false
+    return !wanted || searchedText(object, titleOf).includes(wanted)
+  }
+  return [...objects].filter(isShown)
+}
+
+/** In the order in which their first objects appear. */
+const groupBy = (
+  objects: readonly ObjectRecord[],
+  keyOf: (object: ObjectRecord) => string,
+): [string, ObjectRecord[]][] => {
+  const groups = new Map<string, ObjectRecord[]>()
+  for (const object of objects) {
+    const key = keyOf(object)
+    const group = groups.get(key)
+    if (group) group.push(object)
+    else groups.set(key, [object])
+  }
+  return [...groups]
+}
+
+const tagGroups = (
+  objects: readonly ObjectRecord[],
+  { titleOf, labels }: QuerySurroundings,
+): ViewGroup[] => {
+  const tagged = new Map<string, ObjectRecord[]>()
+  for (const object of objects) {
+    for (const tag of new Set(tagsOf(object))) {
+      const group = tagged.get(tag)
+      if (group) group.push(object)
+      else tagged.set(tag, [object])
+    }
+  }
+  const { compare } = collatorOf(labels.locale)
+  const groups: ViewGroup[] = [...tagged]
+    .map(([tag, members]) => ({ key: tag, label: titleOf(tag), objects: members, preset: { tag } }))
+    .sort((a, b) => compare(a.label, b.label))
+  const untagged = objects.filter(object => !tagsOf(object).length)
+  return untagged.length
+    ? [...groups, { key: "none", label: labels.noTag(), objects: untagged }]
+    : groups
+}
+
+const optionGroups = (
+  objects: readonly ObjectRecord[],
+  property: PropertyDefinition,
+  keepEmpty: boolean,
+  { labels }: QuerySurroundings,
+): ViewGroup[] => {
+  const chosen = new Map<string | null, ObjectRecord[]>([[null, []]])
+  for (const option of property.options ?? []) chosen.set(option.id, [])
+  for (const object of objects) {
+    const options = selectedOptions(object.properties, property)
+    if (!options.length) chosen.get(null)!.push(object)
+    for (const { id } of options) chosen.get(id)!.push(object)
+  }
+  const groups = (property.options ?? []).map(
+    (option): ViewGroup => ({
+      key: option.id,
+      label: labels.option(option),
+      color: option.color,
+      objects: chosen.get(option.id)!,
+      preset: { property: property.id, option: option.id },
+    }),
+  )
+  const rest = { key: "none", label: labels.unset(property), objects: chosen.get(null)! }
+  return [
+    ...groups.filter(group => keepEmpty || group.objects.length),
+    ...(rest.objects.length ? [rest] : []),
+  ]
+}
+
+export const queryCollection = (
+  objects: Iterable<ObjectRecord>,
+  scope: CollectionScope,
+  options: QueryOptions,
+  surroundings: QuerySurroundings,
+): ViewGroup[] => {
+  const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
+  const { labels, today } = surroundings
+  const properties = scopeProperties(scope, filters)
+  const shown = selectObjects(objects, scope, options, properties, surroundings).sort(
+    compareBySorts(sorts, properties, labels.locale),
+  )
+  if (group === "day") {
+    const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
+    return groupBy(shown, object => dayOfTime(object[time])).map(([day, members]) => ({
+      key: day,
+      label: labels.day(day, today),
+      objects: members,
+    }))
+  }
+  if (group === "class") {
+    return groupBy(shown, object => object.objectClassId).map(([classId, members]) => ({
+      key: classId,
+      label: labels.type(classId),
+      objects: members,
+      preset: { classId },
+    }))
+  }
+  if (group === "tag") return tagGroups(shown, surroundings)
+  const property = properties.find(({ id, kind }) => id === group && kind === "label")
+  return property
+    ? optionGroups(shown, property, keepEmpty, surroundings)
+    : [{ key: "all", label: "", objects: shown }]
+}

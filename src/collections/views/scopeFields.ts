@@ -1,0 +1,207 @@
+/** Which fields a view can filter, sort and group by, depending on what it runs over. */
+
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
+import {
+  customProperties,
+  hasIteration,
+  hasTagsProperty,
+  labelProperties,
+} from "#model/objects/classRegistry.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
+import {
+  type DatabaseView,
+  type DateField,
+  type DateFilter,
+  dateFields,
+  type ValueFilter,
+  type ViewFilter,
+  type ViewSort,
+} from "#model/views/viewDefinitions.ts"
+
+/** What a view runs over; without a class, all notes that are listed. */
+export interface CollectionScope {
+  readonly classId: string | null
+  readonly tag: string | null
+  /** The tag and those below it. */
+  readonly tags?: readonly string[]
+}
+
+export const everything: CollectionScope = { classId: null, tag: null }
+
+type Properties = readonly PropertyDefinition[]
+
+export const isDateFilter = (filter: ViewFilter): filter is DateFilter => !("values" in filter)
+
+export const isDateField = (field: string): field is DateField =>
+  dateFields.some(known => known === field)
+
+/** The property that a field names with `p:` before its id. */
+export const propertyOfField = (
+  field: string,
+  properties: Properties,
+): PropertyDefinition | undefined =>
+  field.startsWith("p:") ? properties.find(({ id }) => id === field.slice(2)) : undefined
+
+export const databaseScope = ({
+  classIds: shown,
+  filters,
+}: DatabaseDefinition): { scope: CollectionScope; fixed: readonly ViewFilter[] } =>
+  shown.length === 1
+    ? { scope: { classId: shown[0]!, tag: null }, fixed: filters }
+    : { scope: everything, fixed: [{ field: "class", op: "is", values: shown }, ...filters] }
+
+const namedClasses = (filters: readonly ViewFilter[]): readonly string[] | undefined =>
+  filters.find(
+    (filter): filter is ValueFilter =>
+      !isDateFilter(filter) &&
+      filter.field === "class" &&
+      filter.op === "is" &&
+      filter.values.length > 0,
+  )?.values
+
+export const scopeProperties = (
+  { classId }: CollectionScope,
+  filters: readonly ViewFilter[] = [],
+): Properties => {
+  if (classId) return customProperties(classId)
+  const found = new Map<string, PropertyDefinition>()
+  for (const shown of namedClasses(filters) ?? listedClassIds()) {
+    for (const property of customProperties(shown)) {
+      if (!found.has(property.id)) found.set(property.id, property)
+    }
+  }
+  return [...found.values()]
+}
+
+// What the class of a scope has; without a class, some of the objects have it.
+const hasClass = ({ classId }: CollectionScope) => classId !== null
+export const mayHaveTags = ({ classId }: CollectionScope): boolean =>
+  !classId || hasTagsProperty(classId)
+export const mayHaveIterations = ({ classId }: CollectionScope): boolean =>
+  !classId || hasIteration(classId)
+
+// Grouping
+
+export const defaultGroupOf = (classId: string | null): string => {
+  if (!classId) return "class"
+  if (classId === classIds.period) return periodGranularityProperty.id
+  const { id } = maturityProperty
+  return labelProperties(classId).some(property => property.id === id) ? id : "none"
+}
+
+export const groupOptions = (scope: CollectionScope, properties: Properties): string[] => [
+  "none",
+  ...(hasClass(scope) ? [] : ["class"]),
+  ...properties.filter(({ kind }) => kindInfo(kind).group).map(({ id }) => id),
+  ...(mayHaveTags(scope) ? ["tag"] : []),
+  "day",
+]
+
+export const boardGroupOptions = (scope: CollectionScope, properties: Properties): string[] => {
+  const options = [
+    ...(hasClass(scope) ? [] : ["class"]),
+    ...properties
+      .filter(({ kind, multiple }) => kindInfo(kind).board && !multiple)
+      .map(({ id }) => id),
+  ]
+  return options.length ? options : ["class"]
+}
+
+export const boardGroupOf = (
+  requested: string | null,
+  scope: CollectionScope,
+  properties: Properties,
+): string => {
+  const options = boardGroupOptions(scope, properties)
+  const wanted = [requested, maturityProperty.id, "class"]
+  return wanted.find(key => key !== null && options.includes(key)) ?? options[0]!
+}
+
+export const effectiveGroup = (
+  { layout, group }: Pick<DatabaseView, "layout" | "group">,
+  scope: CollectionScope,
+  properties: Properties,
+): string =>
+  layout === "board"
+    ? boardGroupOf(group, scope, properties)
+    : (group ?? defaultGroupOf(scope.classId))
+
+// Filters and sorts
+
+const fieldsOf = (properties: Properties, use: "filter" | "sort"): `p:${string}`[] =>
+  properties.filter(({ kind }) => kindInfo(kind)[use]).map(({ id }) => `p:${id}` as const)
+
+/** `inNote`: the view stands in a note, whose day and links it can ask for. */
+export const filterFields = (
+  scope: CollectionScope,
+  properties: Properties,
+  inNote: boolean,
+): ViewFilter["field"][] => {
+  const isOpen = !hasClass(scope)
+  const hasTasks = scope.classId === classIds.task || (inNote && isOpen)
+  const hasDays = isOpen || scope.classId === classIds.dailyNote
+  return [
+    ...(isOpen ? (["class"] as const) : []),
+    ...(mayHaveTags(scope) && !scope.tag ? (["tag"] as const) : []),
+    ...fieldsOf(properties, "filter"),
+    "updated",
+    "created",
+    ...(mayHaveIterations(scope) ? (["iterated"] as const) : []),
+    ...(hasTasks ? (["taskDate", "taskDeadline"] as const) : []),
+    ...(inNote && hasDays ? (["journal"] as const) : []),
+    ...(inNote ? (["title", "links"] as const) : []),
+  ]
+}
+
+export const sortFields = (scope: CollectionScope, properties: Properties): ViewSort["field"][] => [
+  "updated",
+  "created",
+  "title",
+  ...(mayHaveIterations(scope) ? (["iterated"] as const) : []),
+  ...fieldsOf(properties, "sort"),
+]
+
+export const defaultSortDesc = (field: ViewSort["field"], properties: Properties): boolean => {
+  if (field === "title") return false
+  const property = propertyOfField(field, properties)
+  return property ? kindInfo(property.kind).sortDesc : true
+}
+
+export const defaultNewFilter = (
+  field: ViewFilter["field"],
+  properties: Properties,
+): ViewFilter => {
+  if (field === "taskDate" || field === "taskDeadline") return { field, op: "on", day: "today" }
+  if (isDateField(field)) return { field, op: "within", days: 7 }
+  const isText = field === "title" || propertyOfField(field, properties)?.kind === "url"
+  return { field, op: isText ? "contains" : "is", values: [] }
+}
+
+type DatePreset = Omit<DateFilter, "field"> & { readonly days?: number; readonly day?: string }
+
+const taskPresets: readonly DatePreset[] = [
+  { op: "on", day: "today" },
+  { op: "upTo" },
+  { op: "week" },
+  { op: "next", days: 7 },
+  { op: "next", days: 30 },
+  { op: "within", days: 7 },
+  { op: "on", day: "yesterday" },
+]
+
+const timePresets: readonly DatePreset[] = [
+  ...[0, 3, 7, 30, 90].map(days => ({ op: "within", days }) as const),
+  { op: "on", day: "yesterday" },
+]
+
+export const dateFilterPresets = (field: DateField, inNote: boolean): DateFilter[] => {
+  const presets = field === "taskDate" || field === "taskDeadline" ? taskPresets : timePresets
+  const offered: readonly DatePreset[] = inNote ? [...presets, { op: "on", day: "this" }] : presets
+  return offered.map(preset => ({ field, ...preset }) as DateFilter)
+}
+
+/** Whatever their fields. */
+export const sameDatePreset = (a: DatePreset, b: DatePreset): boolean =>
+  a.op === b.op && a.days === b.days && a.day === b.day

@@ -1,0 +1,105 @@
+/** The order of the objects in a view. */
+import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
+import type { ViewSort } from "#model/views/viewDefinitions.ts"
+import { propertyOfField } from "./scopeFields.ts"
+
+type Properties = readonly PropertyDefinition[]
+
+const collators = new Map<Language, Intl.Collator>()
+
+export const collatorOf = (language: Language): Intl.Collator => {
+  let collator = collators.get(language)
+  if (!collator) {
+    collator = new Intl.Collator(intlLocale(language))
+    collators.set(language, collator)
+  }
+  return collator
+}
+
+/** NaN for what has no value, which comes last. */
+export const sortValue = (
+  { createdAt, lastUpdated, properties: values }: ObjectRecord,
+  field: ViewSort["field"],
+  properties: Properties,
+): number => {
+  if (field === "updated") return lastUpdated
+  if (field === "created") return createdAt
+  if (field === "iterated") return Date.parse(iterationDays(values).at(-1) ?? "")
+  const property = propertyOfField(field, properties)
+  if (!property) return Number.NaN
+  const value = values[property.id]
+  if (property.kind === "label") {
+    const last = selectedOptions(values, property).at(-1)
+    return last ? property.options!.indexOf(last) : Number.NaN
+  }
+  if (property.kind === "checkbox") return value === true ? 1 : 0
+  if (typeof value === "number") return value
+  return typeof value === "string" && value ? Date.parse(value.split("/")[0]!) : Number.NaN
+}
+
+/** Below zero when `a` comes first. What has no value comes last in either direction. */
+type Compare = (a: ObjectRecord, b: ObjectRecord) => number
+
+const compareTexts = (
+  textOf: (object: ObjectRecord) => string,
+  language: Language,
+  sign: number,
+): Compare => {
+  const { compare } = collatorOf(language)
+  return (a, b) => {
+    const [first, second] = [textOf(a), textOf(b)]
+    if (!first || !second) return Number(!first) - Number(!second)
+    return sign * compare(first, second)
+  }
+}
+
+const compareNumbers = (numberOf: (object: ObjectRecord) => number, sign: number): Compare => {
+  // A view of many objects compares each of them a dozen times.
+  const known = new Map<ObjectRecord, number>()
+  const cached = (object: ObjectRecord): number => {
+    let value = known.get(object)
+    if (value === undefined) known.set(object, (value = numberOf(object)))
+    return value
+  }
+  return (a, b) => {
+    const [first, second] = [cached(a), cached(b)]
+    const [noFirst, noSecond] = [Number.isNaN(first), Number.isNaN(second)]
+    return noFirst || noSecond ? Number(noFirst) - Number(noSecond) : sign * (first - second)
+  }
+}
+
+const compareBySort = (sort: ViewSort, properties: Properties, language: Language): Compare => {
+  const sign = sort.desc ? -1 : 1
+  if (sort.field === "title") {
+    const { compare } = collatorOf(language)
+    return (a, b) => sign * compare(a.title, b.title)
+  }
+  const property = propertyOfField(sort.field, properties)
+  if (property?.kind !== "url") {
+    return compareNumbers(object => sortValue(object, sort.field, properties), sign)
+  }
+  const textOf = ({ properties: values }: ObjectRecord): string => {
+    const value = values[property.id]
+    return typeof value === "string" ? value : ""
+  }
+  return compareTexts(textOf, language, sign)
+}
+
+/** The first sort that tells two objects apart decides; else the one changed later comes first. */
+export const compareBySorts = (
+  sorts: readonly ViewSort[],
+  properties: Properties,
+  language: Language,
+): Compare => {
+  const compares = sorts.map(sort => compareBySort(sort, properties, language))
+  return (a, b) => {
+    for (const compare of compares) {
+      const order = compare(a, b)
+      if (order) return order
+    }
+    return b.lastUpdated - a.lastUpdated
+  }
+}

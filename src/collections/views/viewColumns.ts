@@ -1,0 +1,70 @@
+/** The columns of a table view: which there are, which are shown, and how wide they begin. */
+import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+import {
+  importanceProperty,
+  maturityProperty,
+  ratingLevelOf,
+} from "#model/objects/builtinProperties.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import {
+  type CollectionScope,
+  mayHaveIterations,
+  mayHaveTags,
+  propertyOfField,
+} from "./scopeFields.ts"
+
+type Properties = readonly PropertyDefinition[]
+
+/** The title has no key: it is always shown, first. */
+export const availableColumns = (scope: CollectionScope, properties: Properties): string[] => [
+  ...(scope.classId ? [] : ["class"]),
+  ...properties.map(({ id }) => `p:${id}`),
+  ...(mayHaveIterations(scope) ? ["iteration"] : []),
+  ...(mayHaveTags(scope) ? ["tags"] : []),
+  "created",
+  "updated",
+]
+
+export const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
+  if (scope.classId) {
+    return availableColumns(scope, properties).filter(column => column !== "created")
+  }
+  const ratings = [maturityProperty, importanceProperty].filter(rating =>
+    properties.some(({ id }) => id === rating.id),
+  )
+  return ["class", ...ratings.map(({ id }) => `p:${id}`), "tags", "updated"]
+}
+
+export const visibleColumns = (
+  { columns }: Pick<DatabaseView, "columns">,
+  scope: CollectionScope,
+  properties: Properties,
+): string[] => {
+  const available = new Set(availableColumns(scope, properties))
+  return (columns ?? defaultColumns(scope, properties)).filter(column => available.has(column))
+}
+
+const fixedWidths: Readonly<Record<string, number>> = {
+  class: 110,
+  iteration: 140,
+  tags: 170,
+  updated: 124,
+  created: 124,
+}
+
+const kindWidths: Readonly<Record<string, number>> = { checkbox: 84, number: 100, date: 124 }
+
+/** Chinese characters and their like are twice as wide as letters. */
+const textWidth = (text: string): number =>
+  [...text].reduce((width, character) => width + (character.codePointAt(0)! > 11903 ? 2 : 1), 0)
+
+export const defaultColumnWidth = (column: string, properties: Properties): number => {
+  const property = propertyOfField(column, properties)
+  if (!property) return fixedWidths[column] ?? 140
+  if (property.kind !== "label") return kindWidths[property.kind] ?? 180
+  const options = property.options ?? []
+  if (options.some(option => ratingLevelOf(option.id))) return 120
+  const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
+  return Math.min(200, Math.max(96, Math.round(longest * 6.5) + 44))
+}

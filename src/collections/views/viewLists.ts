@@ -1,0 +1,60 @@
+/** The list of views that a place offers, and the edits of that list. */
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { DatabaseView, ViewSort } from "#model/views/viewDefinitions.ts"
+import type { CollectionScope } from "./scopeFields.ts"
+
+type Views = readonly DatabaseView[]
+
+const newestFirst: readonly ViewSort[] = [{ field: "updated", desc: true }]
+
+/** All tags share one list of views. */
+export const viewsScopeKey = ({ classId, tag }: CollectionScope): string =>
+  tag ? "tag" : (classId ?? "notes")
+
+const plainView = (id: string, layout: DatabaseView["layout"]): DatabaseView => ({
+  id,
+  layout,
+  filters: [],
+  sorts: newestFirst,
+  group: null,
+})
+
+export const defaultScopeViews = (scopeKey: string): Views => [
+  plainView("all", "table"),
+  ...(scopeKey === classIds.concept ? [plainView("board", "board")] : []),
+  { ...plainView("recent", "list"), group: "day" },
+]
+
+export const scopeViews = (stored: ReadonlyMap<string, Views>, scopeKey: string): Views => {
+  const views = stored.get(scopeKey)
+  return views?.length ? views : defaultScopeViews(scopeKey)
+}
+
+export const pickView = (views: Views, id?: string | null): DatabaseView =>
+  views.find(view => view.id === id) ?? views[0]!
+
+// Edits
+
+export const updateView = (views: Views, id: string, patch: Partial<DatabaseView>): Views =>
+  views.map(view => (view.id === id ? { ...view, ...patch } : view))
+
+export const addView = (
+  views: Views,
+  newId: string,
+  layout: DatabaseView["layout"],
+  name: string,
+): Views => [...views, { ...plainView(newId, layout), name }]
+
+export const duplicateView = (views: Views, id: string, newId: string, name: string): Views =>
+  views.flatMap(view => (view.id === id ? [view, { ...view, id: newId, name }] : [view]))
+
+/** The last view stays. */
+export const removeView = (views: Views, id: string): Views =>
+  views.length > 1 ? views.filter(view => view.id !== id) : views
+
+export const moveView = (views: Views, id: string, targetId: string, after: boolean): Views => {
+  const moved = views.find(view => view.id === id)
+  const others = views.filter(view => view.id !== id)
+  const target = others.findIndex(view => view.id === targetId)
+  return moved && target >= 0 ? others.toSpliced(target + (after ? 1 : 0), 0, moved) : views
+}
