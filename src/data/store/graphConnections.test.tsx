@@ -16,6 +16,7 @@ const View = () => {
 }
 
 test("a view keeps its links while they are the same, and when a load fails", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   const read = vi.spyOn(dataStore, "graphConnections")
   const link = { source: "a", target: "b", kind: "wiki" } as const
   read.mockImplementation(async () => ({ connections: [{ ...link }] }))
@@ -28,14 +29,22 @@ test("a view keeps its links while they are the same, and when a load fails", as
   expect(read).toHaveBeenCalledTimes(1)
   expect(shown.at(-1)).toMatchObject({ connections: [link], ready: true })
   const { connections } = shown.at(-1)!
-  await act(async () => bumpDataVersion())
+  const save = () => act(async () => bumpDataVersion())
+  const pause = () => act(async () => vi.advanceTimersByTime(1000))
+  // Whoever types saves again and again.
+  await save()
+  await save()
+  expect(read).toHaveBeenCalledTimes(1)
+  await pause()
   expect(read).toHaveBeenCalledTimes(2)
   expect(shown.at(-1)!.connections).toBe(connections)
 
   read.mockRejectedValueOnce(new Error("no database"))
-  await act(async () => bumpDataVersion())
+  await save()
+  await pause()
   expect(shown.at(-1)).toMatchObject({ connections, ready: true, error: "no database" })
   await act(async () => shown.at(-1)!.retry())
   expect(shown.at(-1)!.error).toBe(undefined)
   await act(async () => root.unmount())
+  vi.useRealTimers()
 })

@@ -28,6 +28,9 @@ export interface GraphConnections {
   readonly retry: () => void
 }
 
+/** Whoever types beside a graph saves again and again, mostly without a new link. */
+const pauseBetweenReads = 1000
+
 const none: Omit<GraphConnections, "retry"> = { connections: [], ready: false }
 
 /** Keeps up with the data, and keeps the very same list while the links are the same. */
@@ -40,17 +43,20 @@ export const useGraphConnections = (): GraphConnections => {
   useEffect(() => {
     if (isLoading) return
     let isCurrent = true
-    loadGraphConnections(dataVersion).then(
-      connections => {
-        if (isCurrent)
-          setShown(last => ({ connections: keepEqual(last, connections), ready: true }))
-      },
-      (error: unknown) => {
+    const load = async () => {
+      try {
+        const connections = await loadGraphConnections(dataVersion)
+        if (isCurrent) setShown(last => withConnections(last, connections))
+      } catch (error) {
         if (isCurrent) setShown(last => ({ ...last, error: issueText(toIssue(error)) }))
-      },
-    )
+      }
+    }
+    let timer: ReturnType<typeof setTimeout> | undefined
+    if (shown.ready && !shown.error) timer = setTimeout(load, pauseBetweenReads)
+    else void load()
     return () => {
       isCurrent = false
+      clearTimeout(timer)
     }
   }, [isLoading, dataVersion, attempt])
 
@@ -58,8 +64,16 @@ export const useGraphConnections = (): GraphConnections => {
   return { ...shown, retry }
 }
 
-const keepEqual = (
-  last: Pick<GraphConnections, "connections">,
-  next: readonly GraphConnection[],
-): readonly GraphConnection[] =>
-  JSON.stringify(last.connections) === JSON.stringify(next) ? last.connections : next
+const withConnections = (
+  last: Omit<GraphConnections, "retry">,
+  connections: readonly GraphConnection[],
+): Omit<GraphConnections, "retry"> => {
+  const isSame =
+    last.connections.length === connections.length &&
+    connections.every(({ source, target, kind }, i) => {
+      const other = last.connections[i]!
+      return source === other.source && target === other.target && kind === other.kind
+    })
+  if (isSame && last.ready && !last.error) return last
+  return { connections: isSame ? last.connections : connections, ready: true }
+}

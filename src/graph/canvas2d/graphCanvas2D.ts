@@ -22,6 +22,7 @@ import {
 import {
   isPlaced,
   nodeRadius,
+  type PlaceNew,
   type PlaceOf,
   type SceneData,
   SceneGraph,
@@ -59,15 +60,11 @@ interface GraphCanvas2DOptions {
   readonly slot?: HandoffSlot | undefined
 }
 
-/** Puts nodes without a place beside their neighbours. */
-const placeFlat = (nodes: readonly SceneNode[], radius: number): void => {
+const placeFlat: PlaceNew = (nodes, radius) => {
   const neighbours = nodes.map(({ near }) =>
     [...near].filter(isPlaced).map(({ place: [x = 0, y = 0] }) => ({ x, y })),
   )
-  placeNewNodes(neighbours, radius).forEach(({ x, y }, i) => {
-    nodes[i]!.place[0] = x
-    nodes[i]!.place[1] = y
-  })
+  return placeNewNodes(neighbours, radius).map(({ x, y }) => [x, y])
 }
 
 export class GraphCanvas2D implements GraphCanvas {

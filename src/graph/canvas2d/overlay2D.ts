@@ -106,50 +106,54 @@ export class Overlay2D {
   /** The most important titles first. */
   private *candidates(
     context: CanvasRenderingContext2D,
-    { camera, nodes, emphasised, named, titles, all }: OverlayFrame,
+    { camera, nodes, selection, emphasised, named, home, titles, all }: OverlayFrame,
   ): Generator<LabelCandidate> {
     const { scale, width, height } = camera
+    const { anchor, selected } = selection.state
+    /** The title stands below the rings. */
+    const reach = (node: SceneNode) => {
+      const radius = screenRadius(node, scale)
+      if (node === anchor) return anchorRingRadius(radius)
+      return node === (selected ?? home) ? selectionRingRadius(radius) : radius
+    }
+    // Most notes are elsewhere, and the loop over all of them runs in every frame.
+    const isNearby = ({ shown }: SceneNode) => {
+      const x = shown[0]! * scale + camera.panX
+      const y = shown[1]! * scale + camera.panY
+      return x > -200 && x < width + 200 && y > -40 && y < height + 40
+    }
     const candidate = (
       node: SceneNode,
-      kind: { forced?: boolean; preferred?: boolean; strong?: boolean },
-    ): LabelCandidate | null => {
-      const { x, y } = camera.toScreen(node)
-      const text = node.look.title
-      if (!text || x < -200 || x > width + 200 || y < -40 || y > height + 40) return null
-      const { forced = false, preferred = false, strong = false } = kind
-      const isWanted = forced || preferred
-      return {
-        text,
-        x,
-        y,
-        r: screenRadius(node, scale),
-        width: this.widthOf(context, text),
-        forced,
-        preferred,
-        strong,
-        dim: emphasised !== null && !isWanted,
-        alpha: isWanted ? 1 : titles,
-      }
-    }
+      { forced = false, preferred = false, strong = false },
+    ): LabelCandidate => ({
+      ...camera.toScreen(node),
+      text: node.look.title,
+      r: reach(node),
+      width: this.widthOf(context, node.look.title),
+      forced,
+      preferred,
+      strong,
+      dim: emphasised !== null && !forced && !preferred,
+      alpha: forced || preferred ? 1 : titles,
+    })
     const done = new Set<SceneNode>()
     for (const node of emphasised ? [emphasised, ...named] : named) {
       if (done.has(node)) continue
       done.add(node)
-      const title = candidate(node, { forced: true, strong: true })
-      if (title) yield title
+      if (isNearby(node)) yield candidate(node, { forced: true, strong: true })
     }
     if (emphasised) {
       for (const node of nodes) {
-        if (!emphasised.near.has(node) || done.has(node)) continue
-        const title = candidate(node, { preferred: true })
-        if (title) yield title
+        if (emphasised.near.has(node) && !done.has(node) && isNearby(node)) {
+          yield candidate(node, { preferred: true })
+        }
       }
     }
     if (!all && (emphasised || titles < 0.01)) return
     for (const node of nodes) {
-      if (done.has(node) || emphasised?.near.has(node)) continue
-      const title = candidate(node, {})
-      if (title) yield title
+      if (isNearby(node) && !done.has(node) && !emphasised?.near.has(node)) {
+        yield candidate(node, {})
+      }
     }
   }
 

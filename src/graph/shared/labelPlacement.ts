@@ -102,7 +102,7 @@ export const placeLabels = (
   return placed
 }
 
-/** In the font that the context has. Those on plates lie above the others. */
+/** In the font that the context has, each on a rim or a plate that keeps it apart from the graph. */
 export const drawLabels = (
   context: CanvasRenderingContext2D,
   labels: readonly PlacedLabel[],
@@ -110,6 +110,9 @@ export const drawLabels = (
 ): void => {
   context.textAlign = "center"
   context.textBaseline = "middle"
+  context.lineJoin = "round"
+  context.lineWidth = 3
+  context.strokeStyle = palette.background
   for (const isStrong of [false, true]) {
     for (const { text, x, y, width, strong, dim, alpha = 1 } of labels) {
       if (strong !== isStrong) continue
@@ -119,7 +122,7 @@ export const drawLabels = (
         context.beginPath()
         context.roundRect(x - width / 2 - 5, y - 1, width + 10, 18, 4)
         context.fill()
-      }
+      } else context.strokeText(text, x, y + lineHeight / 2)
       context.fillStyle = dim ? palette.labelDim : palette.label
       context.fillText(text, x, y + lineHeight / 2)
     }

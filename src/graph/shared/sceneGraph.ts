@@ -56,8 +56,11 @@ export const nodeRadius = (node: SceneNode): number =>
 
 export const isPlaced = ({ place }: SceneNode): boolean => Number.isFinite(place[0])
 
-/** Puts new nodes beside their neighbours, or around what is there. */
-type PlaceNew = (nodes: readonly SceneNode[], radius: number) => void
+/** Answers places for new nodes, beside their neighbours or around a layout of this radius. */
+export type PlaceNew = (nodes: readonly SceneNode[], radius: number) => readonly Vector[]
+
+const farther = (radius: number, { place }: SceneNode): number =>
+  Math.max(radius, Math.hypot(...place))
 
 const linkKey = (a: SceneNode, b: SceneNode): number =>
   Math.min(a.serial, b.serial) * 2 ** 26 + Math.max(a.serial, b.serial)
@@ -126,8 +129,29 @@ export class SceneGraph {
     }
     this.sorted = null
     const unplaced = this.nodes.filter(node => !isPlaced(node))
-    if (unplaced.length > 0) this.placeNew(unplaced, this.radius())
+    this.placeTogether(unplaced)
     return unplaced.length
+  }
+
+  /**
+   * Each note begins beside a neighbour, and whatever hangs together begins together, the largest
+   * first: a layout that has to untangle itself never quite does.
+   */
+  private placeTogether(nodes: readonly SceneNode[]): void {
+    let radius = this.nodes.filter(isPlaced).reduce(farther, 0)
+    const placeFrom = (start: readonly SceneNode[]) => {
+      for (let wave = start; wave.length > 0; ) {
+        this.placeNew(wave, radius).forEach((place, i) => {
+          Object.assign(wave[i]!.place, place)
+        })
+        radius = wave.reduce(farther, radius)
+        const next = new Set(wave.flatMap(({ near }) => [...near]))
+        wave = [...next].filter(node => !isPlaced(node))
+      }
+    }
+    placeFrom(nodes.filter(({ near }) => [...near].some(isPlaced)))
+    const byWeight = [...nodes].sort((a, b) => b.near.size - a.near.size)
+    for (const node of byWeight) if (!isPlaced(node)) placeFrom([node])
   }
 
   private link(source: SceneNode, target: SceneNode, fade = 0): void {
@@ -169,14 +193,5 @@ export class SceneGraph {
 
   clear(): void {
     this.update({ nodes: [], edges: [] })
-  }
-
-  /** The farthest that a node lies from the origin. */
-  private radius(): number {
-    let radius = 0
-    for (const node of this.nodes) {
-      if (isPlaced(node)) radius = Math.max(radius, Math.hypot(...node.place))
-    }
-    return radius
   }
 }

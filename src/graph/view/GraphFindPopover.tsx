@@ -110,7 +110,7 @@ export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopov
       icon={Search}
       open={isOpen}
       onOpenChange={setOpen}
-      className="w-76 p-0"
+      className="w-76 p-0!"
     >
       <FindList nodes={nodes} onPick={closing(onPick)} onOpen={onOpen && closing(onOpen)} />
     </GraphToolbarPopover>

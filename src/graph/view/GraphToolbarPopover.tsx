@@ -31,9 +31,10 @@ export const GraphToolbarPopover = ({
       <IconButton label={label} className="relative">
         <Icon aria-hidden />
         {badge > 0 && (
-          <span className="absolute end-0.5 top-0.5 grid h-3.5 min-w-3.5 place-items-center rounded-full bg-primary px-0.5 text-[10px]/none font-medium text-primary-foreground">
-            {badge}
-          </span>
+          <span
+            data-count={badge}
+            className="absolute -end-0.5 -top-0.5 min-w-3.5 rounded-full bg-muted px-0.5 text-[10px] leading-3.5 font-medium text-muted-foreground tabular-nums inset-ring inset-ring-border before:content-[attr(data-count)] touch:end-1 touch:top-1"
+          />
         )}
       </IconButton>
     </PopoverTrigger>

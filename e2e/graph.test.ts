@@ -1,0 +1,72 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  accessProblems,
+  collectErrors,
+  openApp,
+  openPage,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const countOf = (page: Page) => page.locator("[data-graph-count]").textContent()
+
+const openGraph = async (page: Page) => {
+  // After the first sync.
+  await page.locator("[data-graph-ready=true]").waitFor({ timeout: 40_000 })
+  // A button of the hint would lie over the notes.
+  await page.getByRole("button", { name: "Got it" }).click()
+}
+
+/** The layout is at rest when it stores where the notes are. */
+const places = async (page: Page): Promise<Record<string, [x: number, y: number]>> => {
+  await expect.poll(() => page.evaluate(`localStorage["plenk-os:graph-positions"]`)).toBeTruthy()
+  return page.evaluate(`JSON.parse(localStorage["plenk-os:graph-positions"]).p`)
+}
+
+test("a link that is written appears in the graph, and a note opens from there", async () => {
+  const { device, ids } = await openWithNotes(app, "Mapper", [
+    { title: "Island" },
+    { title: "Bridge" },
+  ])
+  const graph = await openPage(device, "/graph")
+  const errors = collectErrors(graph)
+  await openGraph(graph)
+  const before = await countOf(graph)
+  expect(before).toMatch(/notes · 0 links/)
+
+  const note = await openPage(device, `/o/${ids.Island}`)
+  await titleField(note).waitFor()
+  await writeLine(note, "over the [[Bridge")
+  await note.locator("[data-suggest]").getByText("Bridge", { exact: true }).first().click()
+  await waitUntilSaved(note)
+  await expect.poll(() => countOf(graph)).toBe(before!.replace("0 links", "1 link"))
+
+  await graph.bringToFront()
+  await graph.getByRole("button", { name: "Find" }).click()
+  await graph.keyboard.type("isl")
+  await graph.getByRole("option", { name: "Island" }).click()
+  await graph.locator("[data-right-panel]").getByText("over the").waitFor()
+  expect(Object.keys(await places(graph))).toContain(ids.Island)
+  expect(await accessProblems(graph)).toEqual([])
+
+  // Nothing is left of a graph that was closed.
+  expect(graph.workers().filter(worker => worker.url().includes("layoutWorker"))).toHaveLength(1)
+  await graph.getByRole("link", { name: "Journal" }).click()
+  await graph.locator("[data-graph-canvas]").waitFor({ state: "detached" })
+  await expect
+    .poll(() => graph.workers().filter(worker => worker.url().includes("layoutWorker")))
+    .toHaveLength(0)
+  expect(errors).toEqual([])
+  await device.close()
+})
