@@ -1,21 +1,38 @@
 import { assetRoutes } from "./assets/assetRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
-import { failure, json } from "./http/exchange.ts"
+import { failure, json, type SignedInExchange } from "./http/exchange.ts"
 import { readJson } from "./http/readBody.ts"
 import type { Route } from "./http/router.ts"
+import { createTurns } from "./http/turns.ts"
 import { readRoutes } from "./read/readRoutes.ts"
 import { syncRoutes } from "./sync/syncRoutes.ts"
 import { handleUpload } from "./upload/handleUpload.ts"
 import { MalformedUpload } from "./upload/uploadProtocol.ts"
 
-/** A refused upload would block all later ones of its device, so the limit is far away. */
-const maxUploadBytes = 512 * 1024 * 1024
+/**
+ * A refused upload blocks all later ones of its device, so the limits are far from what anyone writes
+ * in one go: the largest paste has some thousand blocks, of some twenty values each.
+ */
+const uploadLimits = { bytes: 128 * 1024 * 1024, values: 4_000_000 }
+
+const largeBytes = 8 * 1024 * 1024
+
+const largeUploads = createTurns()
+
+/** Large ones of one account wait for each other, so that together they don't take all memory. */
+const readUpload = ({ request, account }: SignedInExchange): Promise<unknown> => {
+  const read = () => readJson(request, uploadLimits)
+  // Without a length it may be of any.
+  const isSmall = Number(request.headers["content-length"]) < largeBytes
+  return isSmall ? read() : largeUploads.take(account.id, read)
+}
 
 const uploadRoute: Route = {
   method: "POST",
   path: "/api/sync/upload",
-  handle: async ({ request, store, account }) => {
-    const body = await readJson(request, maxUploadBytes)
+  handle: async exchange => {
+    const { store, account } = exchange
+    const body = await readUpload(exchange)
     try {
       return json(handleUpload(store, account, body))
     } catch (error) {

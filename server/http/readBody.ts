@@ -1,26 +1,59 @@
 import type { IncomingMessage } from "node:http"
 import { failure } from "./exchange.ts"
+import { measureJson } from "./jsonSize.ts"
 
 const defaultLimit = 1024 * 1024
+
+const readChunks = async (
+  request: IncomingMessage,
+  maxBytes: number,
+  take: (chunk: Buffer) => void,
+): Promise<void> => {
+  if (Number(request.headers["content-length"]) > maxBytes) throw failure(413, "too_large")
+  let size = 0
+  try {
+    for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+      size += chunk.length
+      if (size > maxBytes) throw failure(413, "too_large")
+      take(chunk)
+    }
+  } catch (error) {
+    // Browsers read an answer only when they have sent everything.
+    request.resume()
+    throw error
+  }
+}
 
 export const readBody = async (
   request: IncomingMessage,
   maxBytes = defaultLimit,
 ): Promise<Buffer> => {
   const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length
-    if (size > maxBytes) throw failure(413, "too_large")
-    chunks.push(chunk)
-  }
+  await readChunks(request, maxBytes, chunk => chunks.push(chunk))
   return Buffer.concat(chunks)
 }
 
-export const readJson = async (request: IncomingMessage, maxBytes?: number): Promise<unknown> => {
-  const body = await readBody(request, maxBytes)
+export interface JsonLimits {
+  readonly bytes: number
+  readonly values: number
+}
+
+/** Requests hold records of texts and lists of them. */
+const deepest = 50
+
+/** Refuses what is too large while it arrives, before anything is made of it. */
+export const readJson = async (
+  request: IncomingMessage,
+  { bytes, values }: JsonLimits = { bytes: defaultLimit, values: 100_000 },
+): Promise<unknown> => {
+  const size = measureJson(values, deepest)
+  const chunks: Buffer[] = []
+  await readChunks(request, bytes, chunk => {
+    if (!size.add(chunk)) throw failure(413, "too_large")
+    chunks.push(chunk)
+  })
   try {
-    return JSON.parse(body.toString())
+    return JSON.parse(Buffer.concat(chunks).toString())
   } catch {
     throw failure(400, "invalid_json")
   }

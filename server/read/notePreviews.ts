@@ -5,6 +5,7 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import { createBreaks } from "./createBreaks.ts"
 import type { LiveNote } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
@@ -65,5 +66,12 @@ const hasNotes = (store: Store, objectId: string): boolean => {
 }
 
 /** Those of the notes in which something is written. */
-export const writtenNotes = (store: Store, notes: readonly LiveNote[]): string[] =>
-  notes.filter(({ id }) => hasNotes(store, id)).map(({ id }) => id)
+export const writtenNotes = async (store: Store, notes: readonly LiveNote[]): Promise<string[]> => {
+  const takeBreak = createBreaks()
+  const written: string[] = []
+  for (const { id } of notes) {
+    await takeBreak()
+    if (hasNotes(store, id)) written.push(id)
+  }
+  return written
+}

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { signInAt } from "../../harness/testClient.ts"
 import { type RunningServer, startServer } from "../startServer.ts"
 import { spacesOfUser } from "../store/accounts.ts"
 import type { Row } from "../store/buckets.ts"
@@ -17,11 +18,7 @@ let minute = 0
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "morvi-read-"))
   server = await startServer({ dataDir: folder, port: 0 })
-  const answer = await fetch(`${server.url}/api/auth/login`, {
-    method: "POST",
-    body: new URLSearchParams({ name: "Ann", password: "secret" }),
-    redirect: "manual",
-  })
+  const answer = await signInAt(server.url, { name: "Ann", password: "secret" })
   cookie = answer.headers.get("set-cookie")!.split(";")[0]!
 })
 
@@ -313,6 +310,22 @@ test("malformed lines are read for what they say, and spoil no answer", async ()
   const question = { objectId: target.id, names: ["Sun"], limit: 500 }
   const { rows } = await ask("unlinked-mentions", question)
   expect(rows.map((row: Row) => row.id).sort()).toEqual([blocks[0], blocks[3]].sort())
+})
+
+test("a question about more than a device can show is refused, and a long one lets others through", async () => {
+  const names = Array.from({ length: 60_000 }, (_, index) => `name ${index}`)
+  const question = { objectId: "", names, limit: 500 }
+  expect((await post("unlinked-mentions", question)).status).toBe(413)
+  expect((await post("previews", { objectIds: names, max: 4 })).status).toBe(413)
+
+  const line = "words that hold none of the names ".repeat(100)
+  for (let i = 0; i < 40; i++) writeNote(`Long ${i}`, Array<string>(10).fill(line))
+  let isDone = false
+  const long = ask("unlinked-mentions", { ...question, names: names.slice(0, 500) })
+  void long.then(() => (isDone = true))
+  await (await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })).json()
+  expect(isDone).toBe(false)
+  expect((await long).rows).toEqual([])
 })
 
 test("a malformed question is refused", async () => {

@@ -2,8 +2,10 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, json } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
+import { createTurns } from "../http/turns.ts"
+import { createBreaks } from "./createBreaks.ts"
 import { chosenNotes, liveNotesOf, type Reader } from "./liveNotes.ts"
-import { previewLines, writtenNotes } from "./notePreviews.ts"
+import { type PreviewLine, previewLines, writtenNotes } from "./notePreviews.ts"
 import { relatedNotes } from "./relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "./searchNotes.ts"
 import { unlinkedMentions } from "./unlinkedMentions.ts"
@@ -23,10 +25,13 @@ class Question {
     return value
   }
 
-  texts(name: string): readonly string[] {
+  texts(name: string, most: number): readonly string[] {
     const value = this.members[name]
-    if (Array.isArray(value) && value.every(item => typeof item === "string")) return value
-    throw failure(400, "invalid_request")
+    if (!Array.isArray(value) || !value.every(item => typeof item === "string")) {
+      throw failure(400, "invalid_request")
+    }
+    if (value.length > most) throw failure(413, "too_many")
+    return value
   }
 
   count(name: string, most: number): number {
@@ -35,6 +40,11 @@ class Question {
     return Math.min(value, most)
   }
 }
+
+/** A device asks about the notes that it shows, of which a calendar has the most. */
+const mostNotes = 5000
+/** A title and its aliases. */
+const mostNames = 500
 
 /** What devices ask about notes that they don't hold. Only live notes of the account answer. */
 const answers: Readonly<Record<string, (reader: Reader, question: Question) => unknown>> = {
@@ -45,33 +55,47 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   "search-in": (reader, question) =>
     searchInNotes(
       reader,
-      chosenNotes(reader, question.texts("objectIds")),
+      chosenNotes(reader, question.texts("objectIds", mostNotes)),
       question.text("query"),
       question.count("perNote", 500),
     ),
   "unlinked-mentions": (reader, question) =>
     unlinkedMentions(reader, {
       objectId: question.text("objectId"),
-      names: question.texts("names"),
+      names: question.texts("names", mostNames),
       limit: question.count("limit", 500),
     }),
-  previews: (reader, question) => {
+  previews: async (reader, question) => {
     const max = question.count("max", 20)
-    const notes = chosenNotes(reader, question.texts("objectIds"))
-    const lines = notes.map(({ id }) => [id, previewLines(reader.store, id, max)])
-    return { previews: Object.fromEntries(lines) }
+    const previews: Record<string, readonly PreviewLine[]> = {}
+    const takeBreak = createBreaks()
+    for (const { id } of chosenNotes(reader, question.texts("objectIds", mostNotes))) {
+      await takeBreak()
+      previews[id] = previewLines(reader.store, id, max)
+    }
+    return { previews }
   },
-  "calendar-content": (reader, question) => ({
-    ids: writtenNotes(reader.store, chosenNotes(reader, question.texts("objectIds"))),
-  }),
+  "calendar-content": async (reader, question) => {
+    const notes = chosenNotes(reader, question.texts("objectIds", mostNotes))
+    return { ids: await writtenNotes(reader.store, notes) }
+  },
   related: (reader, question) =>
     relatedNotes(reader, question.text("objectId"), question.count("limit", 50)),
-  "notes-with-content": reader => ({ objectIds: writtenNotes(reader.store, liveNotesOf(reader)) }),
+  "notes-with-content": async reader => ({
+    objectIds: await writtenNotes(reader.store, liveNotesOf(reader)),
+  }),
 }
+
+/** However many questions an account asks at once, others wait for one of a kind. */
+const turns = createTurns()
 
 export const readRoutes: readonly Route[] = Object.entries(answers).map(([name, answer]) => ({
   method: "POST",
   path: `/api/read/${name}`,
-  handle: async ({ request, store, account }) =>
-    json(await answer({ store, account }, new Question(await readJson(request)))),
+  handle: async ({ request, store, account }) => {
+    const question = new Question(await readJson(request))
+    return json(
+      await turns.take(`${account.id} ${name}`, async () => answer({ store, account }, question)),
+    )
+  },
 }))

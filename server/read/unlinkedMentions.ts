@@ -2,6 +2,7 @@ import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
+import { createBreaks } from "./createBreaks.ts"
 import { liveNotesOf, type Reader } from "./liveNotes.ts"
 import { noteTextsOf } from "./noteTexts.ts"
 import { readContent } from "./readContent.ts"
@@ -25,10 +26,10 @@ const isMentioned = (content: InlineContent, name: string): boolean => {
 }
 
 /** Blocks of other notes that name a note without a link to it, each with the name that it has. */
-export const unlinkedMentions = (
+export const unlinkedMentions = async (
   reader: Reader,
   { objectId, names, limit }: { objectId: string; names: readonly string[]; limit: number },
-): HitsInContext => {
+): Promise<HitsInContext> => {
   const { store } = reader
   // Of two names that overlap the longer is meant.
   const wanted = [...new Set(names)]
@@ -36,8 +37,10 @@ export const unlinkedMentions = (
     .filter(({ text }) => text !== "")
     .sort((a, b) => b.text.length - a.text.length)
   const rows: (BlockHit & { readonly name: string })[] = []
+  const takeBreak = createBreaks()
   for (const note of liveNotesOf(reader)) {
     if (note.id === objectId) continue
+    await takeBreak()
     for (const { id, text } of noteTextsOf(store)(note.id)) {
       const possible = wanted.filter(({ text: name }) => text.includes(name))
       if (possible.length === 0) continue

@@ -479,6 +479,18 @@ test("the link index follows blocks, and is written only where it changes", () =
   expect(refs()).toEqual([])
 })
 
+test("thousands of equal titles, and lines for a merged note, are sorted out in one go", () => {
+  merge(a).upload()
+  const indexes = Array.from({ length: 3000 }, (_, index) => index)
+  for (const index of indexes) b.note(`same${index}`, "Same")
+  for (const index of indexes) b.block(`late${index}`, "note", "late")
+  const outcomes = b.upload()
+  expect(outcomes[0]).not.toHaveProperty("renamedTo")
+  expect(outcomes[2999]?.renamedTo).toBe("Same (3000)")
+  const keys = indexes.map(index => String(read("blocks", `late${index}`)?.sort_key))
+  expect(keys.every((key, index) => index === 0 || key > keys[index - 1]!)).toBe(true)
+}, 10_000)
+
 test("typing changes the note's time and version; a first body leaves the time alone", () => {
   const { version = 0, updated_at: before } = read("objects", "note")!
   a.block("seed", "note", "").commit({ quiet: true }).sync()

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { measureJson } from "../http/jsonSize.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Account } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
@@ -27,6 +28,9 @@ import { AtomicRefusal, createUpload, type Upload } from "./uploadSession.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
+
+/** Of one row. A table of the largest size or a long text in many colours has some thousand. */
+const mostValues = 500_000
 
 const statements = perStore(({ db }) => ({
   earlier: db
@@ -91,7 +95,9 @@ const isKept = ({ status }: Outcome): boolean => status === "applied" || status 
 
 const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] => {
   const { store, outcomes, atomic } = upload
-  const isJson = (text: string) => statements(store).isJson.get(text) === 1
+  const isJson = (text: string) =>
+    (text.length < mostValues || measureJson(mostValues, Infinity).add(Buffer.from(text))) &&
+    statements(store).isJson.get(text) === 1
   ops.forEach((op, index) => {
     const checked = checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)

@@ -1,8 +1,7 @@
 import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { type TitleConflict, titleClashes } from "#model/titles/titleConflicts.ts"
-import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -40,12 +39,17 @@ const toRecord = (row: Row): ObjectRecord => ({
   ...((isSet(row.deleted_at) || isSet(row.purged_at)) && { deletedAt: 1 }),
 })
 
+/** Tags have names of their own: one may be called like a note. */
+const nameKey = (name: string, classId: unknown): string => {
+  const key = titleKey(name)
+  return classId === classIds.tag && key !== "" ? `# ${key}` : key
+}
+
 const keysOf = (row: Row): readonly string[] => {
   if (isSet(row.deleted_at) || isSet(row.purged_at)) return []
   // Few objects have aliases; the others needn't be parsed.
-  if (!String(row.properties).includes('"aliases"')) return [titleKey(String(row.title))]
-  const { title, aliases } = nameKeysOf(toRecord(row))
-  return [title, ...aliases]
+  const aliases = String(row.properties).includes('"aliases"') ? aliasesOf(toRecord(row)) : []
+  return [String(row.title), ...aliases].map(name => nameKey(name, row.class_id))
 }
 
 /** Reads only what changed since the last time, whoever changed it. */
@@ -78,30 +82,61 @@ const isDated = (object: ObjectRecord): boolean =>
   datedClasses.has(object.objectClassId) &&
   (object.properties.date !== undefined || object.properties.period !== undefined)
 
-export const settleTitles = (upload: Upload): void => {
-  const { rows, store, titledBy } = upload
-  if (titledBy.size === 0) return
-  const drafted = new Map<string, Set<string>>()
-  const draftNames = (row: Row): void => {
-    for (const key of keysOf(row)) {
-      const ids = drafted.get(key)
+/** The names in a space as the upload leaves them, each found without looking at the others. */
+const createNames = ({ rows, store }: Upload, spaceId: string) => {
+  const stored = indexOf(store, spaceId)
+  const drafted = {
+    keysOf: new Map<string, readonly string[]>(),
+    idsOf: new Map<string, Set<string>>(),
+  }
+  const note = (row: Row): void => {
+    const keys = keysOf(row)
+    drafted.keysOf.set(row.id, keys)
+    for (const key of keys) {
+      const ids = drafted.idsOf.get(key)
       if (ids) ids.add(row.id)
-      else drafted.set(key, new Set([row.id]))
+      else drafted.idsOf.set(key, new Set([row.id]))
     }
   }
-  for (const { after } of rows.changes("objects")) draftNames(after)
+  for (const { after } of rows.changes("objects")) if (after.space_id === spaceId) note(after)
 
-  const clashesOf = (title: string, object: ObjectRecord, spaceId: string): TitleConflict[] => {
-    const key = titleKey(title)
-    const ids = new Set([
-      ...(indexOf(store, spaceId).idsOf.get(key) ?? []),
-      ...(drafted.get(key) ?? []),
-    ])
-    const others = [...ids].flatMap(id => {
-      const row = rows.read("objects", id)
-      return isObjectThere(row) && row.space_id === spaceId ? [toRecord(row)] : []
-    })
-    return titleClashes(title, object, others)
+  /** Another object that has the name. */
+  const findOther = (
+    name: string,
+    { id, class_id }: Row,
+    isMeant: (id: string) => boolean = () => true,
+  ): string | undefined => {
+    const key = nameKey(name, class_id)
+    if (key === "") return undefined
+    for (const { idsOf } of [stored, drafted]) {
+      for (const other of idsOf.get(key) ?? []) {
+        const keys = drafted.keysOf.get(other) ?? stored.keysOf.get(other)
+        if (other !== id && keys?.includes(key) && isMeant(other)) return other
+      }
+    }
+    return undefined
+  }
+
+  /** The highest number that a title got, below which none is free. */
+  const numbers = new Map<string, number>()
+  const freeTitle = (row: Row, title: string): string => {
+    const key = nameKey(title, row.class_id)
+    let free = title
+    for (let n = numbers.get(key) ?? 1; findOther(free, row) !== undefined; numbers.set(key, n)) {
+      free = `${title} (${++n})`
+    }
+    return free
+  }
+  return { note, findOther, freeTitle }
+}
+
+export const settleTitles = (upload: Upload): void => {
+  const { rows, titledBy } = upload
+  const spaces = new Map<string, ReturnType<typeof createNames>>()
+  const namesOf = (spaceId: string) => {
+    let names = spaces.get(spaceId)
+    if (!names) spaces.set(spaceId, (names = createNames(upload, spaceId)))
+    return names
   }
 
   const settled = new Set<string>()
@@ -111,29 +146,25 @@ export const settleTitles = (upload: Upload): void => {
     if (!isObjectThere(row)) continue
     const object = toRecord(row)
     if (!isLive(object) || isDated(object)) continue
-    const spaceId = String(row.space_id)
+    const names = namesOf(String(row.space_id))
     // Of two equal titles in one upload the first stays.
-    const clash = clashesOf(object.title, object, spaceId).find(
-      ({ objectId }) => settled.has(objectId) || !titledBy.has(objectId),
-    )
-    if (!clash) continue
-    const isTaken = (title: string) => clashesOf(title, object, spaceId).length > 0
+    const isSettled = (other: string) => settled.has(other) || !titledBy.has(other)
+    const clash = names.findOther(object.title, row, isSettled)
+    if (clash === undefined) continue
     let renamed: Row
     if (isNew) {
       if (upload.atomic) refuseLate(upload, index, "name_conflict")
-      const title = uniqueTitle(object.title, isTaken)
-      const properties = JSON.stringify({ ...object.properties, mergeCandidate: clash.objectId })
+      const title = names.freeTitle(row, object.title)
+      const properties = JSON.stringify({ ...object.properties, mergeCandidate: clash })
       renamed = { ...row, title, properties }
       upload.outcomes[index] = { ...upload.outcomes[index]!, renamedTo: title }
     } else {
       refuseLate(upload, index, "name_conflict")
       const old = String(rows.readStored("objects", id)?.title ?? object.title)
-      const isGivenAway = clashesOf(old, object, spaceId).some(other =>
-        titledBy.has(other.objectId),
-      )
-      renamed = { ...row, title: isGivenAway ? uniqueTitle(old, isTaken) : old }
+      const isGivenAway = names.findOther(old, row, other => titledBy.has(other)) !== undefined
+      renamed = { ...row, title: isGivenAway ? names.freeTitle(row, old) : old }
     }
     rows.write("objects", renamed, "server")
-    draftNames(renamed)
+    names.note(renamed)
   }
 }

@@ -92,8 +92,8 @@ const breakCycles = (upload: Upload, moved: readonly string[]): void => {
 /** Finds a new place for blocks whose parent has gone, next to where the parent was. */
 const createAdoption = (upload: Upload) => {
   const { rows } = upload
-  /** The last order key given out in the place of a deleted block. */
-  const lastKeys = new Map<string, string>()
+  /** The last order key given out in the place of a deleted block, and what comes after it there. */
+  const slots = new Map<string, { readonly last: string; readonly next: readonly Row[] }>()
 
   const isBelow = (id: string, ancestorId: string): boolean => {
     for (let at: string | null = id; at !== null; at = parentOf(upload, at)) {
@@ -122,15 +122,17 @@ const createAdoption = (upload: Upload) => {
       parent_id: parent?.id ?? null,
     }
     if (!slot) return { ...block, ...place }
-    const siblings = parent
-      ? childrenOf(rows, parent.id)
-      : topLevelOf(rows, String(home.object_id), home.part)
-    const key = keyAfter(
-      lastKeys.get(slot.id) ?? String(slot.sort_key),
-      siblings.filter(sibling => sibling.id !== block.id),
-    )
-    lastKeys.set(slot.id, key)
-    return { ...block, ...place, sort_key: key }
+    let { last, next } = slots.get(slot.id) ?? { last: String(slot.sort_key), next: null }
+    if (!next) {
+      const siblings = parent
+        ? childrenOf(rows, parent.id)
+        : topLevelOf(rows, String(home.object_id), home.part)
+      const after = siblings.find(({ id, sort_key }) => id !== block.id && String(sort_key) > last)
+      next = after ? [after] : []
+    }
+    last = keyAfter(last, next)
+    slots.set(slot.id, { last, next })
+    return { ...block, ...place, sort_key: last }
   }
 }
 

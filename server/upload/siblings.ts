@@ -35,7 +35,16 @@ export const keyAfter = (lower: string | null, siblings: readonly Row[]): string
   return keyBetween(lower, upper ? String(upper.sort_key) : null) ?? lower ?? "a0"
 }
 
+/** The keys that were given out last, so that a thousand blocks don't each look for the end. */
+const endKeys = new WeakMap<RowDraft, Map<string, string>>()
+
+/** A key below everything at the top of a part, and below those given out before. */
 export const keyAtEnd = (rows: RowDraft, objectId: string, part: SqlValue | undefined): string => {
-  const last = topLevelOf(rows, objectId, part).at(-1)
-  return keyAfter(last ? String(last.sort_key) : null, [])
+  let keys = endKeys.get(rows)
+  if (!keys) endKeys.set(rows, (keys = new Map()))
+  const place = `${normalizePart(part)} ${objectId}`
+  const last = keys.get(place) ?? topLevelOf(rows, objectId, part).at(-1)?.sort_key
+  const key = keyAfter(last === undefined ? null : String(last), [])
+  keys.set(place, key)
+  return key
 }

@@ -61,11 +61,16 @@ export class MalformedUpload extends Error {
   override name = "MalformedUpload"
 }
 
+const mostOps = 100_000
+
 export const readUploadRequest = (body: unknown): UploadRequest => {
   if (!isRecord(body) || typeof body.operationId !== "string" || body.operationId === "") {
     throw new MalformedUpload("The upload has no operationId")
   }
   if (!Array.isArray(body.ops)) throw new MalformedUpload("The upload has no list of operations")
+  if (body.ops.length > mostOps) {
+    throw new MalformedUpload(`The upload has more than ${mostOps} operations`)
+  }
   return {
     operationId: body.operationId,
     ops: body.ops,
