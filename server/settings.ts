@@ -7,13 +7,14 @@ export const fail = (message: string): never => {
 }
 
 const readOptions = () => {
-  const { PORT, DATA_DIR, HOST } = process.env
+  const { PORT, DATA_DIR, HOST, PUBLIC_HOST } = process.env
   try {
     return parseArgs({
       options: {
         port: { type: "string", default: PORT || "4310" },
         "data-dir": { type: "string", default: DATA_DIR || "./data" },
         host: { type: "string", default: HOST || "127.0.0.1" },
+        "public-host": { type: "string", default: PUBLIC_HOST || "" },
       },
     }).values
   } catch (error) {
@@ -23,8 +24,9 @@ const readOptions = () => {
 
 /** From the command line, else from the environment. */
 export const readSettings = () => {
-  const { port: text, "data-dir": dataDir, host } = readOptions()
+  const { port: text, "data-dir": dataDir, host, "public-host": names } = readOptions()
   const port = Number(text)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Not a port: ${text}`)
-  return { port, dataDir, host }
+  const publicHosts = names.split(",").map(name => name.trim())
+  return { port, dataDir, host, publicHosts }
 }

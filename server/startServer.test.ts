@@ -18,7 +18,13 @@ beforeAll(async () => {
   writeFileSync(join(appDir, "version.json"), "{}")
   writeFileSync(join(appDir, "assets", "client-1a2b.wasm"), "wasm")
   writeFileSync(join(folder, "secret.txt"), "secret")
-  server = await startServer({ dataDir: join(folder, "data"), port: 0, appDir, minBuild: 800 })
+  server = await startServer({
+    dataDir: join(folder, "data"),
+    port: 0,
+    appDir,
+    minBuild: 800,
+    publicHosts: ["Notes.example"],
+  })
 })
 
 afterAll(async () => {
@@ -125,10 +131,10 @@ test("the application's files have their types, and a missing one is missing", a
 })
 
 /** A request line as it stands: `fetch` would tidy the path up. */
-const rawStatus = (path: string) =>
+const rawStatus = (path: string, host = "localhost") =>
   new Promise<string>((resolve, reject) => {
     const socket = connect(server.port, "127.0.0.1", () =>
-      socket.write(`GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`),
+      socket.write(`GET ${path} HTTP/1.1\r\nHost: ${host}\r\nConnection: close\r\n\r\n`),
     )
     let text = ""
     socket.on("data", data => (text += data))
@@ -149,6 +155,18 @@ test.each([
   const answer = await rawStatus(path)
   expect(answer).toMatch(/^HTTP\/1.1 404/)
   expect(answer).not.toContain("secret")
+})
+
+test.each([
+  ["//", "localhost", 400],
+  ["/app/", "evil.example", 421],
+  ["/app/", "evil.example:4310", 421],
+  ["/app/", "127.0.0.1.evil.example", 421],
+  ["/app/", "", 421],
+  ["/app/", "notes.example", 200],
+  ["/app/", "[::1]:4310", 200],
+])("%s at the host %j answers %i", async (path, host, status) => {
+  expect(await rawStatus(path, host)).toMatch(`HTTP/1.1 ${status}`)
 })
 
 test("garbage on the sync socket closes that socket only", async () => {
@@ -182,5 +200,9 @@ test("only a valid token opens a stream", async () => {
   const reader = answer.body!.getReader()
   const line = new TextDecoder().decode((await reader.read()).value)
   expect(JSON.parse(line.split("\n")[0]!)).toHaveProperty("checkpoint")
-  await reader.cancel()
+
+  // Signing out ends what runs, and the token with it.
+  await ask("/api/auth/logout", { method: "POST", headers: { cookie } })
+  while (!(await reader.read()).done);
+  expect((await stream(credentials.token)).status).toBe(401)
 })

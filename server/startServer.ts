@@ -10,6 +10,7 @@ import {
   redirect,
   sendReply,
 } from "./http/exchange.ts"
+import { isOwnHost } from "./http/hostNames.ts"
 import { createRouter, type Route } from "./http/router.ts"
 import { isForeign, sessionOf } from "./http/sessionCookie.ts"
 import { serveStatic } from "./http/staticFiles.ts"
@@ -30,6 +31,8 @@ export interface ServerOptions extends SyncOptions {
   readonly port?: number
   /** Only this machine can reach the server unless another address is given. */
   readonly host?: string
+  /** Names under which people reach the server, beside its address and `localhost`. */
+  readonly publicHosts?: readonly string[]
   /** The built application. */
   readonly appDir?: string
   /** Serves the application in some other way than from `appDir`. */
@@ -49,6 +52,12 @@ export interface RunningServer {
   readonly store: Store
   close(): Promise<void>
 }
+
+const unknownHost = new HttpError({
+  status: 421,
+  headers: { "Content-Type": "text/plain; charset=utf-8" },
+  body: "morvi-os doesn't go by this name. Name it in the setting PUBLIC_HOST.\n",
+})
 
 const toApp = (): Reply => redirect("/app/")
 
@@ -81,6 +90,7 @@ const startUpkeep = (store: Store): (() => void) => {
 
 export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
   const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
+  const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => serveStatic(resolve(appDir), "/app/") } = options
   const { intercept = (_request, next) => next() } = options
   const store = openStore(options.dataDir)
@@ -121,7 +131,10 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     response.setHeader("Content-Security-Policy", "frame-ancestors 'none'")
     response.setHeader("X-Frame-Options", "DENY")
     try {
-      const url = new URL(request.url ?? "/", "http://local")
+      if (!isOwnHost(request.headers.host, names)) throw unknownHost
+      const { url: path = "/" } = request
+      if (!URL.canParse(path, "http://local")) throw failure(400, "invalid_path")
+      const url = new URL(path, "http://local")
       const reply = await intercept(request, () => answer({ request, response, url, store, sync }))
       if (reply) sendReply(response, reply)
     } catch (error) {
@@ -135,7 +148,8 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     }
   })
   server.on("upgrade", (request, socket, head) => {
-    if (request.url === "/sync-service/sync/stream") sync.upgrade(request, socket, head)
+    if (!isOwnHost(request.headers.host, names)) socket.destroy()
+    else if (request.url === "/sync-service/sync/stream") sync.upgrade(request, socket, head)
     // Otherwise whoever serves the application may have sockets of their own.
     else if (!options.serveApp) socket.destroy()
   })

@@ -5,6 +5,7 @@ import {
   createAccount,
   endSession,
   nameKey,
+  sessionIdOf,
   signIn,
   startSession,
 } from "../store/accounts.ts"
@@ -130,7 +131,7 @@ export const accountRoutes: readonly Route[] = [
     path: "/api/auth/powersync/token",
     handle: ({ request, account, sync }) =>
       json({
-        token: sync.tokens.issue(account.id),
+        token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
       }),
   },

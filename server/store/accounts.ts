@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import type { Store } from "./openStore.ts"
+import { perStore } from "./perStore.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** Who is signed in. `id` is also the id of the account's `users` row. */
@@ -107,6 +108,9 @@ const dayMs = 86_400_000
 
 const tokenHash = (token: string): Buffer => createHash("sha256").update(token).digest()
 
+/** Names a session without giving it away. */
+export const sessionIdOf = (token: string): string => tokenHash(token).toString("base64url")
+
 /** Returns the secret that the browser keeps in its cookie; only its hash is stored. */
 export const startSession = (store: Store, accountId: string, now = Date.now()): string => {
   const token = randomBytes(32).toString("base64url")
@@ -137,8 +141,22 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
   return { id: found.id, name: found.name }
 }
 
+const endings = perStore(() => new Map<string, AbortController>())
+
 export const endSession = (store: Store, token: string): void => {
   store.db.prepare("DELETE FROM sessions WHERE token_hash = ?").run(tokenHash(token))
+  const id = sessionIdOf(token)
+  endings(store).get(id)?.abort()
+  endings(store).delete(id)
+}
+
+/** Tells whatever runs for a session that it has ended; null when it has already. */
+export const endOfSession = (store: Store, sessionId: string): AbortSignal | null => {
+  const hash = Buffer.from(sessionId, "base64url")
+  if (!store.db.prepare("SELECT 1 FROM sessions WHERE token_hash = ?").get(hash)) return null
+  let ending = endings(store).get(sessionId)
+  if (!ending) endings(store).set(sessionId, (ending = new AbortController()))
+  return ending.signal
 }
 
 /** The spaces that a user may read and write. */

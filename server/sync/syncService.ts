@@ -49,8 +49,10 @@ export const createSyncService = (
     writeCheckpoints,
     keepAliveMs,
   }
-  const lines: SyncService["lines"] = (grant, request, signal) =>
-    syncLines(sources, grant, parseSyncRequest(request), signal)
+  const lines: SyncService["lines"] = (grant, request, signal) => {
+    const ends = grant.signedOut ? AbortSignal.any([signal, grant.signedOut]) : signal
+    return syncLines(sources, grant, parseSyncRequest(request), ends)
+  }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: maxRequestBytes })
   sockets.on("connection", socket =>

@@ -1,10 +1,12 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
+import { endOfSession } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 
 /** What a device shows to the sync service instead of its session cookie. */
 export interface SyncTokens {
-  issue(userId: string, now?: number): string
-  /** Null for a token that is forged, damaged or past its time. */
+  /** The token is good for as long as the session is. */
+  issue(userId: string, sessionId: string, now?: number): string
+  /** Null for a token that is forged, damaged, past its time or from before the user signed out. */
   verify(token: string, now?: number): SyncGrant | null
 }
 
@@ -12,6 +14,12 @@ export interface SyncGrant {
   readonly userId: string
   /** Epoch ms. */
   readonly expiresAt: number
+  /** Aborts when the user signs out. */
+  readonly signedOut?: AbortSignal
+}
+
+interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {
+  readonly sessionId: string
 }
 
 /** The key lives in the database, so that tokens stay good over a restart. */
@@ -30,9 +38,9 @@ export const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens =
   const key = signingKey(store)
   const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
   return {
-    issue: (userId, now = Date.now()) => {
-      const grant: SyncGrant = { userId, expiresAt: now + lifetimeMs }
-      const claims = Buffer.from(JSON.stringify(grant)).toString("base64url")
+    issue: (userId, sessionId, now = Date.now()) => {
+      const content: Claims = { userId, sessionId, expiresAt: now + lifetimeMs }
+      const claims = Buffer.from(JSON.stringify(content)).toString("base64url")
       return `${claims}.${sign(claims).toString("base64url")}`
     },
     verify: (token, now = Date.now()) => {
@@ -40,8 +48,10 @@ export const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens =
       const given = Buffer.from(signature, "base64url")
       const expected = sign(claims)
       if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
-      const grant = JSON.parse(Buffer.from(claims, "base64url").toString()) as SyncGrant
-      return grant.expiresAt > now ? grant : null
+      const content = JSON.parse(Buffer.from(claims, "base64url").toString()) as Claims
+      const { userId, sessionId = "", expiresAt } = content
+      const signedOut = expiresAt > now ? endOfSession(store, sessionId) : null
+      return signedOut && { userId, expiresAt, signedOut }
     },
   }
 }

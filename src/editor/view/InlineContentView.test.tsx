@@ -1,5 +1,5 @@
 import { renderToStaticMarkup } from "react-dom/server"
-import { beforeEach, expect, test } from "vitest"
+import { beforeEach, expect, test, vi } from "vitest"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -7,6 +7,7 @@ import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setObjects, setRefBlocks } from "#model/store/outlineStore.ts"
 import { InlineContentView } from "./InlineContentView.tsx"
+import { loadMathTypesetter } from "./mathTypesetter.tsx"
 
 const text = (value: string, ...marks: InlineMark[]): InlineNode => ({
   type: "text",
@@ -90,4 +91,11 @@ test("time stamps are buttons, but not in code and links", () => {
   expect(draw(content, () => {}).match(/<button[^>]*>[^<]*/g)).toEqual([
     expect.stringMatching(/>1:05$/),
   ])
+})
+
+test("a formula can't cover its note", async () => {
+  vi.stubGlobal("document", { addEventListener: () => {}, compatMode: "CSS1Compat" })
+  await loadMathTypesetter()
+  const widths = draw([text("$\\rule{9999em}{9999em}$")]).match(/(?<=width:)[\d.]+(?=em)/g)
+  expect(widths?.map(Number)).toEqual([100, 100])
 })

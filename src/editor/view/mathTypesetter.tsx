@@ -63,6 +63,8 @@ const typeset = (katex: Typesetter, tex: string, display: boolean): Typeset => {
     throwOnError: true,
     strict: "ignore",
     trust: false,
+    // In em: a stroke wider than any page would cover the note.
+    maxSize: 100,
   } as const
   try {
     return { html: katex.renderToString(tex, options) }
