@@ -173,14 +173,15 @@ const moveToPart = async (user: User) => {
   user.act("moves to another part", step, "keepsText")
 }
 
-const specOf = (tree: BlockTree, id: string): BlockSpec => {
+const specOf = (tree: BlockTree, id: string, withIds: boolean): BlockSpec => {
   const { content, kind, props, collapsed } = tree.blocks.get(id)!
   return {
+    ...(withIds && { id }),
     content,
     collapsed,
     ...(kind && { kind }),
     ...(props && { props }),
-    children: childrenOf(tree, id).map(child => specOf(tree, child)),
+    children: childrenOf(tree, id).map(child => specOf(tree, child, withIds)),
   }
 }
 
@@ -195,9 +196,11 @@ const cutAndPaste = async (user: User) => {
   const objectId = user.random.pick(targets.sort())
   const [afterId] = trees.get(objectId)!.blocks.keys()
   if (!afterId) return
-  const blocks = [specOf(place.tree, place.id)]
   const step = () => {
     if (!dispatch(user, { type: "delete", ids: [place.id] }, place.pane)) return
+    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too.
+    const isNowhere = ![...stateOf(user).trees.values()].some(tree => tree.blocks.has(place.id))
+    const blocks = [specOf(place.tree, place.id, isNowhere)]
     dispatch(user, { type: "insertAfter", afterId, blocks }, { objectId })
   }
   user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")

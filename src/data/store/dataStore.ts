@@ -191,10 +191,8 @@ export const dataStore = Object.fromEntries(
 
 /** Writes what a closed page has left, and what has not changed since. */
 export const writeLeft = async (left: LeftWrite): Promise<void> => {
-  const operation = Object.hasOwn(operations, left.name)
-    ? operations[left.name as keyof Operations]
-    : null
-  if (operation) await makeUpFor(operation, left)
+  if (!Object.hasOwn(operations, left.name)) throw new TypeError(`no operation ${left.name}`)
+  await makeUpFor(operations[left.name as keyof Operations], left)
 }
 
 /** Plain statements in the order of all other operations. */
