@@ -395,7 +395,17 @@ test("no step takes away or doubles a line that lives in another note by now", (
     expect([order(), order("other")]).toEqual(["a b c table", "x d"])
     setState({ undoStack, redoStack })
   }
-  for (let steps = 0; steps < 3; steps++) undo()
+  // Between the two steps, either can still bring the line back.
+  for (let steps = 0; steps < 2; steps++) undo()
+  expect([order(), order("other")]).toEqual(["a b c table", "x"])
+  const { undoStack, redoStack } = getState()
+  dropHistory(["note"])
+  redo()
+  expect(order("other")).toBe("x d")
+  undo()
+  setState({ undoStack, redoStack })
+  dropHistory(["other"])
+  undo()
   expect([order(), order("other")]).toEqual(["a b c d table", "x"])
 
   // Another device has moved the line, which this one deletes.

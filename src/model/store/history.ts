@@ -146,22 +146,28 @@ const comingOrGoing = (entry: HistoryEntry): string[] =>
     patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
   )
 
-/**
- * The objects, and all between which blocks went to or from them. Of two steps that moved a block, one
- * without the other would double it or take it away for good.
- */
-export const withMovePartners = (
-  { undoStack, redoStack }: Stacks,
-  objectIds: Iterable<string>,
-): ReadonlySet<string> => {
+/** For each block that went from object to object in these steps: the objects. */
+const movesIn = (stack: readonly HistoryEntry[]): ReadonlySet<string>[] => {
   const objectsOfBlock = new Map<string, Set<string>>()
-  for (const entry of [...undoStack, ...redoStack]) {
+  for (const entry of stack) {
     for (const id of comingOrGoing(entry)) {
       const objects = objectsOfBlock.get(id) ?? new Set()
       objectsOfBlock.set(id, objects.add(entry.objectId))
     }
   }
-  const moves = [...objectsOfBlock.values()].filter(objects => objects.size > 1)
+  return [...objectsOfBlock.values()].filter(objects => objects.size > 1)
+}
+
+/**
+ * The objects, and all between which blocks went to or from them. Of the two steps that moved a block,
+ * one without the other would double it or take it away for good, unless only one of them is undone:
+ * then each can still bring it back.
+ */
+export const withMovePartners = (
+  { undoStack, redoStack }: Stacks,
+  objectIds: Iterable<string>,
+): ReadonlySet<string> => {
+  const moves = [...movesIn(undoStack), ...movesIn(redoStack)]
   const found = new Set(objectIds)
   // A set that grows while it is gone through is gone through to its new end.
   for (const id of found) {
