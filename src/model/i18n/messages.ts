@@ -72,6 +72,7 @@ import { openDbFailedTexts } from "./texts/openDbFailed.ts"
 import { partsTexts } from "./texts/parts.ts"
 import { partTabsTexts } from "./texts/partTabs.ts"
 import { pendingTexts } from "./texts/pending.ts"
+import { pickerTexts } from "./texts/picker.ts"
 import { printTexts } from "./texts/print.ts"
 import { propertiesTexts } from "./texts/properties.ts"
 import { propertyListTexts } from "./texts/propertyList.ts"
@@ -200,6 +201,7 @@ export const messages = {
   ...partTabsTexts,
   ...partsTexts,
   ...pendingTexts,
+  ...pickerTexts,
   ...printTexts,
   ...propertiesTexts,
   ...propertyListTexts,

@@ -7,7 +7,7 @@ import { type CoverValue, readCover } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
-import { CollapsedMeta } from "../properties/CollapsedMeta.tsx"
+import { PropertyArea } from "../properties/PropertyArea.tsx"
 import { ArticleBand, ArticleTile } from "./ArticleBanner.tsx"
 import "./header.css"
 import { IconArea } from "./IconArea.tsx"
@@ -59,7 +59,7 @@ export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) 
           />
           {hasBand && navigation}
           {renderPageSlots("banners", context, { object })}
-          <CollapsedMeta object={object} />
+          <PropertyArea object={object} context={context} />
         </header>
       </Fragment>
     </>

@@ -1,23 +1,57 @@
+import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { canMerge } from "#model/snapshots/mergePlan.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 
+interface NameConflictsProps {
+  readonly conflicts: readonly TitleConflict[]
+  /** The object being named, which may be merged with the one that has the name. */
+  readonly sourceId?: string
+  /** A merge goes into the object being named. */
+  readonly keepSelf?: boolean
+}
+
 /** What stands in the way of a name. The object that has it opens beside the one being named. */
-export const NameConflicts = ({ conflicts }: { readonly conflicts: readonly TitleConflict[] }) => (
-  <ul data-name-conflicts="" className="grid gap-0.5">
-    {conflicts.map(({ kind, name, objectId, title }) => (
-      <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
-        {translate(`nameConflicts.${kind}`, { name, title })}
-        {(kind === "title" || kind === "alias") && (
-          <button
-            type="button"
-            className="font-medium underline underline-offset-4"
-            onClick={() => openInPanel(objectId)}
-          >
-            {translate("nameConflicts.view")}
-          </button>
-        )}
-      </li>
-    ))}
-  </ul>
-)
+export const NameConflicts = ({ conflicts, sourceId, keepSelf = false }: NameConflictsProps) => {
+  const { objects } = outlineStore.getState()
+  const source = sourceId ? objects.get(sourceId) : undefined
+  const mergeWith = (otherId: string) => {
+    const other = objects.get(otherId)
+    if (!source || !other || other === source) return null
+    if (!canMerge(source, other)) return <span>{translate("merge.sameType")}</span>
+    const [from, into] = keepSelf ? [other, source] : [source, other]
+    return (
+      <button
+        type="button"
+        className="font-medium underline underline-offset-4"
+        onClick={() => openObjectMerge(from.id, into.id)}
+      >
+        {translate("merge.open")}
+      </button>
+    )
+  }
+  if (!conflicts.length) return null
+  return (
+    <ul role="alert" data-name-conflicts="" className="grid gap-0.5">
+      {conflicts.map(({ kind, name, objectId, title }) => (
+        <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
+          {translate(`nameConflicts.${kind}`, { name, title })}
+          {(kind === "title" || kind === "alias") && (
+            <>
+              <button
+                type="button"
+                className="font-medium underline underline-offset-4"
+                onClick={() => openInPanel(objectId)}
+              >
+                {translate("nameConflicts.view")}
+              </button>
+              {mergeWith(objectId)}
+            </>
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}

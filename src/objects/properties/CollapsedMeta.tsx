@@ -1,67 +1,79 @@
-import type { ReactNode } from "react"
-import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
-import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+/** What an object is, in one quiet line under its title. */
+import { ChevronDown, RefreshCw } from "lucide-react"
+import { Fragment, type ReactNode } from "react"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { setPropertiesToggled } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { visibleProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { linkedIdsOf } from "#model/objects/propertyValues.ts"
-import { templateKeyOf } from "#model/objects/templateKeys.ts"
+import { isLabelProperty } from "#model/objects/propertyKinds.ts"
+import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { aliasesOf } from "#model/titles/objectNames.ts"
-import { classNames } from "#shared/lib/classNames.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { TagChip } from "../links/Tags.tsx"
+import { ClassLabel } from "./ClassLabel.tsx"
+import { LabelValue } from "./LabelValue.tsx"
 import { DayPeriodInline } from "./PeriodButtons.tsx"
 
-const TagLinks = ({ ids }: { readonly ids: readonly string[] }): ReactNode => {
-  const objects = useOutlineStore(state => state.objects)
-  const tags = ids.flatMap(id => {
-    const tag = objects.get(id)
-    return tag && isLive(tag) ? [tag] : []
-  })
-  return tags.map(({ id, title }) => (
-    <ObjectLink
-      key={id}
-      objectId={id}
-      className="text-type-tag-text underline-offset-4 hover:underline"
-    >
-      <span className="opacity-55">#</span>
-      {title}
-    </ObjectLink>
-  ))
-}
-
-/** What an object is, in one quiet line under its title. */
 export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
-  const language = useLanguage()
-  const { objectClassId: classId, properties } = object
+  const objects = useOutlineStore(state => state.objects)
+  const { properties } = object
   const day = dayOfNote(object)
-  const aliases = aliasesOf(object)
+  const visible = visibleProperties(object)
+  const shows = (kind: string) => visible.some(property => property.kind === kind)
+  const labels = visible
+    .filter(isLabelProperty)
+    .filter(property => selectedOptions(properties, property).length)
+  const tags = shows("tags")
+    ? linkedIdsOf(properties, { id: "tags" }).filter(id => {
+        const tag = objects.get(id)
+        return tag && isLive(tag)
+      })
+    : []
+  const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
+  const segments: Record<string, ReactNode> = {
+    type: (
+      <>
+        <ClassLabel object={object} outlined />
+        {labels.map(property => (
+          <LabelValue key={property.id} plain object={object} property={property} />
+        ))}
+      </>
+    ),
+    day: day && <DayPeriodInline date={day} />,
+    tags: tags.length > 0 && tags.map(id => <TagChip key={id} id={id} />),
+    iterations: iterations > 0 && (
+      <span className="inline-flex items-center gap-1.5">
+        <RefreshCw aria-hidden className="size-3.5" />
+        {translate("propertyList.iterations", { count: iterations })}
+      </span>
+    ),
+  }
   return (
     <div
       data-meta=""
       data-collapsed=""
-      className="flex flex-wrap items-center gap-x-3.5 gap-y-1 text-compact text-muted-foreground"
+      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground"
     >
-      {day ? (
-        <DayPeriodInline date={day} />
-      ) : (
-        <span className="inline-flex items-center gap-1.5">
-          <ClassIcon
-            classId={classId}
-            className={classNames("size-3.5", classIconColor(classId))}
-          />
-          {classLabelWithUnit(templateKeyOf(classId, properties), language)}
-        </span>
-      )}
-      {aliases.length > 0 && (
-        <span>
-          {translate("objectHeader.alsoKnownAs", {
-            names: aliases.join(language === "en" ? ", " : "、"),
-          })}
-        </span>
-      )}
-      <TagLinks ids={linkedIdsOf(properties, { id: "tags" })} />
+      {Object.entries(segments)
+        .filter(([, content]) => content)
+        .map(([name, content], index) => (
+          <Fragment key={name}>
+            {index > 0 && <span aria-hidden className="h-3 w-px bg-border" />}
+            {content}
+          </Fragment>
+        ))}
+      <IconButton
+        size="sm"
+        label={translate("propertyList.expand")}
+        keys={shortcutHint("pageProps")}
+        aria-expanded={false}
+        onClick={() => setPropertiesToggled(object.id, false)}
+        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+      >
+        <ChevronDown aria-hidden className="size-3.5" />
+      </IconButton>
     </div>
   )
 }

@@ -15,6 +15,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { PropertyRow } from "./PropertyGrid.tsx"
 
 export interface PeriodItem {
   readonly key: PeriodUnit
@@ -80,6 +81,18 @@ export const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProp
     </HintTooltip>
   )
 }
+
+export const DayPeriodRows = ({ date }: { readonly date: string }) =>
+  usePeriodItems(date).map(item => (
+    <PropertyRow
+      key={item.key}
+      name={translate(`propertyList.${item.key}`)}
+      icon={item.icon}
+      property={`period-${item.key}`}
+    >
+      <PeriodButton item={item} />
+    </PropertyRow>
+  ))
 
 export const DayPeriodInline = ({ date }: { readonly date: string }) => {
   useLanguage()

@@ -8,7 +8,7 @@ export const appSidebarTexts = {
   "appSidebar.allObjects": ["全部笔记", "全部筆記", "All notes"],
   "appSidebar.search": ["搜索", "搜尋", "Search"],
   "appSidebar.journal": ["日志", "日誌", "Journal"],
-  "appSidebar.type": ["类型", "類型", "Types"],
+  "appSidebar.type": ["类型", "類型", "Type"],
   "appSidebar.favorites": ["收藏", "收藏", "Favorites"],
   "appSidebar.moreTypes": ["还有 {{n}} 种", "還有 {{n}} 種", "{{n}} more"],
   "appSidebar.newNote": ["新建笔记", "新增筆記", "New note"],

@@ -5,4 +5,5 @@ export const commonTexts = {
   "common.retry": ["重试", "重試", "Retry"],
   "common.notifications": ["通知", "通知", "Notifications"],
   "common.copyFailed": ["复制失败", "複製失敗", "Couldn’t copy"],
+  "common.loading": ["正在加载…", "正在載入…", "Loading…"],
 } as const satisfies TextTable

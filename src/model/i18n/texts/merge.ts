@@ -23,4 +23,10 @@ export const mergeTexts = {
     "還有內容沒有儲存，請等儲存完成後再合併",
     "Not everything is saved yet. Merge once it is.",
   ],
+  "merge.open": ["合并", "合併", "Merge"],
+  "merge.sameType": [
+    "类型不同，不能合并",
+    "類型不同，不能合併",
+    "They are of different types and can’t be merged",
+  ],
 } as const satisfies TextTable

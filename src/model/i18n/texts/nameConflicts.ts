@@ -22,4 +22,5 @@ export const nameConflictsTexts = {
     "“{{name}}” already is the title.",
   ],
   "nameConflicts.view": ["查看", "查看", "View"],
+  "nameConflicts.warning": ["名称冲突", "名稱衝突", "Name already taken"],
 } as const satisfies TextTable

@@ -14,4 +14,22 @@ export const objectTypesTexts = {
   "objectTypes.always": ["始终显示", "一律顯示", "Always show"],
   "objectTypes.hideEmpty": ["为空时隐藏", "空白時隱藏", "Hide when empty"],
   "objectTypes.hidden": ["隐藏", "隱藏", "Hide"],
+  "objectTypes.typeSettings": ["类型设置", "類型設定", "Type settings"],
+  "objectTypes.moreProperties": [
+    "还有 {{count}} 个属性",
+    "還有 {{count}} 個屬性",
+    "{{formattedCount}} more",
+  ],
+  "objectTypes.showLess": ["收起", "收合", "Show less"],
+  "objectTypes.dragProperty": ["拖动“{{name}}”", "拖曳「{{name}}」", "Move “{{name}}”"],
+  "objectTypes.notANumber": ["这不是数字", "這不是數字", "That isn’t a number"],
+  "objectTypes.invalidUrl": [
+    "网址须以 http:// 或 https:// 开头",
+    "網址須以 http:// 或 https:// 開頭",
+    "An address begins with http:// or https://",
+  ],
+  "objectTypes.noOptionsYet": ["还没有选项", "還沒有選項", "No options yet"],
+  "objectTypes.searchOption": ["搜索或新建选项", "搜尋或新增選項", "Search or add an option"],
+  "objectTypes.noMatchingOption": ["没有匹配的选项", "沒有符合的選項", "No such option"],
+  "objectTypes.createOption": ["新建“{{name}}”", "新增「{{name}}」", "Create “{{name}}”"],
 } as const satisfies TextTable

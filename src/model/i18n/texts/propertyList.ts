@@ -9,4 +9,12 @@ export const propertyListTexts = {
   "propertyList.createPeriod": ["新建 {{name}}", "新增 {{name}}", "Create {{name}}"],
   "propertyList.empty": ["—", "—", "—"],
   "propertyList.clear": ["清除", "清除", "Clear"],
+  "propertyList.select": ["选择", "選擇", "Select"],
+  "propertyList.collapse": ["收起属性", "收合屬性", "Collapse properties"],
+  "propertyList.expand": ["展开属性", "展開屬性", "Expand properties"],
+  "propertyList.iterations": [
+    "迭代 {{count}} 次",
+    "迭代 {{count}} 次",
+    "{{formattedCount}}× revisited",
+  ],
 } as const satisfies TextTable

@@ -1,0 +1,161 @@
+/** The other names of an object. */
+import { TriangleAlert, X } from "lucide-react"
+import { useRef, useState } from "react"
+import { liveObjects } from "#data/objects/findObjects.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
+import {
+  aliasEditConflicts,
+  type TitleConflict,
+  titleClashes,
+} from "#model/titles/titleConflicts.ts"
+import { AddValueButton } from "../properties/PropertyGrid.tsx"
+import { AliasInput } from "./AliasInput.tsx"
+import { editAliasList } from "./aliasList.ts"
+import { NameConflicts } from "./NameConflicts.tsx"
+
+interface Edit {
+  /** Null for a new one. */
+  readonly alias: string | null
+  /** Each edit begins with a field of its own. */
+  readonly count: number
+}
+
+type SaveResult = "saved" | "conflicts" | "aliasChanged" | "aliasSaveFailed"
+
+export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
+  const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  const objects = useOutlineStore(state => state.objects)
+  const [edit, setEdit] = useState<Edit | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const [error, setError] = useState<"aliasChanged" | "aliasSaveFailed" | null>(null)
+  const [rejected, setRejected] = useState<readonly TitleConflict[]>([])
+  const addButton = useRef<HTMLButtonElement>(null)
+  if (!object) return null
+  const aliases = aliasesOf(object)
+  const standing = new Map(
+    aliases.map(alias => [alias, titleClashes(alias, object, objects.values())]),
+  )
+
+  const begin = (alias: string | null) => {
+    setError(null)
+    setRejected([])
+    setEdit({ alias, count: (edit?.count ?? 0) + 1 })
+  }
+  /** Where the focused element has just gone, the keyboard goes on at the add button. */
+  const keepKeyboard = () =>
+    requestAnimationFrame(() => {
+      if (document.activeElement === document.body) addButton.current?.focus()
+    })
+  const save = async (alias: string | null, text: string): Promise<SaveResult> => {
+    const now = outlineStore.getState().objects.get(objectId)
+    if (!now) return "saved"
+    const before = aliasesOf(now)
+    const next = editAliasList(before, alias, text)
+    if (!next) return "aliasChanged"
+    if (next.length === before.length && next.every((name, index) => name === before[index])) {
+      return "saved"
+    }
+    let conflicts: readonly TitleConflict[] = []
+    setSaving(true)
+    const isWritten = await updateObjectFields(
+      objectId,
+      { properties: { aliases: next.length ? next : undefined } },
+      found => {
+        conflicts = found
+      },
+    )
+    setSaving(false)
+    setRejected(conflicts)
+    if (conflicts.length) return "conflicts"
+    return isWritten ? "saved" : "aliasSaveFailed"
+  }
+  const finish = async (alias: string | null, text: string | null, byKey: boolean) => {
+    if (text !== null) {
+      if (aliasEditConflicts(object, alias, text, liveObjects()).length) return false
+      const result = await save(alias, text)
+      if (result === "conflicts") return false
+      setError(result === "saved" ? null : result)
+    }
+    setEdit(null)
+    if (byKey) keepKeyboard()
+    return true
+  }
+  const remove = async (alias: string) => {
+    const result = await save(alias, "")
+    setError(result === "aliasChanged" || result === "aliasSaveFailed" ? result : null)
+    keepKeyboard()
+  }
+
+  const input = edit && (
+    <AliasInput
+      key={edit.count}
+      objectId={objectId}
+      initial={edit.alias ?? ""}
+      onFinish={(text, byKey) => finish(edit.alias, text, byKey)}
+      validate={text => aliasEditConflicts(object, edit.alias, text, objects.values())}
+      rejected={rejected}
+      onEdit={() => rejected.length && setRejected([])}
+    />
+  )
+  const isInPlace = edit?.alias != null && aliases.includes(edit.alias)
+  const conflicts = [...standing.values()].flat()
+  return (
+    <div data-aliases="" className="flex min-w-0 flex-1 flex-wrap items-center gap-1">
+      {aliases.map(alias =>
+        alias === edit?.alias ? (
+          <span key={alias} className="contents">
+            {input}
+          </span>
+        ) : (
+          <span key={alias} className="value-chip">
+            {standing.get(alias)!.length > 0 && (
+              <TriangleAlert
+                aria-label={translate("nameConflicts.warning")}
+                className="size-3 flex-none text-warning"
+              />
+            )}
+            <button
+              type="button"
+              disabled={isSaving}
+              aria-label={translate("objectHeader.editAlias", { value: alias })}
+              onClick={() => begin(alias)}
+            >
+              {alias}
+            </button>
+            <button
+              type="button"
+              disabled={isSaving}
+              data-remove=""
+              aria-label={translate("objectHeader.removeAlias", { value: alias })}
+              onClick={() => void remove(alias)}
+            >
+              <X aria-hidden />
+            </button>
+          </span>
+        ),
+      )}
+      {!isInPlace && input}
+      <AddValueButton
+        ref={addButton}
+        empty={!aliases.length && !edit}
+        hint={translate("objectHeader.addAlias")}
+        disabled={isSaving}
+        onClick={() => begin(null)}
+      />
+      {error && (
+        <p role="alert" className="w-full text-xs text-destructive">
+          {translate(`objectHeader.${error}`)}
+        </p>
+      )}
+      {conflicts.length > 0 && !edit && (
+        <div className="w-full text-xs text-muted-foreground">
+          <NameConflicts conflicts={conflicts} sourceId={objectId} keepSelf />
+        </div>
+      )}
+    </div>
+  )
+}

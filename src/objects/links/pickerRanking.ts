@@ -1,0 +1,88 @@
+/** Which objects a picker offers first: the recent ones, and for a query the closest names. */
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { nameKeysOf } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+
+const limits = { recent: 8, all: 200, found: 50 }
+
+type Recency = (object: ObjectRecord) => number
+
+const { compare } = new Intl.Collator("zh")
+
+export const compareTitlesZh = (a: ObjectRecord, b: ObjectRecord): number =>
+  compare(a.title, b.title)
+
+/** When each tag was last put to use: the latest change among the objects that carry it. */
+export const tagLastUse = (objects: Iterable<ObjectRecord>): Map<string, number> => {
+  const uses = new Map<string, number>()
+  for (const object of objects) {
+    if (!isLive(object)) continue
+    for (const tag of linkedIdsOf(object.properties, { id: "tags" })) {
+      uses.set(tag, Math.max(uses.get(tag) ?? 0, object.lastUpdated))
+    }
+  }
+  return uses
+}
+
+export const tagPickerLists = (
+  candidates: readonly ObjectRecord[],
+  recentIds: readonly string[],
+  recency: Recency,
+): { recent: readonly ObjectRecord[]; rest: readonly ObjectRecord[] } => {
+  const byId = new Map(candidates.map(object => [object.id, object]))
+  const chosen = new Set(recentIds.flatMap(id => byId.get(id) ?? []).slice(0, limits.recent))
+  const used = candidates
+    .filter(object => !chosen.has(object) && recency(object) > 0)
+    .sort((a, b) => recency(b) - recency(a) || compareTitlesZh(a, b))
+  for (const object of used.slice(0, limits.recent - chosen.size)) chosen.add(object)
+  return {
+    recent: [...chosen],
+    rest: candidates
+      .filter(object => !chosen.has(object))
+      .sort(compareTitlesZh)
+      .slice(0, limits.all - chosen.size),
+  }
+}
+
+/** 0: the title begins with it; 1: the title holds it; 2: another name does. */
+const tierOf = (object: ObjectRecord, key: string): number => {
+  const { title, aliases } = nameKeysOf(object)
+  if (title.startsWith(key)) return 0
+  if (title.includes(key)) return 1
+  return aliases.some(alias => alias.includes(key)) ? 2 : -1
+}
+
+export const rankObjectMatches = (
+  candidates: readonly ObjectRecord[],
+  query: string,
+  recentIds: readonly string[],
+  recency: Recency,
+): ObjectRecord[] => {
+  const key = titleKey(query)
+  if (!key) return []
+  const places = new Map(recentIds.map((id, index) => [id, index]))
+  const placeOf = ({ id }: ObjectRecord) => places.get(id) ?? recentIds.length
+  return candidates
+    .flatMap(object => {
+      const tier = tierOf(object, key)
+      return tier < 0 ? [] : [{ object, tier }]
+    })
+    .sort(
+      (a, b) =>
+        a.tier - b.tier ||
+        placeOf(a.object) - placeOf(b.object) ||
+        recency(b.object) - recency(a.object) ||
+        compareTitlesZh(a.object, b.object),
+    )
+    .slice(0, limits.found)
+    .map(({ object }) => object)
+}
+
+export const hasExactTitleMatch = (candidates: readonly ObjectRecord[], query: string): boolean => {
+  const key = titleKey(query)
+  return candidates.some(object => {
+    const { title, aliases } = nameKeysOf(object)
+    return title === key || aliases.includes(key)
+  })
+}

@@ -1,0 +1,128 @@
+/** Options of a label to search in; what isn't there yet can be made in passing. */
+import { Check, Plus } from "lucide-react"
+import { type ReactElement, useRef, useState } from "react"
+import { persistClass } from "#data/objects/classes.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classDefinition } from "#model/objects/classRegistry.ts"
+import { addOption, optionNameTaken } from "#model/objects/labelOptions.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { LabelProperty } from "#model/objects/propertyKinds.ts"
+import { pickOption, toggleOption } from "#model/objects/propertyValues.ts"
+import {
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { nextOptionColor } from "./propertyIcons.ts"
+
+interface LabelOptionsPickerProps {
+  readonly object: ObjectRecord
+  readonly property: LabelProperty
+  readonly name: string
+  readonly selected: readonly string[]
+  readonly save: (ids: readonly string[]) => void
+  readonly trigger: ReactElement
+  readonly hint?: string | undefined
+}
+
+export const LabelOptionsPicker = ({
+  object,
+  property,
+  name,
+  selected,
+  save,
+  trigger,
+  hint,
+}: LabelOptionsPickerProps) => {
+  const [isOpen, setOpen] = useState(false)
+  const [query, setQuery] = useState("")
+  const field = useRef<HTMLInputElement>(null)
+  const wanted = query.trim()
+  const listed = property.options.filter(option =>
+    option.name.toLowerCase().includes(wanted.toLowerCase()),
+  )
+  const canCreate = wanted !== "" && !optionNameTaken(property, wanted)
+
+  const settle = () => {
+    setQuery("")
+    if (property.multiple) field.current?.focus()
+    else setOpen(false)
+  }
+  const create = async () => {
+    settle()
+    const definition = classDefinition(object.objectClassId)
+    if (!definition) return
+    const option = { id: crypto.randomUUID(), name: wanted, color: nextOptionColor(property) }
+    if (await persistClass(addOption(definition, property.id, option))) {
+      save(pickOption(selected, property, option.id))
+    }
+  }
+
+  const button = <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={open => {
+        setOpen(open)
+        setQuery("")
+      }}
+    >
+      {hint ? <HintTooltip label={hint}>{button}</HintTooltip> : button}
+      <PopoverContent label={name} className="w-60 p-0!">
+        <CommandList label={name} shouldFilter={false}>
+          <CommandInput
+            ref={field}
+            autoFocus
+            value={query}
+            onValueChange={setQuery}
+            placeholder={translate("objectTypes.searchOption")}
+          />
+          <CommandResults>
+            {!listed.length && !canCreate && (
+              <CommandEmpty>{translate("objectTypes.noMatchingOption")}</CommandEmpty>
+            )}
+            <CommandGroup>
+              {listed.map(option => (
+                <CommandItem
+                  key={option.id}
+                  value={option.id}
+                  onSelect={() => {
+                    save(toggleOption(selected, property, option.id))
+                    settle()
+                  }}
+                  note={selected.includes(option.id) && <Check aria-hidden />}
+                >
+                  <LabelChip option={option} />
+                </CommandItem>
+              ))}
+            </CommandGroup>
+            {canCreate && (
+              <CommandItem value="create" data-create="" onSelect={() => void create()}>
+                <Plus aria-hidden />
+                {translate("objectTypes.createOption", { name: wanted })}
+              </CommandItem>
+            )}
+            {!wanted && selected.length > 0 && (
+              <CommandItem
+                value="clear"
+                onSelect={() => {
+                  save([])
+                  settle()
+                }}
+                className="text-muted-foreground"
+              >
+                {translate("propertyList.clear")}
+              </CommandItem>
+            )}
+          </CommandResults>
+        </CommandList>
+      </PopoverContent>
+    </Popover>
+  )
+}

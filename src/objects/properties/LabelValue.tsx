@@ -1,0 +1,120 @@
+/** The chosen options of a label property, and the menu that chooses others. */
+import type { ComponentProps } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isEditableProperty } from "#model/objects/classEditing.ts"
+import { classDefinition } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { LabelProperty } from "#model/objects/propertyKinds.ts"
+import { selectedOptions, toggleOption } from "#model/objects/propertyValues.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import {
+  Menu,
+  MenuCheckboxItem,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { EmptyValue, valueClass } from "./EmptyValue.tsx"
+import { LabelOptionsPicker } from "./LabelOptionsPicker.tsx"
+import { writePropertyValue } from "./writePropertyValue.ts"
+
+interface LabelValueProps {
+  readonly object: ObjectRecord
+  readonly property: LabelProperty
+  /** In a line or a cell, where the name of the property doesn't stand beside it. */
+  readonly plain?: boolean
+}
+
+export const LabelValue = ({ object, property, plain = false }: LabelValueProps) => {
+  const selected = selectedOptions(object.properties, property)
+  if (property.locked) {
+    return (
+      <span data-label-locked={property.id} data-value="" className={valueClass}>
+        {selected[0] ? <LabelChip option={selected[0]} /> : <EmptyValue />}
+      </span>
+    )
+  }
+  const name = propertyLabel(property)
+  const ids = selected.map(({ id }) => id)
+  const save = (next: readonly string[]) => void writePropertyValue(object, property, next)
+  const choose = (id: string | null) => save(toggleOption(ids, property, id))
+  const definition = classDefinition(object.objectClassId)
+  const own = definition?.properties.find(({ id }) => id === property.id)
+  const canCreate =
+    definition !== undefined &&
+    own !== undefined &&
+    isEditableProperty(definition, own) &&
+    !hasCoarsePointerOnly()
+
+  const trigger = (props: ComponentProps<"button">) => (
+    <button
+      type="button"
+      aria-label={[name, ...selected.map(option => option.name)].join("：")}
+      data-label-picker={property.id}
+      data-empty={ids.length ? undefined : ""}
+      {...props}
+      className={classNames(valueClass, "flex-wrap hover:bg-accent", plain && "min-h-6 px-0.5")}
+    >
+      {selected.length ? (
+        selected.map(option => <LabelChip key={option.id} option={option} />)
+      ) : (
+        <EmptyValue {...(!plain && { hint: translate("propertyList.select") })} />
+      )}
+    </button>
+  )
+
+  if (canCreate) {
+    return (
+      <LabelOptionsPicker
+        object={object}
+        property={property}
+        name={name}
+        selected={ids}
+        save={save}
+        trigger={trigger({})}
+        hint={plain ? name : undefined}
+      />
+    )
+  }
+  const button = <MenuTrigger asChild>{trigger({})}</MenuTrigger>
+  return (
+    <Menu>
+      {plain ? <HintTooltip label={name}>{button}</HintTooltip> : button}
+      <MenuContent>
+        {!property.options.length && <MenuLabel>{translate("objectTypes.noOptionsYet")}</MenuLabel>}
+        {property.multiple ? (
+          property.options.map(option => (
+            <MenuCheckboxItem
+              key={option.id}
+              checked={ids.includes(option.id)}
+              onSelect={event => event.preventDefault()}
+              onCheckedChange={() => choose(option.id)}
+            >
+              <LabelChip option={option} />
+            </MenuCheckboxItem>
+          ))
+        ) : (
+          <MenuRadioGroup value={ids[0] ?? ""} onValueChange={choose}>
+            {property.options.map(option => (
+              <MenuRadioItem key={option.id} value={option.id}>
+                <LabelChip option={option} />
+              </MenuRadioItem>
+            ))}
+          </MenuRadioGroup>
+        )}
+        <MenuSeparator />
+        <MenuItem disabled={!ids.length} onSelect={() => choose(null)}>
+          {translate("propertyList.clear")}
+        </MenuItem>
+      </MenuContent>
+    </Menu>
+  )
+}

@@ -1,0 +1,125 @@
+/** The properties of a note under its title: a table, or one line while they are collapsed. */
+import { ChevronUp, GripVertical, Settings2 } from "lucide-react"
+import { useState } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { persistClass } from "#data/objects/classes.ts"
+import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { movePropertyBeside } from "#model/objects/classEditing.ts"
+import {
+  classDefinition,
+  classProperties,
+  hasNotes,
+  visibleProperties,
+} from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { useDragReorder } from "#shared/controls/useDragReorder.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
+import { ClassLabel } from "./ClassLabel.tsx"
+import { CollapsedMeta } from "./CollapsedMeta.tsx"
+import { DayPeriodRows } from "./PeriodButtons.tsx"
+import { PropertyGrid, PropertyRow } from "./PropertyGrid.tsx"
+import { PropertyValueByKind } from "./PropertyValue.tsx"
+import "./properties.css"
+import { propertyIcon } from "./propertyIcons.ts"
+
+interface PropertyAreaProps {
+  readonly object: ObjectRecord
+  readonly context: PageSlotContext
+}
+
+export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
+  const { id, objectClassId: classId } = object
+  const isCollapsed = usePropertiesCollapsed(id)
+  const properties = classProperties(classId)
+  const [isAllShown, setAllShown] = useState(false)
+  const definition = classDefinition(classId)
+  const isEditable = definition?.custom === true && isLive(object) && !hasCoarsePointerOnly()
+  const drag = useDragReorder<HTMLDivElement>((dragged, target, after) => {
+    if (definition?.custom)
+      void persistClass(movePropertyBeside(definition, dragged, target, after))
+  })
+  if (isCollapsed && properties.length) return <CollapsedMeta object={object} />
+
+  const visible = visibleProperties(object)
+  const day = dayOfNote(object)
+  return (
+    <PropertyGrid ref={drag.list}>
+      <PropertyRow name={translate("appSidebar.type")} property="type">
+        <ClassLabel object={object} />
+        <span className="ms-auto flex opacity-0 transition-opacity group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
+          {hasNotes(classId) && (
+            <IconButton
+              size="sm"
+              label={translate("objectTypes.typeSettings")}
+              onClick={() => openSettingsDialog("types", classId)}
+            >
+              <Settings2 aria-hidden className="size-3.5" />
+            </IconButton>
+          )}
+          {properties.length > 0 && (
+            <IconButton
+              size="sm"
+              label={translate("propertyList.collapse")}
+              keys={shortcutHint("pageProps")}
+              aria-expanded
+              onClick={() => setPropertiesToggled(id, true)}
+            >
+              <ChevronUp aria-hidden className="size-3.5" />
+            </IconButton>
+          )}
+        </span>
+      </PropertyRow>
+      {day && <DayPeriodRows date={day} />}
+      {renderPageSlots("propertyRows", context, { object })}
+      {(isAllShown ? visibleProperties(object, true) : visible).map(property => {
+        const name = propertyLabel(property)
+        const isTarget = drag.marker?.id === property.id
+        return (
+          <PropertyRow
+            key={property.id}
+            name={name}
+            icon={propertyIcon(property)}
+            property={property.id}
+            dragId={isEditable ? property.id : undefined}
+            marker={isTarget ? (drag.marker?.after ? "after" : "before") : undefined}
+            handle={
+              isEditable && (
+                <button
+                  type="button"
+                  tabIndex={-1}
+                  aria-label={translate("objectTypes.dragProperty", { name })}
+                  className="absolute inset-y-0 -start-5 grid w-4.5 cursor-grab place-items-center text-muted-foreground opacity-0 group-hover/property:opacity-60"
+                  onPointerDown={event => drag.start(event, property.id)}
+                >
+                  <GripVertical aria-hidden className="size-3.5" />
+                </button>
+              )
+            }
+          >
+            <PropertyValueByKind object={object} property={property} />
+          </PropertyRow>
+        )
+      })}
+      {visible.length < properties.length && (
+        <button
+          type="button"
+          aria-expanded={isAllShown}
+          onClick={() => setAllShown(!isAllShown)}
+          className="col-span-full -ms-1.5 justify-self-start rounded-sm px-1.5 py-1 text-xs text-muted-foreground hover:bg-accent touch:min-h-11"
+        >
+          {isAllShown
+            ? translate("objectTypes.showLess")
+            : translate("objectTypes.moreProperties", {
+                count: properties.length - visible.length,
+              })}
+        </button>
+      )}
+    </PropertyGrid>
+  )
+}

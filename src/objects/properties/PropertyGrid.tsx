@@ -1,0 +1,83 @@
+/** Two columns, names and values, as under the title of a note. */
+import type { LucideIcon } from "lucide-react"
+import { Plus } from "lucide-react"
+import type { ComponentProps, ReactNode, Ref } from "react"
+import { classNames } from "#shared/lib/classNames.ts"
+import { EmptyValue, valueClass } from "./EmptyValue.tsx"
+
+interface PropertyGridProps {
+  readonly ref?: Ref<HTMLDivElement>
+  readonly children: ReactNode
+}
+
+export const PropertyGrid = ({ ref, children }: PropertyGridProps) => (
+  <div ref={ref} data-meta="" className="property-grid">
+    {children}
+  </div>
+)
+
+interface PropertyRowProps {
+  readonly name: string
+  readonly icon?: LucideIcon | undefined
+  readonly property: string
+  /** In place of icon and name. */
+  readonly label?: ReactNode
+  /** At the left edge, outside of the text. */
+  readonly handle?: ReactNode
+  readonly dragId?: string | undefined
+  /** Where a dragged row would land. */
+  readonly marker?: "before" | "after" | undefined
+  readonly children: ReactNode
+}
+
+export const PropertyRow = ({
+  name,
+  icon: Icon,
+  property,
+  label,
+  handle,
+  dragId,
+  marker,
+  children,
+}: PropertyRowProps) => (
+  <div
+    data-property={property}
+    data-drag-id={dragId}
+    data-drop={marker}
+    className="property-row group/property"
+  >
+    {handle}
+    <div className="property-name">
+      {label ?? (
+        <span title={name} className="inline-flex min-w-0 items-center gap-1.5">
+          {Icon && <Icon aria-hidden className="size-3.5 flex-none opacity-70" />}
+          <span className="truncate">{name}</span>
+        </span>
+      )}
+    </div>
+    <div className="property-value">{children}</div>
+  </div>
+)
+
+interface AddValueButtonProps extends ComponentProps<"button"> {
+  /** There is no value yet: the button fills the place of one. */
+  readonly empty: boolean
+  readonly hint: string
+}
+
+export const AddValueButton = ({ empty, hint, className, ...props }: AddValueButtonProps) => (
+  <button
+    type="button"
+    aria-label={hint}
+    data-empty={empty ? "" : undefined}
+    className={classNames(
+      empty
+        ? `${valueClass} min-w-24 hover:bg-accent`
+        : "inline-grid size-6 flex-none place-items-center rounded-sm text-muted-foreground opacity-60 transition-colors hover:bg-accent hover:opacity-100 focus-visible:opacity-100 touch:size-11",
+      className,
+    )}
+    {...props}
+  >
+    {empty ? <EmptyValue hint={hint} /> : <Plus aria-hidden className="size-3.5" />}
+  </button>
+)

@@ -1,0 +1,160 @@
+/** The editor of a property's value, by what kind of property it is. */
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import {
+  isLabelProperty,
+  isObjectProperty,
+  type PropertyDefinition,
+} from "#model/objects/propertyKinds.ts"
+import { Checkbox } from "#shared/controls/Checkbox.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { AliasesEditor } from "../links/AliasesEditor.tsx"
+import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
+import { TagsRow } from "../links/Tags.tsx"
+import { IterationValue } from "./IterationValue.tsx"
+import { LabelValue } from "./LabelValue.tsx"
+import { formatDateTime } from "./propertyText.ts"
+import { taskPropertyEditorKey, taskPropertyEditors } from "./taskPropertyEditors.ts"
+import { UrlValue } from "./UrlValue.tsx"
+import { writePropertyValue } from "./writePropertyValue.ts"
+
+export interface PropertyValueProps {
+  readonly object: ObjectRecord
+  readonly property: PropertyDefinition
+}
+
+const storedText = ({ object, property }: PropertyValueProps): string => {
+  const value = object.properties[property.id]
+  return typeof value === "string" ? value : ""
+}
+
+const TextValue = (props: PropertyValueProps) => (
+  <InlineTextField
+    label={propertyLabel(props.property)}
+    value={storedText(props)}
+    placeholder={translate("propertyList.empty")}
+    allowEmpty
+    onCommit={text => writePropertyValue(props.object, props.property, text.trim() || undefined)}
+    inputClassName="field-plain"
+  />
+)
+
+/** As people write them: with separators, also the wide ones of Chinese keyboards. */
+const readNumber = (text: string): number | undefined => {
+  const digits = text.normalize("NFKC").replace(/[,\s]/g, "")
+  return digits ? Number(digits) : undefined
+}
+
+const NumberValue = ({ object, property }: PropertyValueProps) => {
+  const value = object.properties[property.id]
+  const stored = typeof value === "number" ? String(value) : ""
+  return (
+    <InlineTextField
+      key={stored}
+      label={propertyLabel(property)}
+      value={stored}
+      inputMode="decimal"
+      placeholder={translate("propertyList.empty")}
+      allowEmpty
+      errorFor={() => translate("objectTypes.notANumber")}
+      onCommit={text => {
+        const number = readNumber(text)
+        if (number !== undefined && !Number.isFinite(number)) return false
+        return writePropertyValue(object, property, number)
+      }}
+      inputClassName="field-plain tabular-nums"
+    />
+  )
+}
+
+/** A press on the little arrows or a typed digit may still change the year: it is written when left. */
+const DateValue = (props: PropertyValueProps) => {
+  const stored = storedText(props)
+  const commit = (value: string) => {
+    if (value !== stored) void writePropertyValue(props.object, props.property, value || undefined)
+  }
+  return (
+    <input
+      key={stored}
+      type="date"
+      aria-label={propertyLabel(props.property)}
+      defaultValue={stored.slice(0, 10)}
+      onBlur={event => commit(event.target.value)}
+      onKeyDown={event => {
+        if (event.key === "Enter") event.currentTarget.blur()
+      }}
+      className={classNames("field-plain tabular-nums", !stored && "text-muted-foreground")}
+    />
+  )
+}
+
+const CheckboxValue = ({ object, property }: PropertyValueProps) => (
+  <Checkbox
+    aria-label={propertyLabel(property)}
+    checked={object.properties[property.id] === true}
+    onCheckedChange={checked => void writePropertyValue(object, property, checked === true)}
+  />
+)
+
+const TimeValue = ({ object, property }: PropertyValueProps) => (
+  <span className="text-muted-foreground tabular-nums">
+    {formatDateTime(object[property.kind as "createdAt" | "lastUpdated"], useLanguage())}
+  </span>
+)
+
+export const PropertyValue = ({ object, property }: PropertyValueProps) => {
+  if (isLabelProperty(property)) return <LabelValue object={object} property={property} />
+  if (isObjectProperty(property)) return <ObjectLinksValue object={object} property={property} />
+  const taskKey = taskPropertyEditorKey(property.id)
+  if (taskKey) {
+    const Editor = taskPropertyEditors[taskKey]
+    return Editor ? <Editor object={object} property={property} /> : null
+  }
+  const props = { object, property }
+  switch (property.kind) {
+    case "url":
+      return <UrlValue key={`${object.id}:${storedText(props)}`} {...props} />
+    case "createdAt":
+    case "lastUpdated":
+      return <TimeValue {...props} />
+    case "checkbox":
+      return <CheckboxValue {...props} />
+    case "date":
+      return <DateValue {...props} />
+    case "number":
+      return <NumberValue {...props} />
+    default:
+      return <TextValue {...props} />
+  }
+}
+
+const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) => (
+  <InlineTextField
+    label={translate("objectHeader.shortDescription")}
+    value={object.properties.description ?? ""}
+    placeholder={translate("objectHeader.describeItInOneSentence")}
+    allowEmpty
+    wrap
+    onCommit={text => writePropertyValue(object, { id: "description" }, text.trim() || undefined)}
+    className="w-full"
+    inputClassName="field-plain"
+  />
+)
+
+export const PropertyValueByKind = ({ object, property }: PropertyValueProps) => {
+  switch (property.kind) {
+    case "description":
+      return <DescriptionValue object={object} />
+    case "tags":
+      return <TagsRow object={object} />
+    case "aliases":
+      return <AliasesEditor key={object.id} objectId={object.id} />
+    case "iteration":
+      return <IterationValue object={object} />
+    default:
+      return <PropertyValue object={object} property={property} />
+  }
+}

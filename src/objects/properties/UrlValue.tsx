@@ -1,0 +1,120 @@
+/** A web address: read, followed and copied, or typed. */
+import { Copy, ExternalLink } from "lucide-react"
+import { useState } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isHttpUrl } from "#model/links/httpUrl.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { valueClass } from "./EmptyValue.tsx"
+import { shortenUrl } from "./propertyText.ts"
+import { writePropertyValue } from "./writePropertyValue.ts"
+
+interface UrlValueProps {
+  readonly object: ObjectRecord
+  readonly property: PropertyDefinition
+}
+
+const besideClass =
+  "opacity-0 group-hover/property:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+
+export const UrlValue = ({ object, property }: UrlValueProps) => {
+  const value = object.properties[property.id]
+  const stored = typeof value === "string" ? value : ""
+  const [isEditing, setEditing] = useState(false)
+  const [draft, setDraft] = useState(stored)
+  const name = propertyLabel(property)
+  const address = stored.trim()
+
+  const stop = () => {
+    setDraft(stored)
+    setEditing(false)
+  }
+  const commit = async () => {
+    const text = draft.trim()
+    if (text && !isHttpUrl(text)) {
+      showErrorToast(translate("objectTypes.invalidUrl"))
+      return stop()
+    }
+    if (text === stored) return stop()
+    if (await writePropertyValue(object, property, text || undefined)) setEditing(false)
+  }
+
+  if (stored && !isEditing) {
+    return (
+      <>
+        <button
+          type="button"
+          aria-label={`${name}：${stored}`}
+          onClick={() => setEditing(true)}
+          className={`${valueClass} hover:bg-accent`}
+        >
+          <span className="truncate">{isHttpUrl(stored) ? shortenUrl(address) : stored}</span>
+        </button>
+        <IconButton
+          size="sm"
+          label={translate("linkHover.copy")}
+          className={besideClass}
+          onClick={() => void copyText(address, translate("linkHover.copied"))}
+        >
+          <Copy aria-hidden className="size-3.5" />
+        </IconButton>
+        {isHttpUrl(stored) && (
+          <a
+            href={address}
+            target="_blank"
+            rel="noopener noreferrer"
+            aria-label={translate("linkHover.open")}
+            title={translate("linkHover.open")}
+            className={`inline-grid size-6.5 place-items-center rounded-sm text-muted-foreground hover:bg-accent touch:size-11 ${besideClass}`}
+          >
+            <ExternalLink aria-hidden className="size-3.5" />
+          </a>
+        )}
+      </>
+    )
+  }
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: The press on the value asked for it.
+      autoFocus={isEditing}
+      type="text"
+      inputMode="url"
+      aria-label={name}
+      placeholder={translate("propertyList.empty")}
+      value={draft}
+      onChange={event => setDraft(event.target.value)}
+      onBlur={() => void commit()}
+      onKeyDown={event => {
+        if (isComposingKey(event.nativeEvent)) return
+        if (event.key === "Enter") event.currentTarget.blur()
+        if (event.key === "Escape") {
+          event.stopPropagation()
+          stop()
+        }
+      }}
+      className="field-plain"
+    />
+  )
+}
+
+/** In a row that does something else when it is pressed. */
+export const UrlText = ({ value }: { readonly value: string }) =>
+  isHttpUrl(value) ? (
+    <a
+      href={value.trim()}
+      target="_blank"
+      rel="noopener noreferrer"
+      title={value.trim()}
+      onClick={event => event.stopPropagation()}
+      className="truncate underline-offset-4 hover:underline"
+    >
+      {shortenUrl(value.trim())}
+    </a>
+  ) : (
+    <span className="truncate">{value}</span>
+  )

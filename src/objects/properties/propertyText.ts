@@ -1,0 +1,47 @@
+/** Values of properties as text, for cells and read-only lines. */
+import { timeZoneOption } from "#model/dates/timeZone.ts"
+import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import { yearProperties } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+
+/** Without its scheme, and with the middle left out of a long one. */
+export const shortenUrl = (url: string, max = 44): string => {
+  const address = url.replace(/^https?:\/\//i, "")
+  if (address.length <= max) return address
+  const head = Math.floor(max / 2)
+  return `${address.slice(0, head)}…${address.slice(head + 1 - max)}`
+}
+
+export const formatDateTime = (time: number, language: Language): string =>
+  new Intl.DateTimeFormat(intlLocale(language), {
+    dateStyle: "medium",
+    timeStyle: "short",
+    ...timeZoneOption(),
+  }).format(time)
+
+const numberText = (value: number, { id }: PropertyDefinition, language: Language): string =>
+  yearProperties.some(property => property.id === id)
+    ? String(value)
+    : new Intl.NumberFormat(intlLocale(language), { maximumFractionDigits: 10 }).format(value)
+
+/** "2026-03-05T09:00/17:00" reads "2026-03-05 09:00–17:00". */
+const dateText = (value: string): string =>
+  value
+    .replaceAll("T", " ")
+    .replace(/\/(\d{2}:\d{2})$/, "–$1")
+    .replace("/", " → ")
+
+export const propertyValueText = (
+  { properties }: Pick<ObjectRecord, "properties">,
+  property: PropertyDefinition,
+  language: Language,
+): string => {
+  const value = properties[property.id]
+  if (property.kind === "checkbox") return value === true ? "✓" : ""
+  if (property.kind === "number") {
+    return typeof value === "number" ? numberText(value, property, language) : ""
+  }
+  if (typeof value !== "string") return ""
+  return property.kind === "date" ? dateText(value) : value
+}
