@@ -1,4 +1,36 @@
+import type { BlockProps } from "../blocks/block.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
 import { clampFrameHeight } from "../links/mediaFiles.ts"
+import { labelProperties } from "../objects/classRegistry.ts"
+
+/** The note that an embed block shows is the one that its content links to. */
+export const embeddedObjectId = (content: InlineContent): string | undefined =>
+  content.find(node => node.type === "wikiLink")?.attrs.id || undefined
+
+export type EmbedDisplay = "card" | "expanded"
+
+export const embedDisplayOf = (props: BlockProps | undefined): EmbedDisplay =>
+  props?.display === "expanded" ? "expanded" : "card"
+
+/** The pane of the outline that an expanded embed shows. */
+export const embedPaneKey = (pane: string, blockId: string): string => `embed:${pane}:${blockId}`
+
+/** Outlines that stand inside others, and whatever they hold. */
+const narrowPanes: readonly string[] = ["embed", "ref", "blockref", "mention", "search", "peek"]
+
+/** No embed shows a whole note inside of that note, of another embed, a preview or a list of hits. */
+export const canExpandEmbed = (
+  hostPane: string,
+  hostObjectId: string,
+  embeddedId: string | undefined,
+): boolean =>
+  embeddedId !== undefined &&
+  embeddedId !== hostObjectId &&
+  !hostPane.split(":").some(part => narrowPanes.includes(part))
+
+/** What the card of a note shows of its properties. */
+export const embedCardColumns = (classId: string | undefined): readonly string[] =>
+  classId ? [...labelProperties(classId).map(({ id }) => `p:${id}`), "tags"] : []
 
 /** How many objects an embedded note list or a query can be set to show. */
 export const previewRowChoices: readonly number[] = [5, 10, 20, 50]

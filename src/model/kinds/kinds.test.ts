@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { textToContent } from "../content/contentText.ts"
 import { calloutAliases, calloutOf, tabsSpec } from "./calloutsAndTabs.ts"
 import { remapSceneFileIds, sceneFileIds, sceneFingerprint, sceneText } from "./diagramScene.ts"
-import { defaultPreviewCount } from "./embedDisplay.ts"
+import { canExpandEmbed, defaultPreviewCount, embeddedObjectId } from "./embedDisplay.ts"
 import {
   darkPreviewSvg,
   exportFileName,
@@ -115,4 +115,15 @@ test("exports stay within what browsers draw and file systems accept", () => {
   expect(exportFileName("", ' a/b: "c"\n', "drawing", "png")).toBe("a-b- -c--.png")
   expect(exportFileName("😀".repeat(150), "", "drawing", "png")).toBe(`${"😀".repeat(100)}.png`)
   expect(exportFileName("  ", "note", "drawing", "svg")).toBe("drawing.svg")
+})
+
+test("an embedded note is shown whole only where that can't go on without end", () => {
+  const roomy = ["main", "panel:t1", "part:reference:main", "tabs:main:x"]
+  const narrow = ["embed:main:b", "tabs:embed:main:b:x", "blockref:main:a:b", "peek:1:o"]
+  for (const pane of [...roomy, ...narrow]) {
+    expect(canExpandEmbed(pane, "host", "note"), pane).toBe(roomy.includes(pane))
+    expect(canExpandEmbed(pane, "note", "note")).toBe(false)
+  }
+  expect(embeddedObjectId([{ type: "wikiLink", attrs: { id: "note" } }])).toBe("note")
+  expect(embeddedObjectId(textToContent("note"))).toBeUndefined()
 })

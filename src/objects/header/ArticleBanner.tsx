@@ -2,7 +2,7 @@
 import { useState } from "react"
 import { bannerDark, bannerLight } from "#model/links/articles.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { schemeBackground, schemeBackgroundClass } from "./schemeBackground.ts"
+import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 
 export const ArticleBand = ({ seed }: { readonly seed: string }) => (
   <div

@@ -7,8 +7,8 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 import { coverRange, draggedCoverY } from "./coverDrag.ts"
-import { schemeBackground, schemeBackgroundClass } from "./schemeBackground.ts"
 import { writeWhileLive } from "./writeWhileLive.ts"
 
 const LoadingPicker = () => (

@@ -2,6 +2,7 @@
 export { callout } from "./callout/callout.tsx"
 export { code } from "./code/code.tsx"
 export { divider } from "./divider/divider.tsx"
+export { embed } from "./embed/embed.tsx"
 export { h1, h2, h3, h4 } from "./heading/heading.ts"
 export { bullet, numbered } from "./list/list.ts"
 export { quote } from "./quote/quote.ts"

@@ -4,6 +4,7 @@
  */
 import type { ComponentType } from "react"
 import type { Block, BlockProps } from "#model/blocks/block.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
 // What the keys do on selected blocks
 
@@ -52,3 +53,25 @@ export let blockActions: BlockActions | null = null
 export const registerBlockActions = (actions: BlockActions): void => {
   blockActions = actions
 }
+
+// How embedded notes of some classes are drawn
+
+export interface EmbedRendererProps {
+  readonly object: ObjectRecord
+  readonly blockId: string
+  /** As they are stored. */
+  readonly viewId: unknown
+  readonly rows: unknown
+}
+
+type EmbedRenderers = Readonly<Record<string, ComponentType<EmbedRendererProps>>>
+
+let embedRenderers: EmbedRenderers = {}
+
+/** By the id of the class. */
+export const registerEmbedRenderers = (table: EmbedRenderers): void => {
+  embedRenderers = table
+}
+
+export const embedRendererFor = (classId: string): ComponentType<EmbedRendererProps> | undefined =>
+  Object.hasOwn(embedRenderers, classId) ? embedRenderers[classId] : undefined

@@ -1,6 +1,7 @@
 import type { TextTable } from "../textRow.ts"
 
 export const blockMenuTexts = {
+  "blockMenu.displayAs": ["显示为", "顯示為", "Show as"],
   "blockMenu.copied": ["已复制", "已複製", "Copied"],
   "blockMenu.refCopied": ["已复制块引用", "已複製區塊參照", "Block reference copied"],
   "blockMenu.copyBlockReference": ["复制块引用", "複製區塊參照", "Copy block reference"],

@@ -2,6 +2,7 @@ import type { TextTable } from "../textRow.ts"
 
 export const mediaBlockTexts = {
   "mediaBlock.objectNotFound": ["找不到该内容", "找不到該內容", "Not found"],
+  "mediaBlock.inTrash": ["（在回收站）", "（在垃圾桶）", "(in the trash)"],
   "mediaBlock.video": ["视频", "影片", "Video"],
   "mediaBlock.bookmark": ["书签", "書籤", "Bookmark"],
   "mediaBlock.tweet": ["帖子", "貼文", "Post"],

@@ -1,0 +1,87 @@
+/** Tables, tabs and embedded notes, written in and found again after a reload. */
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+
+afterAll(() => app?.close())
+
+/** As a spreadsheet and this application put them on the clipboard. */
+const paste = (page: Page, flavors: Readonly<Record<string, string>>) =>
+  page.evaluate(texts => {
+    const clipboardData = new DataTransfer()
+    for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text)
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector(".ProseMirror")!.dispatchEvent(event)
+  }, flavors)
+
+const insert = async (page: Page, name: string) => {
+  await page.keyboard.type(`/${name}`)
+  await page.locator("[data-suggest]").getByText(name, { exact: false }).first().waitFor()
+  await page.keyboard.press("Enter")
+}
+
+test("a table, tabs and an embedded note are written in where they stand", async () => {
+  const notes = [
+    { title: "Garden", lines: ["Beans"] },
+    { title: "Week", lines: ["Start"] },
+  ]
+  const { device, ids } = await openWithNotes(app, "Tom", notes)
+  const page = await openPage(device, `/o/${ids.Week}`)
+  const errors = collectErrors(page)
+  await writeLine(page, "")
+
+  await insert(page, "table")
+  await page.locator('[data-cell="0:0"]').click()
+  await page.keyboard.type("Book")
+  await page.keyboard.press("Tab")
+  await page.keyboard.type("Author")
+  await page.keyboard.press("Tab")
+  await paste(page, { "text/plain": "Emma\tAusten\nDracula\tStoker\n" })
+  const cells = () => page.locator("[data-cell]").allInnerTexts()
+  const written = ["Book", "Author", "Emma", "Austen", "Dracula", "Stoker"]
+  await expect.poll(cells).toEqual(written)
+  await page.keyboard.press("Control+Enter")
+
+  await insert(page, "tabs")
+  const inTab = page.locator("[data-tab-content] [data-block-text]")
+  await page.getByRole("tab", { name: "Tab 2" }).click()
+  await inTab.click()
+  await page.keyboard.type("in the second")
+  await page.getByRole("tab", { name: "Tab 2" }).dblclick()
+  await page.keyboard.type("Later\n")
+  await page.getByRole("tab", { name: "Later" }).waitFor()
+
+  await page.locator("[data-block-text]").first().click()
+  await page.keyboard.press("End")
+  const link = { type: "wikiLink", attrs: { id: ids.Garden } }
+  const embed = { kind: "embed", content: [link], props: { display: "expanded" } }
+  await paste(page, {
+    "application/x-plenk-os-blocks": JSON.stringify({ version: 1, blocks: [embed] }),
+  })
+  const embedded = page.locator("[data-embed-expanded] [data-block-text]")
+  await embedded.getByText("Beans").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" and peas")
+
+  await waitUntilSaved(page)
+  await page.reload()
+  await expect.poll(cells).toEqual(written)
+  await expect.poll(() => embedded.allInnerTexts()).toEqual(["Beans and peas"])
+  await page.getByRole("tab", { name: "Later" }).click()
+  await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the second"])
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,102 @@
+import { Minimize2, PanelRight } from "lucide-react"
+import { useLayoutEffect, useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { loadingMarks } from "#data/notes/bodyMarks.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { embedPaneKey } from "#model/kinds/embedDisplay.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { OfflineUncachedNotice } from "../../pane/OfflineMarks.tsx"
+import { OutlinePane } from "../../pane/OutlinePane.tsx"
+import { useOutlineContext } from "../../state/outlineContext.ts"
+import { EmbedChips } from "./EmbedChips.tsx"
+
+/** In pixels: longer notes are cut until one asks for all of them. */
+const cutHeight = 400
+
+interface ExpandedEmbedProps {
+  readonly object: ObjectRecord
+  readonly blockId: string
+}
+
+/** A frame with the notes of another object, which can be written in. */
+export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
+  const { pane } = useOutlineContext()
+  const { id, title, objectClassId } = object
+  const [isWhole, setWhole] = useState(false)
+  const [isLong, setLong] = useState(false)
+  const content = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = content.current!
+    const measure = () => setLong(element.offsetHeight > cutHeight)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  const isLoading = useStateStore(loadingMarks, marks => marks.ids.has(id))
+  const isEmpty = useOutlineStore(({ trees }) => {
+    const tree = trees.get(treeKey(id, "notes"))
+    return tree !== undefined && !childrenOf(tree, null).length
+  })
+  return (
+    <div data-embed-object={id} data-embed-expanded="" className="embed-frame">
+      <div className="embed-head">
+        <ObjectLink objectId={id} className="embed-title" draggable={false}>
+          <ObjectIcon object={object} className={classIconColor(objectClassId)} />
+          <span className="truncate">{title}</span>
+        </ObjectLink>
+        <EmbedChips object={object} />
+        <span className="embed-buttons">
+          <IconButton
+            size="sm"
+            label={translate("embed.toCard")}
+            onClick={() =>
+              dispatch({ type: "setEmbedDisplay", id: blockId, display: "card" }, undefined, pane)
+            }
+          >
+            <Minimize2 aria-hidden />
+          </IconButton>
+          <IconButton
+            size="sm"
+            label={translate("notesDb.openRight")}
+            onClick={() => openInPanel(id)}
+          >
+            <PanelRight aria-hidden />
+          </IconButton>
+        </span>
+      </div>
+      <div
+        role="group"
+        aria-label={title}
+        className="embed-body"
+        data-cut={isLong && !isWhole ? "" : undefined}
+        style={{ maxHeight: isWhole ? undefined : cutHeight }}
+        onFocus={() => setWhole(true)}
+      >
+        <div ref={content}>
+          <OfflineUncachedNotice objectId={id} />
+          <OutlinePane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
+          {(isLoading || isEmpty) && (
+            <p className="px-4 text-muted-foreground">
+              {translate(isLoading ? "cloud.loadingBody" : "embed.emptyBody")}
+            </p>
+          )}
+        </div>
+      </div>
+      {isLong && (
+        <Button look="quiet" size="sm" className="ms-2" onClick={() => setWhole(!isWhole)}>
+          {translate(isWhole ? "embed.showLess" : "embed.showAll")}
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+/** The first lines of notes, as cards show them. All cards that appear together ask in one request. */
+import { useEffect } from "react"
+import { dataStore } from "#data/store/dataStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+export interface PreviewLine {
+  /** Of the block. */
+  readonly kind?: string
+  readonly text: string
+}
+
+const linesOfNote = 4
+const keptNotes = 1500
+const batchMs = 16
+
+interface Previews {
+  /** By the id of the note. */
+  readonly lines: ReadonlyMap<string, readonly PreviewLine[]>
+}
+
+const previewStore = createStateStore<Previews>({ lines: new Map() })
+
+/** The version that was asked for last, by the id of the note. */
+const asked = new Map<string, number>()
+let waiting = new Set<string>()
+
+const readLines = (value: unknown): PreviewLine[] | null =>
+  Array.isArray(value)
+    ? value.filter((line): line is PreviewLine => isRecord(line) && typeof line.text === "string")
+    : null
+
+const ask = async (): Promise<void> => {
+  const ids = [...waiting]
+  waiting = new Set()
+  const answer = await dataStore
+    .notePreviews({ objectIds: ids, max: linesOfNote })
+    .catch(() => ({ previews: {} as Readonly<Record<string, unknown>> }))
+  const lines = new Map(previewStore.getState().lines)
+  for (const id of ids) {
+    const read = readLines(answer.previews[id])
+    // What can't be told now is asked again by the next card.
+    if (!read) asked.delete(id)
+    else {
+      lines.delete(id)
+      lines.set(id, read)
+    }
+  }
+  for (const id of [...lines.keys()].slice(0, Math.max(0, lines.size - keptNotes))) {
+    lines.delete(id)
+    asked.delete(id)
+  }
+  previewStore.setState({ lines })
+}
+
+const request = (id: string, lastUpdated: number): void => {
+  if (asked.get(id) === lastUpdated) return
+  asked.set(id, lastUpdated)
+  if (!waiting.size) setTimeout(() => void ask(), batchMs)
+  waiting.add(id)
+}
+
+/** Undefined until they are known. A changed note keeps its old lines until there are new ones. */
+export const useNotePreview = (
+  objectId: string,
+  lastUpdated: number,
+  enabled = true,
+): readonly PreviewLine[] | undefined => {
+  useEffect(() => {
+    if (enabled) request(objectId, lastUpdated)
+  }, [objectId, lastUpdated, enabled])
+  return useStateStore(previewStore, ({ lines }) => (enabled ? lines.get(objectId) : undefined))
+}
