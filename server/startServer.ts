@@ -21,7 +21,7 @@ import { installOfficialTemplates } from "./store/officialTemplates.ts"
 import { openStore, type Store } from "./store/openStore.ts"
 import { findOwnRow } from "./store/ownRows.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
-import { foldEmptyDuplicates } from "./upload/datedDuplicates.ts"
+import { foldDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
 
 type AppHandler = (exchange: Exchange) => Promise<Reply | undefined>
 
@@ -74,16 +74,17 @@ const appRoutes = (serveApp: AppHandler): readonly Route[] => [
   },
 ]
 
-/** Puts in order what only time tells, once a minute. Returns the way to end it. */
+/** Puts in order what only time tells. Returns the way to end it. */
 const startUpkeep = (store: Store): (() => void) => {
+  watchEarlierDuplicates(store)
   const timer = setInterval(() => {
     try {
-      foldEmptyDuplicates(store, new Date())
+      foldDuplicates(store, new Date())
     } catch (error) {
       // The notes are still watched, so the next round tries again.
       console.error("upkeep", error)
     }
-  }, 60_000)
+  }, 10_000)
   timer.unref()
   return () => clearInterval(timer)
 }

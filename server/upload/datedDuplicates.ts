@@ -1,21 +1,24 @@
+import { objectParts } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import { commitDraft } from "./commitDraft.ts"
+import { setAside } from "./conflicts.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
+import { keyAtEnd, samePart, topLevelOf } from "./siblings.ts"
+import { mergeProperties } from "./threeWayMerge.ts"
 import { createUpload, isObjectThere, isSet, type Upload } from "./uploadSession.ts"
 
 /**
- * Two devices can each make a note for the same day or period. The device that made the second one
- * shows the first in its place as long as nothing was written into it, but only in memory. What
- * stays empty goes away here, for all devices.
+ * Two devices can each make a note for the same day or period, and the journal shows only one of them.
+ * The later one goes into the first, with everything that was written into it.
  */
 
-/** Long enough for the first words to arrive. */
-const waitMs = 60_000
+/** Nobody's note is taken away while they write in it. Devices count a caret as resting after as long. */
+const quietMs = 60_000
 const retryMs = 3_600_000
 
 const dateKeys: Readonly<Record<string, "date" | "period">> = {
@@ -23,90 +26,157 @@ const dateKeys: Readonly<Record<string, "date" | "period">> = {
   [classIds.period]: "period",
 }
 
+/** The date or period of a note, for SQL; null where the properties can't be read. */
+const dateIn = (key: "date" | "period"): string =>
+  `CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END`
+
 const statements = perStore(({ db }) => {
-  const findOlder = (key: "date" | "period") =>
+  const findAll = (key: "date" | "period") =>
     db
-      .prepare<[string, string, string, string], string>(
+      .prepare<[string, string, string], string>(
         `SELECT id FROM objects
-         WHERE space_id = ? AND class_id = ? AND id <> ? AND deleted_at IS NULL AND purged_at IS NULL
-           AND CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END = ?
-         ORDER BY created_at, id LIMIT 1`,
+         WHERE space_id = ? AND class_id = ? AND deleted_at IS NULL AND purged_at IS NULL
+           AND ${dateIn(key)} = ?
+         ORDER BY created_at, id`,
       )
       .pluck()
   return {
-    older: { date: findOlder("date"), period: findOlder("period") },
+    ofDate: { date: findAll("date"), period: findAll("period") },
     watch: db.prepare<[string, string]>(
       "INSERT OR REPLACE INTO dated_duplicates (object_id, due_at) VALUES (?, ?)",
+    ),
+    watchAll: db.prepare(
+      `INSERT OR IGNORE INTO dated_duplicates (object_id, due_at)
+       SELECT id, '' FROM (
+         SELECT id, row_number() OVER (
+           PARTITION BY space_id, class_id, coalesce(${dateIn("date")}, ${dateIn("period")})
+           ORDER BY created_at, id
+         ) AS place
+         FROM objects WHERE class_id IN (${Object.keys(dateKeys)
+           .map(id => `'${id}'`)
+           .join(", ")}) AND deleted_at IS NULL AND purged_at IS NULL
+       ) WHERE place > 1`,
     ),
     due: db
       .prepare<[string], string>("SELECT object_id FROM dated_duplicates WHERE due_at <= ?")
       .pluck(),
     drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
-    hasBlocks: db
+    isReferenced: db
       .prepare<[string], number>(
-        "SELECT 1 FROM blocks WHERE object_id = ? AND deleted_at IS NULL LIMIT 1",
+        "SELECT 1 FROM refs WHERE target_id = ? AND target_type = 'block' LIMIT 1",
       )
       .pluck(),
   }
 })
 
-const findOlder = (store: Store, object: Row): string | undefined => {
+/** All notes of the day or period of this one, the first made first. */
+const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
   const key = dateKeys[classId]
   const date = key && JSON.parse(String(object.properties))[key]
-  if (typeof date !== "string") return undefined
-  return statements(store).older[key!].get(String(object.space_id), classId, object.id, date)
+  if (typeof date !== "string") return []
+  return statements(store).ofDate[key!].all(String(object.space_id), classId, date)
+}
+
+const isLive = (object: Row | undefined): object is Row =>
+  isObjectThere(object) && !isSet(object.deleted_at)
+
+const watch = (store: Store, id: string, at: number): void => {
+  statements(store).watch.run(id, new Date(at).toISOString())
+}
+
+/** Finds those that came while nobody watched. */
+export const watchEarlierDuplicates = (store: Store): void => {
+  statements(store).watchAll.run()
 }
 
 /** Remembers new notes of a day or period that has one. */
 export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   for (const { before, after } of rows.changes("objects")) {
-    if (before || !isObjectThere(after) || !dateKeys[String(after.class_id)]) continue
-    if (findOlder(store, after) === undefined) continue
-    statements(store).watch.run(after.id, new Date(Date.parse(now) + waitMs).toISOString())
+    if (isLive(before) || !isLive(after) || !dateKeys[String(after.class_id)]) continue
+    if (notesOfDate(store, after).some(id => id !== after.id)) {
+      watch(store, after.id, Date.parse(now) + quietMs)
+    }
   }
 }
 
-const foldDuplicate = (store: Store, id: string, now: string): void => {
-  const sql = statements(store)
-  sql.drop.run(id)
-  const object = store.readRow("objects", id)
-  const isUntouched =
-    isObjectThere(object) && !isSet(object.deleted_at) && object.created_at === object.updated_at
-  const older = isUntouched ? findOlder(store, object) : undefined
-  if (!isUntouched || older === undefined || sql.hasBlocks.get(id) !== undefined) return
-  const spaceId = String(object.space_id)
-  const upload = createUpload({
-    store,
-    userId: "",
-    clientId: "",
-    now,
-    spaces: new Set([spaceId]),
-  })
-  upload.rows.write("objects", { ...object, purged_at: now }, "server")
-  upload.rows.write(
-    "object_redirects",
-    { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: older },
-    "server",
+const lineOf = ({ kind, content, props }: Row): string =>
+  JSON.stringify([kind ?? "text", content ?? "[]", props ?? null])
+
+const emptyLine = lineOf({ id: "" })
+
+/** Both notes began with the same template, or one of them was never written in. */
+const addNothing = ({ store }: Upload, blocks: readonly Row[], others: readonly Row[]): boolean => {
+  const known = new Set([emptyLine, ...others.map(lineOf)])
+  return blocks.every(
+    block => known.has(lineOf(block)) && statements(store).isReferenced.get(block.id) === undefined,
   )
+}
+
+const joinBodies = (upload: Upload, from: string, to: string): void => {
+  const { rows, now } = upload
+  for (const part of objectParts) {
+    const [added, present] = [from, to].map(id =>
+      rows.blocksBy("object_id", id).filter(block => samePart(block.part, part)),
+    ) as [Row[], Row[]]
+    const isSpare = addNothing(upload, added, present)
+    const spare = isSpare ? added : addNothing(upload, present, added) ? present : []
+    for (const block of spare) rows.write("blocks", { ...block, deleted_at: now }, "server")
+    // What stands below them follows when the trees are settled.
+    for (const block of topLevelOf(rows, from, part)) {
+      const place = { object_id: to, sort_key: keyAtEnd(rows, to, part) }
+      rows.write("blocks", { ...block, ...place }, "server")
+    }
+  }
+}
+
+const joinProperties = (upload: Upload, from: Row, to: Row): void => {
+  const [added, present] = [from, to].map(({ properties }) => JSON.parse(String(properties)))
+  const { merged, clashes } = mergeProperties({}, present, added, () => true)
+  upload.rows.write("objects", { ...to, properties: JSON.stringify(merged) }, "server")
+  if (Object.keys(clashes).length === 0) return
+  const changes = { properties: clashes }
+  const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
+  setAside(upload.store, aside)
+}
+
+const foldDuplicate = (store: Store, id: string, at: Date): void => {
+  statements(store).drop.run(id)
+  const note = store.readRow("objects", id)
+  if (!isLive(note)) return
+  const quietAt = Date.parse(String(note.updated_at)) + quietMs
+  if (quietAt > at.getTime()) {
+    watch(store, id, quietAt)
+    return
+  }
+  const [first = id] = notesOfDate(store, note)
+  if (first === id) return
+  const now = at.toISOString()
+  const spaceId = String(note.space_id)
+  const spaces = new Set([spaceId])
+  const upload = createUpload({ store, userId: "", clientId: "", now, spaces })
+  const { rows } = upload
+  joinBodies(upload, id, first)
+  joinProperties(upload, note, rows.read("objects", first)!)
+  rows.write("objects", { ...note, purged_at: now }, "server")
+  const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
+  rows.write("object_redirects", redirect, "server")
   settleTrees(upload)
   settleLinks(upload)
   commitDraft(upload)
 }
 
 /**
- * Merges the watched notes that are due and still as empty as they came into the older ones. Each
- * stands for itself: what goes wrong with one concerns no other account.
+ * Joins the watched notes with the first of their days. Each stands for itself: what goes wrong with
+ * one concerns no other account.
  */
-export const foldEmptyDuplicates = (store: Store, at: Date): void => {
-  const sql = statements(store)
-  const now = at.toISOString()
-  for (const id of sql.due.all(now)) {
+export const foldDuplicates = (store: Store, at: Date): void => {
+  for (const id of statements(store).due.all(at.toISOString())) {
     try {
-      store.transaction(() => foldDuplicate(store, id, now))
+      store.transaction(() => foldDuplicate(store, id, at))
     } catch (error) {
       console.error("upkeep", id, error)
-      sql.watch.run(id, new Date(at.getTime() + retryMs).toISOString())
+      watch(store, id, at.getTime() + retryMs)
     }
   }
 }

@@ -3,7 +3,7 @@ import type { SyncedTable } from "#data/schema/syncedTables.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"
-import { foldEmptyDuplicates } from "./datedDuplicates.ts"
+import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
 import { rowsAfterPoint } from "./journal.ts"
 import {
@@ -515,16 +515,63 @@ test("history leads back to every state that another device's edit ended", () =>
   })
 })
 
-test("a second note of a day goes away when it stays empty, and keeps its name until then", () => {
-  const day = { class_id: "RootDailyNote", properties: '{"date":"2025-01-01"}' }
-  a.note("day1", "2025-01-01", day).block("d", "day1", "text").upload()
-  expect(outcomesOf(b.note("day2", "2025-01-01", day).upload())).toEqual([applied])
-  expect(outcomesOf(b.note("day3", "2025-01-01", day).upload())).toEqual([applied])
-  b.block("words", "day3", "words").upload()
-  foldEmptyDuplicates(server.store, new Date(Date.now() + 59_000))
+test("two notes of a day become one, with what was written into both", () => {
+  const day = { class_id: "RootDailyNote" }
+  const properties = (values: object) => JSON.stringify({ date: "2025-01-01", ...values })
+  const texts = () =>
+    server.store.db
+      .prepare<[], string>(
+        "SELECT content FROM blocks WHERE object_id = 'day1' AND deleted_at IS NULL ORDER BY sort_key",
+      )
+      .pluck()
+      .all()
+      .map(content => JSON.parse(content)[0]?.text)
+  const fold = (seconds: number) =>
+    foldDuplicates(server.store, new Date(Date.now() + seconds * 1000))
+
+  a.note("day1", "2025-01-01", { ...day, properties: properties({ tags: ["x"], mood: 1 }) })
+    .block("plan1", "day1", "Plan", { sort_key: "a0", kind: "h2" })
+    .block("milk", "day1", "milk", { sort_key: "a1" })
+    .upload()
+  b.note("day2", "2025-01-01", {
+    ...day,
+    properties: properties({ tags: ["y"], mood: 2, star: 1 }),
+  })
+    .block("bread", "day2", "bread", { sort_key: "a1" })
+    .block("rye", "day2", "rye", { sort_key: "a0", parent_id: "bread" })
+    .block("jam", "day2", "jam", { sort_key: "a0" })
+    .block("linking", "other", "", links(wikiLink("day2")))
+  expect(outcomesOf(b.upload())).toEqual(Array(5).fill(applied))
+  // Of a template or an empty first line nothing is left over.
+  b.note("day3", "2025-01-01", { ...day, properties: properties({}) })
+    .block("plan3", "day3", "Plan", { kind: "h2" })
+    .block("blank", "day3", "")
+    .sync()
+
+  // Also those that nobody remembers are found again.
+  server.store.db.exec("DELETE FROM dated_duplicates")
+  watchEarlierDuplicates(server.store)
+  fold(59)
   expect(read("objects", "day2")?.purged_at).toBeNull()
-  foldEmptyDuplicates(server.store, new Date(Date.now() + 61_000))
-  expect(read("objects", "day2")?.purged_at).not.toBeNull()
-  expect(read("object_redirects", "day2")?.target_id).toBe("day1")
-  expect(read("objects", "day3")?.purged_at).toBeNull()
+  fold(61)
+  expect(texts()).toEqual(["Plan", "rye", "milk", "jam", "bread"])
+  expect(read("blocks", "rye")).toMatchObject({ object_id: "day1", parent_id: "bread" })
+  for (const id of ["day2", "day3"]) {
+    expect(read("objects", id)?.purged_at).not.toBeNull()
+    expect(read("object_redirects", id)?.target_id).toBe("day1")
+  }
+  expect(read("blocks", "linking")?.content).toBe(links(wikiLink("day1")).content)
+  expect(JSON.parse(String(read("objects", "day1")?.properties))).toEqual({
+    date: "2025-01-01",
+    tags: ["y", "x"],
+    mood: 1,
+    star: 1,
+  })
+  expect(conflictsOf(server.store, "day1")).toMatchObject([
+    { changes: { properties: { mood: 2 } } },
+  ])
+
+  // Whoever still writes in the note that is gone writes in the other.
+  b.type("jam", "more jam").upload()
+  expect(texts()).toContain("more jam")
 })

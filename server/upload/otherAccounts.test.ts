@@ -3,7 +3,7 @@ import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.
 import type { Account } from "../store/accounts.ts"
 import { tableRules } from "../store/buckets.ts"
 import { findOwnRow } from "../store/ownRows.ts"
-import { foldEmptyDuplicates } from "./datedDuplicates.ts"
+import { foldDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
 import {
   addAccount,
@@ -154,7 +154,7 @@ test("JSON that the database can't read is refused, and stops nobody's upkeep wh
     "INSERT OR REPLACE INTO dated_duplicates VALUES (?, '2026')",
   )
   watch.run("deep")
-  foldEmptyDuplicates(server.store, new Date(Date.now() + 61_000))
+  foldDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
   expect(read("object_redirects", "day4")?.target_id).toBe("day3")
   expect(owner.type("one", "uno").upload()).toMatchObject([{ status: "applied" }])
