@@ -1,11 +1,11 @@
-import { useRef, useState } from "react"
+import { useLayoutEffect, useRef, useState } from "react"
 import {
   type CellPlace,
   normalizeWidths,
   type TableCells,
   tableCellsOf,
 } from "#model/kinds/table.ts"
-import { dispatch } from "#model/store/outlineStore.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import type { RowContext } from "../rowKind.ts"
 import { ColumnHandles } from "./ColumnHandles.tsx"
 import { cellColorOf, TableRow } from "./TableRow.tsx"
@@ -42,6 +42,13 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
   const [isColoring, setColoring] = useState(false)
 
   const grid = useRef<HTMLTableElement>(null)
+  // Keys lead into cells beside the window of a wide table; what was pressed stays where it is.
+  useLayoutEffect(() => {
+    const caret = edited && outlineStore.getState().editing?.caret
+    if (!caret || typeof caret === "object") return
+    const cell = grid.current?.rows[edited[0]]?.cells[edited[1]]
+    cell?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  }, [edited])
   const [dragged, setDragged] = useState<readonly number[] | null>(null)
   const widths = dragged ?? normalizeWidths(props?.colWidths, columns)
 
