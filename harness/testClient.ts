@@ -18,11 +18,13 @@ export interface TestAccount {
 export const signInAt = async (
   url: string,
   fields: Readonly<Record<string, string>>,
+  language = "zh-CN",
 ): Promise<Response> => {
   const post = (body: Readonly<Record<string, string>>) =>
     fetch(`${url}/api/auth/login`, {
       method: "POST",
       redirect: "manual",
+      headers: { "Accept-Language": language },
       body: new URLSearchParams(body),
     })
   const answer = await post(fields)
@@ -31,8 +33,12 @@ export const signInAt = async (
 }
 
 /** The same account for the same name. */
-export const createAccount = async (server: TestServer, name: string): Promise<TestAccount> => {
-  const answer = await signInAt(server.url, { name, password: `password of ${name}` })
+export const createAccount = async (
+  server: TestServer,
+  name: string,
+  language?: string,
+): Promise<TestAccount> => {
+  const answer = await signInAt(server.url, { name, password: `password of ${name}` }, language)
   const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
   if (!cookie) throw new Error(`no session for ${name}: ${answer.status}`)
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })

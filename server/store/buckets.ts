@@ -103,7 +103,14 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     serverColumns: ["deleted_at"],
     names: { operation_id: null, row_id: null },
   },
-  official_templates: { ...everywhere, hiddenBy: "deleted_at", names: {} },
+  official_templates: {
+    ...everywhere,
+    // Some are in the language of one user.
+    bucket: row => (row.user_id ? userBucket(String(row.user_id)) : globalBucket),
+    hiddenBy: "deleted_at",
+    serverColumns: ["user_id"],
+    names: {},
+  },
   export_jobs: {
     ...byUser,
     hiddenBy: "deleted_at",

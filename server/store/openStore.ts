@@ -3,7 +3,7 @@ import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
 import { accountSchema } from "./accounts.ts"
-import { createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
+import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
 import { uploadSchema } from "./uploadSchema.ts"
 
 /**
@@ -41,6 +41,7 @@ export const openStore = (dataDir: string): Store => {
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")
   db.pragma("cache_size = -65536")
+  addNewColumns(db)
   db.exec(schema + rowStoreSchema + accountSchema + uploadSchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
 

@@ -60,6 +60,19 @@ export const rowStoreSchema = `
   CREATE INDEX IF NOT EXISTS spaces_owner ON spaces (created_by);
 `
 
+/** Tables that an earlier version made lack the columns that have come since. */
+export const addNewColumns = (db: Database): void => {
+  for (const [table] of syncedTableEntries) {
+    const present = new Set(
+      db.prepare<[], string>(`SELECT name FROM pragma_table_info('${table}')`).pluck().all(),
+    )
+    for (const column of storedColumns(table)) {
+      if (present.size > 0 && !present.has(column))
+        db.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`)
+    }
+  }
+}
+
 /** `bucketChanged` hears the bucket of every operation that is appended. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()

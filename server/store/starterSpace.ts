@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import type { Account } from "./accounts.ts"
+import { installOwnTemplates } from "./officialTemplates.ts"
 import type { Store } from "./openStore.ts"
 
 const homeTitles: Readonly<Record<Language, string>> = {
@@ -17,6 +18,7 @@ export const createStarterSpace = (store: Store, account: Account, language: Lan
   const version = store.nextVersion(spaceId)
   const stamps = { version, created_at: now, updated_at: now }
   store.writeRow("users", { id: account.id, display_name: account.name })
+  installOwnTemplates(store, account.id, language)
   store.writeRow("spaces", {
     id: spaceId,
     name: account.name,

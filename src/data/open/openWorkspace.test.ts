@@ -28,7 +28,7 @@ const openDevice = async () => {
 }
 
 test("the workspace opens with the wanted note, and keeps what is written from the first moment", async () => {
-  account = await createAccount(server, "Ada")
+  account = await createAccount(server, "Ada", "en-GB")
   const first = await openDevice()
   const calls: string[] = []
   const hook = (name: string) => async () => calls.push(name)
@@ -44,6 +44,8 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   expect(stateOf(first)).toMatchObject({ objectId: first.data.homeObjectId(), saveState: "saved" })
   const { skeletons } = first.data.officialTemplatesStore.getState()
   expect([...skeletons.keys()].sort()).toEqual(["agency", "reference"])
+  // In the language in which the account was made.
+  expect(JSON.stringify(skeletons.get("agency"))).toContain("Concepts: what it is about")
   const note = await createNote(first, "Plan", line("one"))
   const other = await createNote(first, "Other", line("two"))
   await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")

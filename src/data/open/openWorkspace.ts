@@ -179,10 +179,8 @@ interface TemplateRow {
   readonly blocks: string | null
 }
 
-const skeletonParts = new Map([
-  ["skeleton:agency", "agency"],
-  ["skeleton:reference", "reference"],
-])
+/** A skeleton in the user's language has the id of the user at its end. */
+const skeletonId = /^skeleton:(agency|reference)(?::|$)/
 
 export const loadOfficialTemplates = async (): Promise<void> => {
   const rows = await syncDatabase.getAll<TemplateRow>(
@@ -195,7 +193,7 @@ export const loadOfficialTemplates = async (): Promise<void> => {
     const scopes = parseJsonText(scopeText)
     const blocks = parseJsonText(blockText) as BlockSpec[]
     if (!Array.isArray(blocks) || (scopes === null && (scopeText ?? "null") !== "null")) continue
-    const part = kind === "part_skeleton" ? skeletonParts.get(id) : undefined
+    const part = kind === "part_skeleton" ? skeletonId.exec(id)?.[1] : undefined
     if (part) skeletons.set(part, blocks)
     if (kind === "template" && Array.isArray(scopes)) {
       templates.push({ name, scopes: scopes.map(String), blocks })
