@@ -97,6 +97,21 @@ test("what was written already is not written again when a crash brings its note
   await next.close()
 })
 
+test("a large paste that was being written when its page was closed is there on the next one", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = await createNote(client, "Plan", line("first"))
+  await openOn([client], note)
+  const blocks = Array.from({ length: 300 }, (_, index) => line(`pasted ${index}`))
+  const afterId = topBlocks(client, note)[0]!
+  data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: note })
+  void data.flushSaves()
+  await Promise.resolve()
+  client.closeTab()
+  const next = await reopen(client)
+  expect(await linesOf(next, note)).toHaveLength(301)
+})
+
 test("a rename in the last moment of a page is there on the next one", async () => {
   const client = await openDevice()
   const { data } = client

@@ -21,7 +21,7 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { type NotedWrite, noteWrite } from "../store/writeJournal.ts"
+import { type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"
 import { writeFailure } from "./writeFailure.ts"
 
@@ -65,6 +65,7 @@ export const watchTreeChanges = (): void => {
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "hidden") saveWhileLeaving()
+    else setPageLeft(false)
   })
 }
 
@@ -83,6 +84,7 @@ export const endSaving = async (): Promise<void> => {
 /** A page that is being closed has no time left for the database. */
 const saveWhileLeaving = (): void => {
   if (hasEnded) return
+  setPageLeft(true)
   noteDirtyBlocks()
   void flushSaves()
 }

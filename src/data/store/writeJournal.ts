@@ -37,6 +37,7 @@ let isFrozen = false
 /** For a page that can write no more: what it has noted is for the next one. */
 export const keepNotedWrites = (): void => {
   isFrozen = true
+  setPageLeft(true)
 }
 
 /** What is only asked for when the write's turn comes is asked for now. */
@@ -56,15 +57,37 @@ const attempt = (work: () => unknown): void => {
   }
 }
 
+/** A paste of thousands of blocks takes a tenth of a second to note, while somebody types. */
+const isLarge = (args: object): boolean =>
+  Object.values(args).some(value => Array.isArray(value) && value.length > 200)
+
+/** How to note the large writes that are under way, by their ids. */
+const unnoted = new Map<string, () => void>()
+let isLeft = false
+
+/** Large writes are noted only while the page is hidden, and may be about to end. */
+export const setPageLeft = (left: boolean): void => {
+  isLeft = left
+  if (left) for (const note of unnoted.values()) note()
+}
+
 export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
-  const note = { userId: currentUserId(), at: Date.now(), count, name, args: plainArgs(args) }
-  attempt(() => storage?.setItem(prefix + id, JSON.stringify(note)))
+  const about = { userId: currentUserId(), at: Date.now(), count, name }
+  const note = () => {
+    unnoted.delete(id)
+    const text = JSON.stringify({ ...about, args: plainArgs(args) })
+    attempt(() => storage?.setItem(prefix + id, text))
+  }
+  if (isLarge(args) && !isLeft) unnoted.set(id, note)
+  else note()
   return {
     id,
     forget: () => {
-      if (!isFrozen) attempt(() => storage?.removeItem(prefix + id))
+      if (isFrozen) return
+      unnoted.delete(id)
+      attempt(() => storage?.removeItem(prefix + id))
     },
   }
 }
