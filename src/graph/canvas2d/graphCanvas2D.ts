@@ -1,11 +1,10 @@
 /** The flat graph: of all notes in one of two shapes, or of what surrounds one note. */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { cssColourToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
+import { wantsLessMotion } from "#shared/lib/platform.ts"
 import { heldAlpha } from "../layout/forceParams.ts"
-import { mixToward } from "../shared/focusMotion.ts"
 import type { GraphCanvas, GraphCanvasHooks } from "../shared/graphCanvas.ts"
-import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
+import type { GraphPalette } from "../shared/graphPalette.ts"
 import type { GrowthPlan } from "../shared/growthPlan.ts"
 import { GrowthPlayer } from "../shared/growthPlayer.ts"
 import { showAllLocalLabels } from "../shared/labelPlacement.ts"
@@ -21,7 +20,6 @@ import {
 } from "../shared/savedPositions.ts"
 import {
   isPlaced,
-  nodeRadius,
   type PlaceNew,
   type PlaceOf,
   type SceneData,
@@ -37,15 +35,13 @@ import {
 } from "../shared/selectionState.ts"
 import { type GraphHandoff, type HandoffSlot, takeHandoff } from "../shared/viewHandover.ts"
 import { Camera2D, type ScreenPoint } from "./camera2D.ts"
-import { GraphLayer } from "./graphLayer.ts"
-import { Overlay2D, screenRadius } from "./overlay2D.ts"
+import { GraphPainter } from "./graphPainter.ts"
+import { screenRadius } from "./overlay2D.ts"
 import { PointerInput2D } from "./pointerInput2D.ts"
 
 export type FlatLayout = "classic" | "brain"
 
 const idleFrames = 60
-/** Of what has nothing to do with the note that is looked at. */
-const dimmed = 0.2
 /** In pixels, by which a pointer may miss a node. */
 const slack = 3
 const wobbleReach = 2.5
@@ -73,8 +69,7 @@ export class GraphCanvas2D implements GraphCanvas {
   readonly camera = new Camera2D()
   readonly selection = new SceneSelection()
   private readonly graph = new SceneGraph(2, placeFlat)
-  private readonly layer: GraphLayer
-  private readonly overlay: Overlay2D
+  private readonly painter: GraphPainter
   private readonly input: PointerInput2D
   private readonly client: LayoutClient
   private readonly observer: ResizeObserver
@@ -85,15 +80,9 @@ export class GraphCanvas2D implements GraphCanvas {
   private data: SceneData | null = null
   private morph: Morph | null = null
   private player: GrowthPlayer | null = null
-  private palette: GraphPalette = graphPaletteDefaults.light
-  private rim: Rgb = [0, 0, 0]
-  private ideaFill: Rgb = [0, 0, 0]
   private highlight: SceneNode | null = null
   /** Found by a search: named as long as nothing else is. */
   private found: SceneNode | null = null
-  /** What the tables of the layer don't know yet. */
-  private hasNewLooks = true
-  private hasNewLinks = true
   private idle = 0
   private queued = 0
   private lastFrame = 0
@@ -107,11 +96,10 @@ export class GraphCanvas2D implements GraphCanvas {
     this.center = center
     this.slot = center === undefined ? slot : undefined
     this.layout = layout
-    this.layer = new GraphLayer(container, () =>
+    this.painter = new GraphPainter(container, overlay, () =>
       hooks.onError(translate("sigmaCanvas.graphicsAccelerationIsUnavailableReopenThisView")),
     )
     this.arrival = takeHandoff(this.slot)
-    this.overlay = new Overlay2D(overlay)
     this.client = new LayoutClient({
       name: "graph-layout",
       layout,
@@ -148,7 +136,7 @@ export class GraphCanvas2D implements GraphCanvas {
       const node = this.graph.byId.get(look.id)
       if (node) node.look = look
     }
-    this.hasNewLooks = true
+    this.painter.hasNewLooks = true
     this.changed()
     // The data are shown once the growth has been replayed.
     if (this.player || this.graph.matches(data)) return
@@ -156,7 +144,8 @@ export class GraphCanvas2D implements GraphCanvas {
     this.afterUpdate(keep)
     this.client.replace(this.graph, keep, isFirst ? 1 : heldAlpha)
     this.pinHome()
-    this.camera.isFitting = true
+    // All that surrounds a note; in the graph of everything the user keeps what he looks at.
+    if (!this.isGlobal) this.camera.fitAgain()
     if (isFirst && this.arrival) this.arrive(this.arrival)
     this.arrival = null
   }
@@ -180,7 +169,7 @@ export class GraphCanvas2D implements GraphCanvas {
   /** Whatever remembers a node must not hold on to those that went. */
   private afterUpdate(keep: Int32Array): void {
     const { isShown, selection } = this
-    this.hasNewLinks = true
+    this.painter.hasNewLinks = true
     this.morph?.renumber(this.graph.nodes, keep)
     this.input.forget(isShown)
     this.camera.forget(isShown)
@@ -315,7 +304,7 @@ export class GraphCanvas2D implements GraphCanvas {
     const [firstNode, firstLink] = [nodes.length, links.length]
     if (!this.player || count <= firstNode) return
     this.graph.append(this.player.stretch(firstNode, count))
-    this.hasNewLinks = this.hasNewLooks = true
+    this.painter.hasNewLinks = this.painter.hasNewLooks = true
     if (firstNode > 0) this.client.add(this.graph, firstNode, firstLink, heldAlpha)
     else this.client.replace(this.graph, new Int32Array(count).fill(-1), heldAlpha)
   }
@@ -417,12 +406,7 @@ export class GraphCanvas2D implements GraphCanvas {
   // Drawing
 
   setTheme(palette: GraphPalette): void {
-    const style = getComputedStyle(document.documentElement)
-    const read = (name: string) => cssColourToRgb(style.getPropertyValue(name).trim())
-    this.rim = read("--type-idea-border")
-    this.ideaFill = read("--type-idea-node")
-    this.palette = palette
-    this.hasNewLooks = true
+    this.painter.setTheme(palette)
     this.changed()
   }
 
@@ -437,8 +421,7 @@ export class GraphCanvas2D implements GraphCanvas {
     const { clientWidth: width, clientHeight: height } = this.container
     if (width === 0 || height === 0) return
     this.camera.resize(width, height)
-    this.layer.resize(width, height, devicePixelRatio)
-    this.overlay.resize(width, height, devicePixelRatio)
+    this.painter.resize(width, height)
     this.changed()
   }
 
@@ -446,13 +429,18 @@ export class GraphCanvas2D implements GraphCanvas {
     const { camera, selection, graph, input } = this
     this.queued = 0
     if (this.isDead || this.idle > idleFrames || camera.width === 0) return
-    const frames = Math.min(3, Math.max(0, (now - this.lastFrame) * 0.06))
+    const isCalm = wantsLessMotion()
+    // Then everything arrives at once.
+    const frames = isCalm ? 100 : Math.min(3, Math.max(0, (now - this.lastFrame) * 0.06))
     this.lastFrame = now
+    if (isCalm) camera.halt()
     this.advance(now)
     this.takePositions()
     const isMorphing = this.morph !== null
-    if (this.morph && !this.morph.step(graph.nodes, now, input.dragged)) this.morph = null
-    const floats = selection.step(graph.nodes, now, this.isGlobal ? wobbleReach / camera.scale : 0)
+    const morphTime = isCalm ? Infinity : now
+    if (this.morph && !this.morph.step(graph.nodes, morphTime, input.dragged)) this.morph = null
+    const reach = this.isGlobal && !isCalm ? wobbleReach / camera.scale : 0
+    const floats = selection.step(graph.nodes, now, reach)
     const flies = camera.step(graph.nodes, frames, input.isPanning)
     const fades = this.draw(frames)
     if (!this.isReady && graph.nodes.length > 0) {
@@ -482,7 +470,7 @@ export class GraphCanvas2D implements GraphCanvas {
 
   /** Answers whether anything still fades. */
   private draw(frames: number): boolean {
-    const { camera, selection, graph, input, layer, palette, center } = this
+    const { camera, selection, graph, input, center, painter } = this
     const { anchor, selected } = selection.state
     if (!input.dragged) {
       const isOver = input.pointer !== null && !input.isPanning
@@ -491,96 +479,18 @@ export class GraphCanvas2D implements GraphCanvas {
     this.container.style.cursor = input.isPanning ? "grabbing" : this.highlight ? "pointer" : ""
     const emphasised = input.dragged ?? this.highlight ?? selection.node
     const second = emphasised !== null && emphasised === anchor ? selected : null
-    const fades = this.fillTables(emphasised, second, frames)
-    const isFocus = emphasised !== null && emphasised === selection.node
-    layer.draw({
-      camera,
-      discCount: graph.nodes.length,
-      lineCount: graph.links.length,
-      line: { color: hexToRgb(palette.edge), opacity: 1, width: 1 },
-      lit: emphasised?.index ?? -1,
-      litLine: isFocus
-        ? { color: hexToRgb(palette.focus), opacity: 0.9, width: 1 / devicePixelRatio }
-        : { color: hexToRgb(palette.edgeNear), opacity: 1, width: 1 },
-      rim: this.rim,
-    })
-    this.overlay.draw({
+    return painter.paint({
+      graph,
       camera,
       selection,
-      palette,
-      nodes: graph.byWeight,
       emphasised,
+      second,
+      frames,
       named: [this.found, second].filter(node => node !== null),
       home: this.home,
       titles: center ? 1 : Math.min(1, Math.max(0, Math.log2(camera.scale) + 1)),
       all: center !== undefined && showAllLocalLabels(graph.nodes.length, camera.scale),
     })
-    return fades
-  }
-
-  private fillTables(
-    emphasised: SceneNode | null,
-    second: SceneNode | null,
-    frames: number,
-  ): boolean {
-    const { graph, layer, camera } = this
-    const { nodes, links } = graph
-    let fades = false
-    const kept = 0.9 ** frames
-    const fade = (item: { fade: number }, isClear: boolean) => {
-      const target = isClear ? 1 : dimmed
-      if (item.fade === target) return
-      fades = true
-      item.fade = Math.abs(item.fade - target) > 0.004 ? mixToward(item.fade, target, kept) : target
-    }
-    layer.discs.reserve(nodes.length)
-    const { data: discs } = layer.discs
-    const grow = Math.sqrt(1 / camera.scale)
-    nodes.forEach((node, i) => {
-      fade(node, !emphasised || node === emphasised || node === second || emphasised.near.has(node))
-      discs[4 * i] = node.shown[0]!
-      discs[4 * i + 1] = node.shown[1]!
-      discs[4 * i + 2] = nodeRadius(node) * node.size * grow
-      discs[4 * i + 3] = node.fade
-    })
-    layer.discs.send(nodes.length)
-    if (this.hasNewLooks) this.sendLooks()
-    let linksFade = this.hasNewLinks
-    for (const link of links) {
-      const before = link.fade
-      fade(link, !emphasised || link.source === emphasised || link.target === emphasised)
-      linksFade ||= link.fade !== before
-    }
-    if (linksFade) this.sendLinks()
-    return fades
-  }
-
-  private sendLooks(): void {
-    const { nodes } = this.graph
-    const { looks } = this.layer
-    looks.reserve(nodes.length)
-    nodes.forEach(({ look: { tint, outlined } }, i) => {
-      const [red, green, blue] = outlined
-        ? this.ideaFill
-        : [tint >> 16, (tint >> 8) & 255, tint & 255]
-      looks.data.set([red! / 255, green! / 255, blue! / 255, Number(outlined)], 4 * i)
-    })
-    looks.send(nodes.length)
-    this.hasNewLooks = false
-  }
-
-  private sendLinks(): void {
-    const { links } = this.graph
-    const { lines } = this.layer
-    lines.reserve(links.length)
-    const { data } = lines
-    links.forEach(({ source, target, fade }, i) => {
-      data[4 * i] = source.index
-      data[4 * i + 1] = target.index
-      data[4 * i + 2] = fade
-    })
-    lines.send(links.length)
-    this.hasNewLinks = false
   }
 
   destroy(): void {
@@ -591,11 +501,6 @@ export class GraphCanvas2D implements GraphCanvas {
     this.observer.disconnect()
     cancelAnimationFrame(this.queued)
     this.input.stop()
-    this.layer.destroy()
+    this.painter.destroy()
   }
-}
-
-const hexToRgb = (hex: string): Rgb => {
-  const value = Number.parseInt(hex.slice(1), 16)
-  return [value >> 16, (value >> 8) & 255, value & 255]
 }

@@ -82,7 +82,7 @@ export class SceneSelection {
       const springs = springStep(node.offset, node.speed, target, nodeStiffness(node.id), seconds)
       const size = node === focus ? focusSize : isNear ? neighbourSize : 1
       const grows = Math.abs(node.size - size) > 0.002
-      node.size = grows ? mixToward(node.size, size, 0.85) : size
+      node.size = grows ? mixToward(node.size, size, 0.85 ** (60 * seconds)) : size
       if (springs || grows) isMoving = true
       else if (node !== focus && !isNear) this.moving.delete(node)
     }

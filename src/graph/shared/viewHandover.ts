@@ -43,7 +43,9 @@ export const fitView = (
   smallest = smallestScale,
 ): FlatView => {
   let [left, right, top, bottom] = [Infinity, -Infinity, Infinity, -Infinity]
-  for (const [x = Number.NaN, y = Number.NaN] of points) {
+  for (const point of points) {
+    const x = point[0]!
+    const y = point[1]!
     if (!Number.isFinite(x) || !Number.isFinite(y)) continue
     if (x < left) left = x
     if (x > right) right = x

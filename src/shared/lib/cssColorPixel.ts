@@ -24,3 +24,9 @@ export const rgbToHex = (rgb: Rgb): string =>
 
 export const rgbToInt = (rgb: Rgb): number =>
   rgb.reduce((sum, part) => sum * 256 + Math.round(part), 0)
+
+/** Of a colour written as #rrggbb. */
+export const hexToRgb = (hex: string): Rgb => {
+  const value = Number.parseInt(hex.slice(1), 16)
+  return [value >> 16, (value >> 8) & 255, value & 255]
+}

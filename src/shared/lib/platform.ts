@@ -78,6 +78,9 @@ export const hasFinePointer = (): boolean => mediaQuery(finePointerQuery)?.match
 export const hasCoarsePointerOnly = (): boolean =>
   matches("(pointer: coarse)") && !matches(finePointerQuery)
 
+/** Whoever asks for it gets sick of things that fly about. */
+export const wantsLessMotion = (): boolean => matches("(prefers-reduced-motion: reduce)")
+
 // Device and browser
 
 /** An iPad presents itself as a Mac; only its touch points give it away. */
