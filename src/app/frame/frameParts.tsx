@@ -39,7 +39,9 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   panelTools: {
-    graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph),
+    graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
+      onDemand: true,
+    }),
   },
   overlays: [AppHandoffOverlay, SuggestPopup, DatePickPopup, NewPagePopupHost, DropLine],
   overlaysAbove: [],

@@ -29,7 +29,9 @@ const places: RouteTable = {
     screen: DayScreen,
   },
   "/calendar": toJournal,
-  "/graph": { screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph") },
+  "/graph": {
+    screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph", { onDemand: true }),
+  },
   "/health-check": toJournal,
   "/trash": toJournal,
   "/pending": toJournal,

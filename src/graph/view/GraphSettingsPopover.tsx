@@ -141,7 +141,7 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
           <ChoiceRow label={translate("graphView.shape")}>
             <SegmentedControl
               label={translate("graphView.shape")}
-              value={shape}
+              value={shape in graphShapeLabels ? shape : "classic"}
               options={options(graphShapeLabels)}
               onChange={next => setPref(graphShapePref, next)}
             />

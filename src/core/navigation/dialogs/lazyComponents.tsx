@@ -56,7 +56,15 @@ interface LazyModule<Props> {
   readonly loaded: () => ComponentType<Props> | null
 }
 
-const lazyModule = <Props,>(loader: () => Promise<ComponentType<Props>>): LazyModule<Props> => {
+interface LazyOptions {
+  /** Not before it is opened, for what many people never open. */
+  readonly onDemand?: boolean
+}
+
+const lazyModule = <Props,>(
+  loader: () => Promise<ComponentType<Props>>,
+  { onDemand = false }: LazyOptions = {},
+): LazyModule<Props> => {
   let pending: Promise<ComponentType<Props>> | null = null
   let component: ComponentType<Props> | null = null
   const load = () => {
@@ -71,7 +79,7 @@ const lazyModule = <Props,>(loader: () => Promise<ComponentType<Props>>): LazyMo
     }
   }
   const preload = () => forgetFailure(load())
-  registerPreload(preload)
+  if (!onDemand) registerPreload(preload)
   return { load, forgetFailure, preload, loaded: () => component }
 }
 
@@ -107,7 +115,8 @@ const lazyView =
 export const lazyComponent = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   fallback?: ReactNode,
-): ComponentType<Props> => lazyView(lazyModule(loader), fallback)
+  options?: LazyOptions,
+): ComponentType<Props> => lazyView(lazyModule(loader, options), fallback)
 
 /**
  * What is opened after the module has loaded is there at once, without a flash of the fallback. With
@@ -150,8 +159,9 @@ export const lazyWhenOpened = <Props,>(
 export const lazyRoute = <Name extends string>(
   loader: () => Promise<{ readonly [Export in Name]: ComponentType }>,
   exportName: Name,
+  options?: LazyOptions,
 ): (() => ReactNode) & { readonly preload: () => Promise<void> } => {
-  const module = lazyModule(async () => (await loader())[exportName])
+  const module = lazyModule(async () => (await loader())[exportName], options)
   const View = lazyView(module)
   return Object.assign(() => <View />, { preload: module.preload })
 }
