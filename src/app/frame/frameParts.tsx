@@ -1,10 +1,12 @@
 import type { ComponentType } from "react"
-import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { lazyComponent, lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
+import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
@@ -14,6 +16,11 @@ export type PanelToolView = ComponentType<{
   /** The note in the main area, which the graph may have walked away from. */
   readonly mainId: string | null
 }>
+
+const DatabaseTargetHost = lazyWhenOpened(
+  async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
+  () => useStateStore(mediaInsertStore, ({ databaseTarget }) => databaseTarget !== null),
+)
 
 interface FrameParts {
   readonly openSearch?: () => void
@@ -43,6 +50,13 @@ export const frameParts: FrameParts = {
       onDemand: true,
     }),
   },
-  overlays: [AppHandoffOverlay, SuggestPopup, DatePickPopup, NewPagePopupHost, DropLine],
+  overlays: [
+    AppHandoffOverlay,
+    SuggestPopup,
+    DatePickPopup,
+    NewPagePopupHost,
+    DropLine,
+    DatabaseTargetHost,
+  ],
   overlaysAbove: [],
 }

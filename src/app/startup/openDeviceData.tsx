@@ -1,3 +1,4 @@
+import { readStoredViews } from "#collections/views/storedViews.ts"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { cleanExports } from "#data/assets/assetFiles.ts"
@@ -17,6 +18,7 @@ export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, rende
       // Nobody should wait for the home note first who wants to see today's.
       noteInView: mainNoteId,
       afterTemplates: cleanExports,
+      featureSettings: { beforeLayouts: [readStoredViews], afterLayouts: [] },
     })
     if (outcome.ok) return undefined
     setEditorPageLive(false)

@@ -52,7 +52,10 @@ const places: RouteTable = {
   "/o/$objectId": note,
   "/o/$objectId/b/$blockId": note,
   "/o/$objectId/z/$zoomId": note,
-  "/notes": { ...toJournal, search: readNotesSearch },
+  "/notes": {
+    search: readNotesSearch,
+    screen: lazyRoute(() => import("#collections/notesPage/NotesPage.tsx"), "NotesPage"),
+  },
   "/objects": {
     leadsTo: ({ search }) => `/notes${searchQuery({ ...readLegacyNotesSearch({ ...search }) })}`,
   },

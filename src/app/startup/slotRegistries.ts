@@ -1,5 +1,6 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
@@ -20,6 +21,9 @@ const fillPageSlots = () =>
   registerPageSlots({
     timeNav: JournalTimeNav,
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
+    databaseView: section(
+      async () => (await import("#collections/database/DatabaseObjectView.tsx")).DatabaseObjectView,
+    ),
     taskCheckbox: section(async () => (await import("#tasks/rows/TaskCheckbox.tsx")).TaskCheckbox),
   })
 
@@ -70,6 +74,7 @@ const registrations: readonly (() => void)[] = [
   fillPageSlots,
   fillTaskPropertyEditors,
   fillTaskBlocks,
+  () => offerSlashItems(["database"]),
 ]
 
 export const fillSlotRegistries = (): void => {

@@ -11,8 +11,12 @@ import { type CollectionScope, isDateFilter, propertyOfField } from "./scopeFiel
 const equalities = (filters: readonly ViewFilter[]): ValueFilter[] =>
   filters.filter((filter): filter is ValueFilter => !isDateFilter(filter) && filter.op === "is")
 
-const soleValue = ({ values }: ValueFilter): string | undefined =>
-  values.length === 1 ? values[0] : undefined
+/** `@this` is a place in a filter and no object to point at. */
+const idsOf = ({ values }: ValueFilter): readonly string[] =>
+  values.filter(value => value !== "@this")
+
+const soleValue = (filter: ValueFilter): string | undefined =>
+  filter.values.length === 1 ? idsOf(filter)[0] : undefined
 
 export const presetForNewItem = (
   object: ObjectRecord,
@@ -47,7 +51,7 @@ export const databaseNewItemPreset = ({
   const classId = classIds[0]!
   const labels = labelProperties(classId)
   const wanted = equalities(filters)
-  const tags = new Set(wanted.flatMap(({ field, values }) => (field === "tag" ? values : [])))
+  const tags = new Set(wanted.flatMap(filter => (filter.field === "tag" ? idsOf(filter) : [])))
   const properties: Record<string, unknown> = tags.size ? { tags: [...tags] } : {}
   for (const filter of wanted) {
     const value = soleValue(filter)

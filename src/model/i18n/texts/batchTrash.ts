@@ -11,4 +11,11 @@ export const batchTrashTexts = {
     "，略過了 {{count}} 個",
     ", {{count}} skipped",
   ],
+  "batchTrash.selectAll": ["全选", "全選", "Select all"],
+  "batchTrash.selectGroup": [
+    "选择“{{group}}”中的全部",
+    "選取「{{group}}」中的全部",
+    "Select all in “{{group}}”",
+  ],
+  "batchTrash.select": ["选择“{{title}}”", "選取「{{title}}」", "Select “{{title}}”"],
 } as const satisfies TextTable

@@ -2,4 +2,5 @@ import type { TextTable } from "../textRow.ts"
 
 export const mediaDialogsTexts = {
   "mediaDialogs.embedObject": ["嵌入笔记", "嵌入筆記", "Embed a note"],
+  "mediaDialogs.noObjectsFound": ["没有找到", "沒有找到", "Nothing found"],
 } as const satisfies TextTable

@@ -36,4 +36,9 @@ export const messagesTexts = {
     "{{formattedCount}} 條連結",
     { one: "{{formattedCount}} link", other: "{{formattedCount}} links" },
   ],
+  "messages.iterationCount": [
+    "{{date}} · {{count}} 次",
+    "{{date}} · {{count}} 次",
+    "{{date}} · {{count}}×",
+  ],
 } as const satisfies TextTable

@@ -2,4 +2,6 @@ import type { TextTable } from "../textRow.ts"
 
 export const tagWallTexts = {
   "tagWall.sameNameHint": ["有多个同名标签", "有多個同名標籤", "Several tags have this name"],
+  "tagWall.showAll": ["显示全部 {{count}}", "顯示全部 {{count}}", "Show all {{formattedCount}}"],
+  "tagWall.showLess": ["收起", "收合", "Show less"],
 } as const satisfies TextTable

@@ -242,4 +242,9 @@ export const tasksTexts = {
   ],
   "tasks.openExisting": ["打开“{{title}}”", "開啟「{{title}}」", "Open “{{title}}”"],
   "tasks.quickAdd": ["快速添加任务", "快速新增任務", "Quick add task"],
+  "tasks.fieldDate": ["日期", "日期", "Date"],
+  "tasks.fieldDeadline": ["截止", "截止", "Deadline"],
+  "tasks.nextDays": ["未来 {{v0}} 天", "未來 {{v0}} 天", "Next {{v0}} days"],
+  "tasks.upToToday": ["今天及以前", "今天及以前", "Up to today"],
+  "tasks.thisWeek": ["本周", "本週", "This week"],
 } as const satisfies TextTable

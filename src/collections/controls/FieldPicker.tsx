@@ -1,0 +1,63 @@
+import { Check } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { ViewFilter } from "#model/views/viewDefinitions.ts"
+import {
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
+
+type FilterField = ViewFilter["field"]
+
+interface FieldPickerProps {
+  readonly fields: readonly FilterField[]
+  readonly properties: readonly PropertyDefinition[]
+  /** Those that the view filters by already. */
+  readonly used: readonly FilterField[]
+  readonly onPick: (field: FilterField) => void
+  readonly trigger: ReactNode
+}
+
+/** More than these are searched rather than read. */
+export const readableCount = 8
+
+export const FieldPicker = ({ fields, properties, used, onPick, trigger }: FieldPickerProps) => {
+  const [isOpen, setOpen] = useState(false)
+  const label = translate("notesDb.filterBy")
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent label={label} className="w-60 p-0!">
+        <CommandList label={label}>
+          {fields.length > readableCount && <CommandInput autoFocus placeholder={label} />}
+          <CommandResults>
+            <CommandEmpty>{translate("notesDb.noValues")}</CommandEmpty>
+            <CommandGroup heading={label}>
+              {fields.map(field => (
+                <CommandItem
+                  key={field}
+                  value={`${fieldLabel(field, properties)} ${field}`}
+                  onSelect={() => {
+                    setOpen(false)
+                    onPick(field)
+                  }}
+                  note={used.includes(field) && <Check aria-hidden />}
+                >
+                  <FieldIcon field={field} properties={properties} />
+                  <span className="truncate">{fieldLabel(field, properties)}</span>
+                </CommandItem>
+              ))}
+            </CommandGroup>
+          </CommandResults>
+        </CommandList>
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,167 @@
+/** The views of a list as tabs: chosen, named, copied, ordered and made. */
+import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
+import { useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { useDragReorder } from "#shared/controls/useDragReorder.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+import { LayoutIcon, layoutLabel, layouts, viewDisplayName } from "../views/viewLabels.tsx"
+import { ViewNameField } from "./ViewNameField.tsx"
+
+interface ViewTabsProps {
+  readonly views: readonly DatabaseView[]
+  readonly current: string
+  readonly onSelect: (id: string) => void
+  readonly edits?: {
+    readonly onRename: (id: string, name: string) => void
+    readonly onDuplicate: (id: string) => void
+    readonly onRemove: (id: string) => void
+    readonly onMove: (id: string, targetId: string, after: boolean) => void
+    readonly onCreate: (layout: DatabaseView["layout"]) => void
+  }
+}
+
+const tabClass =
+  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent aria-selected:text-foreground touch:h-11"
+
+/** Where the tabs can't be edited, as in an embedded list. */
+const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
+  <div role="tablist" aria-label={translate("notesDb.views")} className="flex flex-wrap gap-0.5">
+    {views.map(view => (
+      <button
+        key={view.id}
+        type="button"
+        role="tab"
+        aria-selected={view.id === current}
+        onClick={() => onSelect(view.id)}
+        className={`${tabClass} aria-selected:bg-secondary`}
+      >
+        <LayoutIcon layout={view.layout} className="size-3.5 flex-none" />
+        <span className="truncate">{viewDisplayName(view)}</span>
+      </button>
+    ))}
+  </div>
+)
+
+const EditableTabs = ({
+  views,
+  current,
+  onSelect,
+  edits,
+}: ViewTabsProps & { readonly edits: NonNullable<ViewTabsProps["edits"]> }) => {
+  const [named, setNamed] = useState<string | null>(null)
+  const [menu, setMenu] = useState<string | null>(null)
+  const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
+  return (
+    <div className="flex min-w-0 items-center gap-0.5">
+      <div
+        ref={drag.list}
+        role="tablist"
+        aria-label={translate("notesDb.views")}
+        className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]"
+      >
+        {views.map(view => {
+          if (view.id === named) {
+            return (
+              <ViewNameField
+                key={view.id}
+                view={view}
+                onDone={name => {
+                  setNamed(null)
+                  if (name) edits.onRename(view.id, name)
+                }}
+              />
+            )
+          }
+          const isCurrent = view.id === current
+          const name = viewDisplayName(view)
+          const marker = drag.marker?.id === view.id ? drag.marker : null
+          return (
+            <Menu
+              key={view.id}
+              open={menu === view.id}
+              onOpenChange={open => setMenu(open ? view.id : null)}
+            >
+              {/* The menu hangs at the tab, which opens it only when it is the current one. */}
+              <MenuTrigger asChild>
+                <button
+                  type="button"
+                  role="tab"
+                  aria-selected={isCurrent}
+                  data-drag-id={view.id}
+                  onPointerDown={event => {
+                    event.preventDefault()
+                    drag.start(event, view.id)
+                  }}
+                  onClick={() => {
+                    if (drag.suppressed()) return
+                    if (isCurrent) setMenu(view.id)
+                    else onSelect(view.id)
+                  }}
+                  onKeyDown={event => {
+                    if (isCurrent || (event.key !== "Enter" && event.key !== " ")) return
+                    event.preventDefault()
+                    onSelect(view.id)
+                  }}
+                  onDoubleClick={() => {
+                    setMenu(null)
+                    setNamed(view.id)
+                  }}
+                  className={classNames(
+                    tabClass,
+                    isCurrent &&
+                      "after:absolute after:inset-x-2.5 after:-bottom-0.5 after:h-0.5 after:rounded-full after:bg-foreground",
+                    marker &&
+                      `before:absolute before:inset-y-1 before:w-0.5 before:bg-primary ${marker.after ? "before:right-0" : "before:left-0"}`,
+                  )}
+                >
+                  <LayoutIcon layout={view.layout} className="size-3.5 flex-none" />
+                  <span className="truncate">{name}</span>
+                </button>
+              </MenuTrigger>
+              <MenuContent aria-label={translate("notesDb.viewMenu", { name })}>
+                <MenuItem onSelect={() => setNamed(view.id)}>
+                  <Pencil aria-hidden />
+                  {translate("notesDb.rename")}
+                </MenuItem>
+                <MenuItem onSelect={() => edits.onDuplicate(view.id)}>
+                  <Copy aria-hidden />
+                  {translate("notesDb.duplicate")}
+                </MenuItem>
+                <MenuSeparator />
+                <MenuItem
+                  destructive
+                  disabled={views.length === 1}
+                  onSelect={() => edits.onRemove(view.id)}
+                >
+                  <Trash2 aria-hidden />
+                  {translate(views.length === 1 ? "notesDb.lastView" : "notesDb.deleteView")}
+                </MenuItem>
+              </MenuContent>
+            </Menu>
+          )
+        })}
+      </div>
+      <Menu>
+        <MenuTrigger asChild>
+          <IconButton size="sm" label={translate("notesDb.newView")}>
+            <Plus aria-hidden />
+          </IconButton>
+        </MenuTrigger>
+        <MenuContent>
+          {layouts.map(layout => (
+            <MenuItem key={layout} onSelect={() => edits.onCreate(layout)}>
+              <LayoutIcon layout={layout} />
+              {layoutLabel(layout)}
+            </MenuItem>
+          ))}
+        </MenuContent>
+      </Menu>
+    </div>
+  )
+}
+
+export const ViewTabs = (props: ViewTabsProps) =>
+  props.edits ? <EditableTabs {...props} edits={props.edits} /> : <ReadOnlyTabs {...props} />

@@ -1,0 +1,121 @@
+/** What a filter can be set to, and how a filter reads. */
+import type { ReactNode } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel, optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { propertyTargets } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { listedClassIds } from "#model/views/databaseDefinition.ts"
+import type { ViewFilter } from "#model/views/viewDefinitions.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { isDateFilter, propertyOfField } from "../views/scopeFields.ts"
+import { collatorOf } from "../views/sortObjects.ts"
+import { dateFilterLabel, fieldLabel } from "../views/viewLabels.tsx"
+
+export interface FilterValueOption {
+  readonly value: string
+  /** What it is searched by and called in labels. */
+  readonly text: string
+  readonly node: ReactNode
+}
+
+type Objects = Iterable<ObjectRecord>
+
+const objectOptions = (
+  objects: Objects,
+  isOffered: (object: ObjectRecord) => boolean,
+  nodeOf: (title: string) => ReactNode = title => title,
+): FilterValueOption[] => {
+  const { compare } = collatorOf(currentLanguage())
+  return [...objects]
+    .filter(object => isLive(object) && isOffered(object))
+    .sort((a, b) => compare(a.title, b.title))
+    .map(({ id, title }) => ({ value: id, text: title, node: nodeOf(title) }))
+}
+
+const thisNote = (): FilterValueOption => {
+  const text = translate("query.thisNote")
+  return { value: "@this", text, node: <strong className="font-medium">{text}</strong> }
+}
+
+const neverLinked: readonly string[] = [classIds.tag, classIds.template]
+
+const optionsOf = (
+  field: ViewFilter["field"],
+  properties: readonly PropertyDefinition[],
+  objects: Objects,
+): FilterValueOption[] => {
+  if (field === "links") {
+    return objectOptions(objects, ({ objectClassId }) => !neverLinked.includes(objectClassId))
+  }
+  if (field === "class") {
+    return listedClassIds().map(id => ({
+      value: id,
+      text: classLabel(id),
+      node: (
+        <>
+          <ClassIcon classId={id} className={classIconColor(id)} />
+          {classLabel(id)}
+        </>
+      ),
+    }))
+  }
+  if (field === "tag") {
+    return objectOptions(
+      objects,
+      ({ objectClassId }) => objectClassId === classIds.tag,
+      title => `#${title}`,
+    )
+  }
+  const property = propertyOfField(field, properties)
+  if (property?.kind === "label") {
+    return (property.options ?? []).map(option => ({
+      value: option.id,
+      text: optionLabel(option),
+      node: <LabelChip option={option} />,
+    }))
+  }
+  if (property?.kind === "checkbox") {
+    return (["yes", "no"] as const).map(value => {
+      const text = translate(`notesDb.${value}`)
+      return { value, text, node: text }
+    })
+  }
+  if (property?.kind === "object") {
+    const targets = propertyTargets(property)
+    return objectOptions(objects, ({ objectClassId }) => targets.includes(objectClassId))
+  }
+  return []
+}
+
+/** `inNote`: the view stands in a note, which can be one of the values. */
+export const filterValueOptions = (
+  field: ViewFilter["field"],
+  properties: readonly PropertyDefinition[],
+  objects: Objects,
+  inNote: boolean,
+): FilterValueOption[] => {
+  const options = optionsOf(field, properties, objects)
+  const isOfObjects =
+    field === "tag" || field === "links" || propertyOfField(field, properties)?.kind === "object"
+  return inNote && isOfObjects ? [thisNote(), ...options] : options
+}
+
+export const filterLabel = (
+  rule: ViewFilter,
+  properties: readonly PropertyDefinition[],
+  options: readonly FilterValueOption[],
+): string => {
+  const field = fieldLabel(rule.field, properties)
+  if (isDateFilter(rule)) return `${field}：${dateFilterLabel(rule)}`
+  if (rule.op === "empty") return `${field} ${translate("notesDb.opEmpty")}`
+  if (rule.op === "notEmpty") return `${field} ${translate("notesDb.opNotEmpty")}`
+  const texts = rule.values.map(
+    value => options.find(option => option.value === value)?.text ?? value,
+  )
+  const value = texts.join("、") || translate("notesDb.anyValue")
+  if (rule.op === "is") return `${field}：${value}`
+  return `${field} ${translate(rule.op === "not" ? "notesDb.opNot" : "notesDb.opContains")} ${value}`
+}

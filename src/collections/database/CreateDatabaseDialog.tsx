@@ -1,0 +1,199 @@
+/** Names a new database and says what it collects; or chooses one that is there already. */
+import { Plus } from "lucide-react"
+import { type KeyboardEvent, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { type ClassKeywords, classForDatabaseName } from "#data/rows/classForDatabaseName.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { className, noteClasses } from "#model/objects/classRegistry.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { collatorOf } from "../views/sortObjects.ts"
+import { createDatabase } from "./createDatabase.ts"
+
+interface CreateDatabaseDialogProps {
+  /** Without the databases that are there. */
+  readonly onlyCreate?: boolean
+  readonly onClose: () => void
+  readonly onChoose: (databaseId: string) => void
+}
+
+const newClass = "new"
+const listedCount = 100
+
+const keywords: readonly ClassKeywords[] = [
+  [classIds.movie, /电影|影单|片单|观影|movies?\b|films?\b/i],
+  [
+    classIds.book,
+    /书单|书籍|书架|藏书|读书清单|阅读清单|读过的书|好书|\bbooks?\b|reading list|bookshelf/i,
+  ],
+  [classIds.person, /人物|人脉|联系人|\bpeople\b|\bpersons?\b|\bcontacts\b/i],
+]
+
+export const CreateDatabaseDialog = ({
+  onlyCreate = false,
+  onClose,
+  onChoose,
+}: CreateDatabaseDialogProps) => {
+  const objects = useOutlineStore(state => state.objects)
+  const [name, setName] = useState("")
+  const [picked, setPicked] = useState<string | null>(null)
+  const [isCreating, setCreating] = useState(false)
+  const [highlighted, setHighlighted] = useState(-1)
+  const title = name.trim()
+  const kinds = noteClasses()
+  const candidates = kinds.map(id => ({ id, name: className(id) }))
+  const kind = picked ?? classForDatabaseName(title, candidates, keywords)
+
+  const wanted = title.toLowerCase()
+  const existing = onlyCreate
+    ? []
+    : [...objects.values()]
+        .filter(
+          object =>
+            object.objectClassId === classIds.database &&
+            isLive(object) &&
+            object.title.toLowerCase().includes(wanted),
+        )
+        .sort((a, b) => collatorOf(currentLanguage()).compare(a.title, b.title))
+        .slice(0, listedCount)
+
+  const choose = (id: string) => {
+    onChoose(id)
+    onClose()
+  }
+  const create = async () => {
+    if (!title || isCreating) return
+    if (!kind) {
+      showToast(translate("database.pickKind"))
+      return
+    }
+    setCreating(true)
+    try {
+      const draft = kind === newClass ? undefined : { classIds: [kind] }
+      const database = await createDatabase(title, draft)
+      if (database) return choose(database.id)
+      showErrorToast(translate("database.occupied"))
+    } catch (error) {
+      toastFailure(error)
+    }
+    setCreating(false)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step) {
+      event.preventDefault()
+      // With a place of its own for "none of them".
+      const places = existing.length + 1
+      setHighlighted(((highlighted + 1 + step + places) % places) - 1)
+    }
+    if (event.key !== "Enter") return
+    event.preventDefault()
+    const row = existing[highlighted]
+    if (row) choose(row.id)
+    else void create()
+  }
+  const kindButton = "h-8 gap-1.5 aria-pressed:bg-accent aria-pressed:shadow-selected"
+  return (
+    <Dialog open onOpenChange={isOpen => !isOpen && !isCreating && onClose()}>
+      <DialogContent
+        title={translate("database.create")}
+        actions={
+          <Button
+            look="primary"
+            disabled={!title || !kind || isCreating}
+            onClick={() => void create()}
+          >
+            {translate("database.create")}
+          </Button>
+        }
+        onCloseAutoFocus={event => event.preventDefault()}
+      >
+        <div className="grid gap-4">
+          <input
+            // biome-ignore lint/a11y/noAutofocus: The dialog begins with the name.
+            autoFocus
+            type="text"
+            aria-label={translate("database.newName")}
+            placeholder={translate("database.newName")}
+            value={name}
+            disabled={isCreating}
+            onChange={event => {
+              setName(event.target.value)
+              setHighlighted(-1)
+            }}
+            onKeyDown={onKeyDown}
+            className="field"
+          />
+          <section className="grid gap-2">
+            <h3 className="font-medium">{translate("database.kind")}</h3>
+            <div className="flex flex-wrap gap-1.5">
+              {kinds.map(id => (
+                <Button
+                  key={id}
+                  look="outline"
+                  aria-pressed={kind === id}
+                  className={kindButton}
+                  onClick={() => setPicked(id)}
+                >
+                  <ClassIcon classId={id} className={`size-3.5 ${classIconColor(id)}`} />
+                  {classLabel(id)}
+                </Button>
+              ))}
+              <Button
+                look="quiet"
+                aria-pressed={kind === newClass}
+                className={`${kindButton} max-w-full border border-dashed border-control/60`}
+                onClick={() => setPicked(newClass)}
+              >
+                <Plus aria-hidden className="size-3.5" />
+                <span className="truncate">
+                  {title
+                    ? translate("database.newClass", { name: title })
+                    : translate("database.newClassBlank")}
+                </span>
+              </Button>
+            </div>
+            <p className="text-xs text-muted-foreground">{translate("database.kindHint")}</p>
+          </section>
+          {!onlyCreate && (
+            <section className="grid gap-1">
+              <h3 className="text-xs font-medium text-muted-foreground">
+                {translate("database.existing")}
+              </h3>
+              {existing.map((object, index) => (
+                <button
+                  key={object.id}
+                  type="button"
+                  data-existing-database={object.id}
+                  onClick={() => choose(object.id)}
+                  className={classNames(
+                    "menu-row text-start hover:bg-accent",
+                    index === highlighted && "bg-accent",
+                  )}
+                >
+                  <ObjectIcon object={object} />
+                  <span className="truncate">{object.title}</span>
+                </button>
+              ))}
+              {!existing.length && (
+                <p className="py-2 text-muted-foreground">
+                  {translate("mediaDialogs.noObjectsFound")}
+                </p>
+              )}
+            </section>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,76 @@
+/** The page of a database: its notes through its own views. */
+import { Plus } from "lucide-react"
+import { useRef, useState } from "react"
+import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import {
+  type DatabaseDefinition,
+  databaseOf,
+  parseDatabaseDefinition,
+} from "#model/views/databaseDefinition.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { databaseScope } from "../views/scopeFields.ts"
+import { pickView } from "../views/viewLists.ts"
+import { createInDatabase } from "./createDatabase.ts"
+import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
+import { NotesDatabase } from "./NotesDatabase.tsx"
+
+/** Nothing when it would no longer show anything. */
+export const saveDatabaseViews = (
+  objectId: string,
+  definition: DatabaseDefinition,
+  views: readonly DatabaseView[],
+): void => {
+  const next = parseDatabaseDefinition({ ...definition, views })
+  if (next) setDatabaseDefinition(objectId, next).catch(toastFailure)
+}
+
+export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) => {
+  const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  const [viewId, setViewId] = useState<string>()
+  const [q, setQ] = useState("")
+  const [isAdding, setAdding] = useState(false)
+  const frame = useRef<HTMLDivElement>(null)
+  if (!object) return null
+  const definition = databaseOf(object)
+  if (!definition) return <EmptyState>{translate("database.missingSource")}</EmptyState>
+  const { scope, fixed } = databaseScope(definition)
+  const view = pickView(definition.views, viewId)
+  return (
+    <div ref={frame} className="pt-2">
+      <NotesDatabase
+        scope={scope}
+        fixed={fixed}
+        own={{
+          views: definition.views,
+          onViews: views => saveDatabaseViews(objectId, definition, views),
+        }}
+        viewId={viewId}
+        onViewId={setViewId}
+        q={q}
+        onQ={setQ}
+        onCreate={(title, group) => createInDatabase(definition, title, view, group)}
+        actions={
+          <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>
+            <Plus aria-hidden className="size-3.5" />
+            {translate("notesDb.newHere")}
+          </Button>
+        }
+      />
+      {isAdding && (
+        <NewInDatabaseDialog
+          spec={definition}
+          view={view}
+          onClose={() => setAdding(false)}
+          onCreated={id => openerAt(frame.current)(id)}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,379 @@
+/** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
+import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
+import { type ReactNode, useCallback, useRef, useState } from "react"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { customProperties } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { FieldPicker } from "../controls/FieldPicker.tsx"
+import { FilterBar } from "../controls/FilterBar.tsx"
+import { SortEditor } from "../controls/SortEditor.tsx"
+import { ViewTabs } from "../controls/ViewTabs.tsx"
+import { BoardLayout } from "../layouts/BoardLayout.tsx"
+import { canDragCard, cardMoveChange } from "../layouts/cardMoves.ts"
+import { DatabaseRows } from "../layouts/DatabaseRows.tsx"
+import { GalleryLayout } from "../layouts/GalleryLayout.tsx"
+import { cutPreviewGroups } from "../views/previewCuts.ts"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import {
+  boardGroupOptions,
+  type CollectionScope,
+  defaultNewFilter,
+  filterFields,
+  groupOptions,
+  sortFields,
+} from "../views/scopeFields.ts"
+import { storedViewsStore, writeScopeViews } from "../views/storedViews.ts"
+import { distinctObjects, useQueryContext, useViewQuery } from "../views/useDatabaseView.ts"
+import { availableColumns, visibleColumns } from "../views/viewColumns.ts"
+import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
+import {
+  addView,
+  duplicateView,
+  moveView,
+  pickView,
+  removeView,
+  scopeViews,
+  updateView,
+  viewsScopeKey,
+} from "../views/viewLists.ts"
+import { ViewSearchField } from "./ViewSearchField.tsx"
+import { ViewSettingsPanel } from "./ViewSettingsPanel.tsx"
+import {
+  columnFilter,
+  columnSort,
+  createdClasses,
+  createInGroup,
+  newItemClass,
+} from "./viewCommands.ts"
+
+type Views = readonly DatabaseView[]
+
+interface NotesDatabaseProps {
+  readonly scope: CollectionScope
+  readonly viewId?: string | undefined
+  readonly onViewId: (id: string) => void
+  readonly q: string
+  readonly onQ: (text: string) => void
+  readonly header?: (count: number) => ReactNode
+  /** At the end of the toolbar. */
+  readonly actions?: ReactNode
+  /** Views of its own, as a database has them; else those of the scope. */
+  readonly own?: { readonly views: Views; readonly onViews: (views: Views) => void }
+  /** They hold before the filters of the view and are not shown. */
+  readonly fixed?: readonly ViewFilter[]
+  readonly onCreate?: (title: string, group: ViewGroup) => Promise<unknown>
+  readonly preview?: {
+    readonly limit: number
+    readonly expanded: boolean
+    readonly onExpanded: (isExpanded: boolean) => void
+  }
+}
+
+const noFilters: readonly ViewFilter[] = []
+
+export const NotesDatabase = ({
+  scope,
+  viewId,
+  onViewId,
+  q,
+  onQ,
+  header,
+  actions,
+  own,
+  fixed = noFilters,
+  onCreate,
+  preview,
+}: NotesDatabaseProps) => {
+  const root = useRef<HTMLDivElement>(null)
+  const language = useLanguage()
+  const [opening, setOpening] = useState<number | null>(null)
+  const [isSearching, setSearching] = useState(q !== "")
+  const scopeKey = viewsScopeKey(scope)
+  const stored = useStateStore(storedViewsStore, state => state.views)
+  const views = own?.views ?? scopeViews(stored, scopeKey)
+  const view = pickView(views, viewId)
+  const inNote = own !== undefined
+  const filters = [...fixed, ...view.filters]
+  const context = useQueryContext(undefined, inNote ? filters : noFilters)
+  const { groups, properties, group, titleOf, liveTag } = useViewQuery(
+    scope,
+    filters,
+    view,
+    context,
+    q,
+  )
+
+  const latestViews = useRef(views)
+  latestViews.current = views
+  /** From the list as it is: two changes may come before it is drawn again. */
+  const commit = (change: (views: Views) => Views) => {
+    const next = change(latestViews.current)
+    if (next === latestViews.current) return
+    latestViews.current = next
+    if (own) own.onViews(next)
+    else writeScopeViews(scopeKey, next).catch(() => {})
+  }
+  const change = (patch: Partial<DatabaseView>) =>
+    commit(current => updateView(current, view.id, patch))
+
+  const objects = distinctObjects(groups)
+  const count = objects.length
+  const collapsed = view.collapsed ?? []
+  const isBoard = view.layout === "board"
+  const isCut = preview !== undefined && !isBoard
+  const shown =
+    isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
+  const fields = filterFields(scope, properties, inNote)
+  const sortable = sortFields(scope, properties)
+  const columns = visibleColumns(view, scope, properties)
+
+  const filterBy = (field: ViewFilter["field"]) => {
+    const place = view.filters.findIndex(filter => filter.field === field)
+    setOpening(place < 0 ? view.filters.length : place)
+    if (place < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
+  }
+  const canCreate = useCallback(
+    (target: ViewGroup): boolean =>
+      onCreate !== undefined ||
+      (group !== "day" && createdClasses().includes(newItemClass(target, scope, view.filters))),
+    [onCreate === undefined, group, scope.classId, view.filters],
+  )
+  const create = async (target: ViewGroup, title: string) => {
+    try {
+      if (onCreate) await onCreate(title, target)
+      else await createInGroup(title, target, scope, view.filters, properties)
+    } catch (error) {
+      toastFailure(error)
+    }
+  }
+  const toggleGroup = (key: string) =>
+    change({
+      collapsed: collapsed.includes(key)
+        ? collapsed.filter(other => other !== key)
+        : [...collapsed, key],
+    })
+
+  const body = () => {
+    if (shown.every(({ objects: members }) => !members.length) && !isBoard) {
+      const type = translate("appSidebar.allObjects")
+      return (
+        <>
+          <EmptyState>
+            {translate("objects.noMatches", { type })}
+            {language === "en" ? "." : "。"}
+          </EmptyState>
+          {shown.length > 0 && rows()}
+        </>
+      )
+    }
+    if (isBoard) {
+      return (
+        <BoardLayout
+          groups={shown}
+          columns={columns}
+          skip={group}
+          draggable={canDragCard(group, properties)}
+          canDrag={({ objectClassId }: ObjectRecord) =>
+            customProperties(objectClassId).some(({ id }) => id === group)
+          }
+          canDrop={(object, key) => cardMoveChange(object, group, key, properties) !== null}
+          onDrop={(object, key) => {
+            const patch = cardMoveChange(object, group, key, properties)
+            if (patch) void updateObjectFields(object.id, { properties: patch })
+          }}
+          titleOf={titleOf}
+          liveTag={liveTag}
+          canCreate={canCreate}
+          onCreate={create}
+        />
+      )
+    }
+    if (view.layout === "gallery") {
+      return (
+        <GalleryLayout
+          groups={shown}
+          columns={columns}
+          collapsed={collapsed}
+          titleOf={titleOf}
+          liveTag={liveTag}
+          canCreate={canCreate}
+          onCollapse={toggleGroup}
+          onCreate={create}
+        />
+      )
+    }
+    return rows()
+  }
+  const rows = () => (
+    <DatabaseRows
+      key={view.id}
+      groups={shown}
+      layout={view.layout === "list" ? "list" : "table"}
+      columns={columns}
+      properties={properties}
+      widths={view.widths ?? {}}
+      collapsed={collapsed}
+      titleOf={titleOf}
+      liveTag={liveTag}
+      canCreate={canCreate}
+      onCollapse={toggleGroup}
+      onCreate={create}
+      sortOf={column => columnSort(column, sortable)}
+      filterOf={column => columnFilter(column, fields)}
+      onSort={(field, desc) => change({ sorts: [{ field, desc }] })}
+      onFilter={filterBy}
+      onHide={column => change({ columns: columns.filter(key => key !== column) })}
+      onWidth={(column, width) => change({ widths: { ...view.widths, [column]: width } })}
+    />
+  )
+
+  return (
+    <div ref={root} data-object-view="" data-notes-database="" className="min-w-0">
+      {header?.(count)}
+      <div data-notes-toolbar="" className="flex flex-wrap items-center gap-1">
+        <div className="me-auto min-w-0">
+          <ViewTabs
+            views={views}
+            current={view.id}
+            onSelect={onViewId}
+            edits={{
+              onRename: (id, name) => commit(current => updateView(current, id, { name })),
+              onDuplicate: id => {
+                const newId = crypto.randomUUID()
+                const name = viewDisplayName(pickView(views, id))
+                commit(current =>
+                  duplicateView(current, id, newId, translate("notesDb.copyName", { name })),
+                )
+                onViewId(newId)
+              },
+              onRemove: id => {
+                commit(current => removeView(current, id))
+                if (id === view.id) onViewId(latestViews.current[0]!.id)
+              },
+              onMove: (id, target, after) =>
+                commit(current => moveView(current, id, target, after)),
+              onCreate: layout => {
+                const newId = crypto.randomUUID()
+                commit(current => addView(current, newId, layout, layoutLabel(layout)))
+                onViewId(newId)
+              },
+            }}
+          />
+        </div>
+        <FieldPicker
+          fields={fields}
+          properties={properties}
+          used={view.filters.map(({ field }) => field)}
+          onPick={filterBy}
+          trigger={
+            <IconButton
+              label={translate("notesDb.filter")}
+              data-filter-button=""
+              data-on={view.filters.length ? "" : undefined}
+              className="data-on:text-primary"
+            >
+              <ListFilter aria-hidden />
+            </IconButton>
+          }
+        />
+        <Popover>
+          <PopoverTrigger asChild>
+            <IconButton
+              label={translate("notesDb.sort")}
+              data-sort-button=""
+              data-on={view.sorts.length ? "" : undefined}
+              className="data-on:text-primary"
+            >
+              <ArrowUpDown aria-hidden />
+            </IconButton>
+          </PopoverTrigger>
+          <PopoverContent label={translate("notesDb.sortRules")} align="end" className="w-80">
+            <SortEditor
+              sorts={view.sorts}
+              fields={sortable}
+              properties={properties}
+              onChange={sorts => change({ sorts })}
+            />
+          </PopoverContent>
+        </Popover>
+        {isSearching || q ? (
+          <ViewSearchField value={q} onCommit={onQ} onLeave={() => setSearching(false)} />
+        ) : (
+          <IconButton label={translate("notesDb.search")} onClick={() => setSearching(true)}>
+            <Search aria-hidden />
+          </IconButton>
+        )}
+        <Popover>
+          <PopoverTrigger asChild>
+            <IconButton label={translate("notesDb.settings")} data-view-settings-button="">
+              <SlidersHorizontal aria-hidden />
+            </IconButton>
+          </PopoverTrigger>
+          <PopoverContent label={translate("notesDb.settings")} align="end" className="w-96">
+            <ViewSettingsPanel
+              view={view}
+              scope={scope}
+              properties={properties}
+              group={group}
+              groups={(isBoard ? boardGroupOptions : groupOptions)(scope, properties)}
+              columns={columns}
+              available={availableColumns(scope, properties)}
+              onChange={change}
+            />
+          </PopoverContent>
+        </Popover>
+        {actions}
+      </div>
+      <FilterBar
+        filters={view.filters}
+        sorts={view.sorts}
+        fields={fields}
+        sortFields={sortable}
+        properties={properties}
+        onFilters={next => {
+          setOpening(null)
+          change({ filters: next })
+        }}
+        onSorts={sorts => change({ sorts })}
+        opening={opening}
+        onOpened={() => setOpening(null)}
+        inNote={inNote}
+      />
+      <div className="mt-2">{body()}</div>
+      {isCut && count > preview.limit && (
+        <footer
+          data-preview-footer=""
+          className="mt-2 flex items-center gap-2 text-xs text-muted-foreground"
+        >
+          {translate("database.showing", {
+            shown: preview.expanded ? count : shownCount(shown, collapsed),
+            total: count,
+          })}
+          <Button
+            look="quiet"
+            size="sm"
+            data-preview-toggle=""
+            onClick={() => preview.onExpanded(!preview.expanded)}
+          >
+            {preview.expanded
+              ? translate("tagWall.showLess")
+              : translate("tagWall.showAll", { count })}
+          </Button>
+        </footer>
+      )}
+    </div>
+  )
+}
+
+/** Without the objects of folded groups, which one doesn't see. */
+const shownCount = (groups: readonly ViewGroup[], collapsed: readonly string[]): number =>
+  distinctObjects(groups.filter(({ label, key }) => !label || !collapsed.includes(key))).length

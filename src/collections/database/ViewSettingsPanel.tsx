@@ -1,0 +1,165 @@
+/** Layout, groups and columns of a view. */
+import { ChevronDown, GripVertical } from "lucide-react"
+import type { ReactNode } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import {
+  Menu,
+  MenuContent,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { Switch } from "#shared/controls/Switch.tsx"
+import { useDragReorder } from "#shared/controls/useDragReorder.ts"
+import { movedBeside } from "../controls/movedBeside.ts"
+import { type CollectionScope, defaultGroupOf } from "../views/scopeFields.ts"
+import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
+
+interface ViewSettingsPanelProps {
+  readonly view: DatabaseView
+  readonly scope: CollectionScope
+  readonly properties: readonly PropertyDefinition[]
+  readonly group: string
+  readonly groups: readonly string[]
+  readonly columns: readonly string[]
+  readonly available: readonly string[]
+  readonly onChange: (patch: Partial<DatabaseView>) => void
+}
+
+const groupLabels = {
+  none: "objectTable.noGrouping",
+  class: "objectTable.byType",
+  tag: "objectTable.byTag",
+  day: "objectTable.byDate",
+} as const
+
+const groupLabel = (key: string, properties: readonly PropertyDefinition[]): string => {
+  if (Object.hasOwn(groupLabels, key))
+    return translate(groupLabels[key as keyof typeof groupLabels])
+  const property = properties.find(({ id }) => id === key)
+  return translate("objectTable.byValue", { v0: property ? propertyLabel(property) : key })
+}
+
+const Heading = ({ children }: { readonly children: ReactNode }) => (
+  <h3 className="text-xs font-medium text-muted-foreground">{children}</h3>
+)
+
+export const ViewSettingsPanel = ({
+  view,
+  scope,
+  properties,
+  group,
+  groups,
+  columns,
+  available,
+  onChange,
+}: ViewSettingsPanelProps) => {
+  const isBoard = view.layout === "board"
+  const hasCards = isBoard || view.layout === "gallery"
+  const setColumns = (next: readonly string[]) => onChange({ columns: next })
+  const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
+    setColumns(movedBeside(columns, column => column, dragged, target, after)),
+  )
+  const setGroup = (key: string) => {
+    const isDefault = !isBoard && key === defaultGroupOf(scope.classId)
+    // The keys of folded groups mean nothing in other groups.
+    onChange({ group: isDefault ? null : key, collapsed: [] })
+  }
+  const columnRow = (column: string, isShown: boolean) => {
+    const marker = drag.marker?.id === column ? drag.marker : null
+    const label = fieldLabel(column, properties)
+    return (
+      <li
+        key={column}
+        data-drag-id={isShown ? column : undefined}
+        data-drop={marker ? (marker.after ? "after" : "before") : undefined}
+        className="drop-row flex h-7.5 items-center gap-2 touch:h-11"
+      >
+        {isShown ? (
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label={translate("notesDb.dragToReorder")}
+            className="-ms-1 cursor-grab text-muted-foreground opacity-60 hover:opacity-100"
+            onPointerDown={event => drag.start(event, column)}
+          >
+            <GripVertical aria-hidden className="size-3.5" />
+          </button>
+        ) : (
+          <span className="-ms-1 w-3.5" />
+        )}
+        <FieldIcon field={column} properties={properties} className="size-3.5 opacity-70" />
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <Switch
+          aria-label={label}
+          checked={isShown}
+          onCheckedChange={() =>
+            setColumns(isShown ? columns.filter(key => key !== column) : [...columns, column])
+          }
+        />
+      </li>
+    )
+  }
+  return (
+    <div data-view-settings="" className="grid gap-3">
+      <section className="grid gap-1.5">
+        <Heading>{translate("notesDb.layout")}</Heading>
+        <SegmentedControl
+          label={translate("notesDb.layout")}
+          value={view.layout}
+          options={layouts.map(layout => ({
+            value: layout,
+            label: (
+              <>
+                <LayoutIcon layout={layout} className="size-3.5" />
+                {layoutLabel(layout)}
+              </>
+            ),
+          }))}
+          onChange={layout => onChange({ layout })}
+        />
+      </section>
+      <div className="flex items-center justify-between gap-2">
+        <Heading>{translate(isBoard ? "notesDb.boardGroup" : "notesDb.group")}</Heading>
+        <Menu>
+          <MenuTrigger asChild>
+            <Button size="sm">
+              {groupLabel(group, properties)}
+              <ChevronDown aria-hidden className="size-3.5 opacity-60" />
+            </Button>
+          </MenuTrigger>
+          <MenuContent align="end">
+            <MenuRadioGroup value={group} onValueChange={setGroup}>
+              {groups.map(key => (
+                <MenuRadioItem key={key} value={key}>
+                  {groupLabel(key, properties)}
+                </MenuRadioItem>
+              ))}
+            </MenuRadioGroup>
+          </MenuContent>
+        </Menu>
+      </div>
+      <section className="grid gap-1">
+        <Heading>{translate(hasCards ? "notesDb.cardColumns" : "notesDb.columns")}</Heading>
+        <div className="flex h-7.5 items-center gap-2">
+          <span className="-ms-1 w-3.5" />
+          <FieldIcon field="title" properties={properties} className="size-3.5 opacity-70" />
+          <span className="flex-1">{translate("notesDb.titleField")}</span>
+          <Switch checked disabled aria-label={translate("notesDb.titleField")} />
+        </div>
+        <ul ref={drag.list}>{columns.map(column => columnRow(column, true))}</ul>
+        <ul>
+          {available
+            .filter(column => !columns.includes(column))
+            .map(column => columnRow(column, false))}
+        </ul>
+      </section>
+      <p className="text-xs text-muted-foreground">{translate("notesDb.openHint")}</p>
+    </div>
+  )
+}

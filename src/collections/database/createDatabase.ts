@@ -1,0 +1,85 @@
+/** Makes databases, and objects that belong into one. */
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { persistClass } from "#data/objects/classes.ts"
+import { persistNewObject } from "#data/objects/createObject.ts"
+import { findNote, liveObjects } from "#data/objects/findObjects.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { newCustomClass } from "#model/objects/classDefinitions.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+import {
+  type DatabaseDefinition,
+  defaultDatabaseViews,
+  parseDatabaseDefinition,
+} from "#model/views/databaseDefinition.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { databaseNewItemPreset, presetForNewItem } from "../views/newItemPresets.ts"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
+
+/** Tags don't count: a database may be called like one. */
+const isTaken = (name: string): boolean => {
+  const key = titleKey(name)
+  return liveObjects().some(object => {
+    const { title, aliases } = nameKeysOf(object)
+    return !isTag(object) && (title === key || aliases.includes(key))
+  })
+}
+
+/** A class of its own, called like the database. */
+const newClassFor = async (name: string): Promise<string | null> => {
+  const definition = newCustomClass(crypto.randomUUID(), name, Date.now())
+  return (await persistClass(definition)) ? definition.id : null
+}
+
+export type DatabaseDraft = Partial<DatabaseDefinition>
+
+/** Null when the title is empty or taken, or the draft shows nothing. */
+export const createDatabase = async (
+  title: string,
+  draft?: DatabaseDraft,
+): Promise<ObjectRecord | null> => {
+  const name = normalizeTitle(title)
+  if (!name || isTaken(name)) return null
+  const newClass = draft ? null : await newClassFor(title.trim())
+  if (!draft && !newClass) return null
+  const database = parseDatabaseDefinition({
+    views: defaultDatabaseViews,
+    filters: [],
+    ...(draft ?? { classIds: [newClass] }),
+  })
+  if (!database || isTaken(name)) return null
+  const record = newObjectRecord(title, classIds.database, { database })
+  await persistNewObject(record)
+  return record
+}
+
+/** An object that has the title already is returned as it is. */
+export const createInDatabase = async (
+  definition: DatabaseDefinition,
+  title: string,
+  view?: DatabaseView,
+  group?: ViewGroup,
+): Promise<ObjectRecord> => {
+  const existing = findNote(title)
+  if (existing) return existing
+  const { classId, properties } = databaseNewItemPreset(definition)
+  const object = await findOrCreateTitled(title, classId)
+  const { scope, fixed } = databaseScope(definition)
+  const filters = [...fixed, ...(view?.filters ?? [])]
+  const patch = {
+    ...properties,
+    ...presetForNewItem(
+      { ...object, properties: { ...object.properties, ...properties } },
+      group?.preset,
+      scope,
+      filters,
+      scopeProperties(scope, filters),
+    ),
+  }
+  if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })
+  return object
+}

@@ -1,0 +1,76 @@
+/** What making an object in a view means, and where the columns of its table lead. */
+import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { findNote } from "#data/objects/findObjects.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
+import { customClassIds } from "#model/objects/classRegistry.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { presetForNewItem } from "../views/newItemPresets.ts"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import { type CollectionScope, isDateFilter } from "../views/scopeFields.ts"
+
+/** The classes whose objects people make by typing a title. */
+export const createdClasses = (): readonly string[] => [
+  ...writingClasses,
+  classIds.okr,
+  ...customClassIds(),
+]
+
+const filteredClass = (filters: readonly ViewFilter[]): string | undefined => {
+  for (const filter of filters) {
+    if (isDateFilter(filter) || filter.field !== "class" || filter.op !== "is") continue
+    if (filter.values.length === 1) return filter.values[0]
+  }
+  return undefined
+}
+
+export const newItemClass = (
+  { preset }: ViewGroup,
+  scope: CollectionScope,
+  filters: readonly ViewFilter[],
+): string =>
+  (preset && "classId" in preset ? preset.classId : null) ??
+  scope.classId ??
+  filteredClass(filters) ??
+  classIds.concept
+
+/** An object that has the title already is opened, and stays as it is. */
+export const createInGroup = async (
+  title: string,
+  group: ViewGroup,
+  scope: CollectionScope,
+  filters: readonly ViewFilter[],
+  properties: readonly PropertyDefinition[],
+): Promise<void> => {
+  const existing = findNote(title)
+  if (existing) {
+    showToast(translate("notesDb.exists", { name: existing.title }))
+    navigateToObject(existing.id)
+    return
+  }
+  const object = await findOrCreateTitled(title, newItemClass(group, scope, filters))
+  const patch = presetForNewItem(object, group.preset, scope, filters, properties)
+  if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })
+}
+
+const sortFieldOfColumn: Readonly<Record<string, ViewSort["field"]>> = { iteration: "iterated" }
+const filterFieldOfColumn: Readonly<Record<string, ViewFilter["field"]>> = {
+  tags: "tag",
+  iteration: "iterated",
+}
+
+export const columnSort = (
+  column: string,
+  fields: readonly ViewSort["field"][],
+): ViewSort["field"] | null =>
+  fields.find(field => field === (sortFieldOfColumn[column] ?? column)) ?? null
+
+export const columnFilter = (
+  column: string,
+  fields: readonly ViewFilter["field"][],
+): ViewFilter["field"] | null =>
+  fields.find(field => field === (filterFieldOfColumn[column] ?? column)) ?? null

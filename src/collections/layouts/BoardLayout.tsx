@@ -1,0 +1,208 @@
+/** A board: a column for each group, whose cards are dragged to another. */
+import { useVirtualizer } from "@tanstack/react-virtual"
+import { type DragEvent, memo, useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { intlLocale } from "#model/i18n/languages.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import { GroupIcon } from "./GroupHeader.tsx"
+import "./layouts.css"
+import { NewItemField } from "./NewItemField.tsx"
+import { OpenRightButton } from "./OpenRightButton.tsx"
+
+const cardType = "application/x-plenkos-card"
+const cardPitch = 92
+
+/** Shared by all boards of the page. A card of another window has none and can't be dropped. */
+let draggedCard: ObjectRecord | null = null
+
+interface CardLook {
+  readonly columns: readonly string[]
+  /** What the column says already. */
+  readonly skip: string
+  readonly titleOf: (id: string) => string
+  readonly liveTag: (id: string) => boolean
+}
+
+interface BoardCardProps extends CardLook {
+  readonly object: ObjectRecord
+  readonly draggable: boolean
+  readonly readOnly?: boolean
+}
+
+export const BoardCard = memo(
+  ({ object, draggable, readOnly = false, ...look }: BoardCardProps) => {
+    const [isDragged, setDragged] = useState(false)
+    const { id, title, objectClassId, properties } = object
+    const start = (event: DragEvent) => {
+      if (!draggable) {
+        event.preventDefault()
+        return
+      }
+      draggedCard = object
+      event.dataTransfer.effectAllowed = "move"
+      event.dataTransfer.setData(cardType, id)
+      setDragged(true)
+    }
+    const end = () => {
+      draggedCard = null
+      setDragged(false)
+    }
+    return (
+      <div className={classNames("group/row relative h-21", isDragged && "opacity-40")}>
+        <ObjectLink
+          objectId={id}
+          data-board-card={id}
+          draggable={draggable}
+          onDragStart={start}
+          onDragEnd={end}
+          className="board-card"
+        >
+          <span className="flex min-w-0 items-center gap-1.5 font-medium">
+            <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
+              <ObjectIcon object={object} />
+            </span>
+            <span className="truncate">{title}</span>
+          </span>
+          <span className="h-5 truncate text-xs/5 text-muted-foreground">
+            {properties.description}
+          </span>
+          <CardChips object={object} {...look} />
+        </ObjectLink>
+        {!readOnly && <OpenRightButton object={object} className="absolute top-1.5 right-1.5" />}
+      </div>
+    )
+  },
+)
+
+interface BoardProps extends CardLook {
+  readonly draggable: boolean
+  readonly canDrag: (object: ObjectRecord) => boolean
+  readonly canDrop: (object: ObjectRecord, key: string) => boolean
+  readonly onDrop: (object: ObjectRecord, key: string) => void
+  readonly canCreate: (group: ViewGroup) => boolean
+  readonly onCreate: (group: ViewGroup, title: string) => void
+}
+
+interface BoardColumnProps extends BoardProps {
+  readonly group: ViewGroup
+  readonly adding: boolean
+  readonly onAdding: (isOpen: boolean) => void
+}
+
+const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) => {
+  const { objects, key, label } = group
+  const [isTarget, setTarget] = useState(false)
+  const scroller = useRef<HTMLDivElement>(null)
+  const locale = intlLocale(useLanguage())
+  const virtualizer = useVirtualizer({
+    count: objects.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => cardPitch,
+    getItemKey: index => objects[index]!.id,
+    overscan: 6,
+    initialRect: { width: 264, height: 800 },
+  })
+  const accepts = ({ dataTransfer }: DragEvent) =>
+    board.draggable &&
+    dataTransfer.types.includes(cardType) &&
+    draggedCard !== null &&
+    board.canDrop(draggedCard, key)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Its cards open the notes, whose labels do the same.
+    <section
+      aria-label={label}
+      data-board-column={key}
+      data-drop-target={isTarget ? "" : undefined}
+      className="board-column"
+      onDragOver={event => {
+        if (!accepts(event)) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = "move"
+        setTarget(true)
+      }}
+      onDragLeave={event => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false)
+      }}
+      onDrop={event => {
+        setTarget(false)
+        if (!accepts(event)) return
+        event.preventDefault()
+        board.onDrop(draggedCard!, key)
+        draggedCard = null
+      }}
+    >
+      <h3 className="flex h-9 flex-none items-center gap-1.5 px-2.5 font-medium">
+        <GroupIcon preset={group.preset} />
+        <span className="truncate">{label}</span>
+        <span className="text-xs font-normal text-muted-foreground tabular-nums">
+          {objects.length.toLocaleString(locale)}
+        </span>
+      </h3>
+      <div ref={scroller} className="board-cards">
+        <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+          {virtualizer.getVirtualItems().map(({ index, start, key: itemKey }) => {
+            const object = objects[index]
+            if (!object) return null
+            return (
+              <div
+                key={itemKey}
+                className="absolute inset-x-0"
+                style={{ transform: `translateY(${start}px)` }}
+              >
+                <BoardCard
+                  object={object}
+                  draggable={board.draggable && board.canDrag(object)}
+                  columns={board.columns}
+                  skip={board.skip}
+                  titleOf={board.titleOf}
+                  liveTag={board.liveTag}
+                />
+              </div>
+            )
+          })}
+        </div>
+      </div>
+      {board.canCreate(group) ? (
+        <div className="p-1.5">
+          <NewItemField
+            wide
+            group={group}
+            active={adding}
+            onStart={() => onAdding(true)}
+            onDone={() => onAdding(false)}
+            onCreate={board.onCreate}
+          />
+        </div>
+      ) : (
+        <div className="h-2" />
+      )}
+    </section>
+  )
+}
+
+interface BoardLayoutProps extends BoardProps {
+  readonly groups: readonly ViewGroup[]
+}
+
+export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
+  const [adding, setAdding] = useState<string | null>(null)
+  return (
+    <div data-board="" className="flex items-start gap-2.5 overflow-x-auto pb-3">
+      {groups.map(group => (
+        <BoardColumn
+          key={group.key}
+          group={group}
+          adding={adding === group.key}
+          onAdding={isOpen => setAdding(isOpen ? group.key : null)}
+          {...board}
+        />
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,207 @@
+/** The table and the list: a virtualised list of groups, objects and places for new ones. */
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { rangePick, triState } from "../lists/rowSelection.ts"
+import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import { defaultColumnWidth } from "../views/viewColumns.ts"
+import { type ColumnActions, ColumnHeader } from "./ColumnHeader.tsx"
+import { GroupHeader } from "./GroupHeader.tsx"
+import { ListRow } from "./ListRow.tsx"
+import "./layouts.css"
+import { NewItemField } from "./NewItemField.tsx"
+import { type DatabaseRow, databaseRows } from "./rowModel.ts"
+import { PickBox, type RowPick, type RowPicks } from "./rowPicks.tsx"
+import { TableRow } from "./TableRow.tsx"
+
+interface DatabaseRowsProps extends ColumnActions {
+  readonly groups: readonly ViewGroup[]
+  readonly layout: "table" | "list"
+  readonly columns: readonly string[]
+  readonly properties: readonly PropertyDefinition[]
+  readonly widths: Readonly<Record<string, number>>
+  readonly collapsed: readonly string[]
+  readonly titleOf: (id: string) => string
+  readonly liveTag: (id: string) => boolean
+  readonly canCreate: (group: ViewGroup) => boolean
+  readonly onCollapse: (key: string) => void
+  readonly onCreate: (group: ViewGroup, title: string) => void
+  readonly pick?: RowPicks | undefined
+}
+
+const rowHeights = { group: 36, object: 40, add: 40, cards: 0 } as const
+
+/** Room for the boxes and the actions of rows that can be selected. */
+const pickWidths = { box: 28, actions: 36 }
+const titleWidth = 240
+
+/** The state of each row's box; what stays the same is the same record, so that the row isn't redrawn. */
+const useRowPicks = (rows: readonly DatabaseRow[], pick: RowPicks | undefined) => {
+  const anchor = useRef<string | null>(null)
+  const latest = useRef({ rows, pick })
+  latest.current = { rows, pick }
+  const known = useRef(new Map<string, RowPick>())
+
+  const onPick = useCallback((key: string, shift: boolean) => {
+    const { rows: now, pick: picks } = latest.current
+    const objects = new Map(
+      now.flatMap(row => (row.kind === "object" ? [[row.key, row.object.id] as const] : [])),
+    )
+    const id = objects.get(key)
+    if (!picks || id === undefined) return
+    const ids = shift
+      ? rangePick(
+          now.map(row => row.key),
+          each => objects.get(each),
+          anchor.current,
+          key,
+        )
+      : [id]
+    picks.set(ids, !picks.selected.has(id))
+    anchor.current = key
+  }, [])
+
+  return (rowKey: string, { id }: ObjectRecord): RowPick | undefined => {
+    if (!pick) return undefined
+    const next: RowPick = {
+      rowKey,
+      checked: pick.selected.has(id),
+      active: pick.selected.size > 0,
+      onPick,
+      onMenu: pick.onMenu,
+      actionsOf: pick.actionsOf,
+    }
+    const before = known.current.get(rowKey)
+    const isSame =
+      before && (Object.keys(next) as (keyof RowPick)[]).every(name => next[name] === before[name])
+    if (isSame) return before
+    known.current.set(rowKey, next)
+    return next
+  }
+}
+
+export const DatabaseRows = (props: DatabaseRowsProps) => {
+  const { groups, layout, columns, properties, widths, collapsed, canCreate, pick } = props
+  const [adding, setAdding] = useState<string | null>(null)
+  const rows = useMemo(
+    () => databaseRows(groups, collapsed, canCreate),
+    [groups, collapsed, canCreate],
+  )
+  const rowPick = useRowPicks(rows, pick)
+  const { ref, items, before, after } = useVirtualWindow({
+    count: rows.length,
+    sizeOf: index => rowHeights[rows[index]!.kind],
+    keyOf: index => rows[index]!.key,
+  })
+
+  const groupRow = (group: ViewGroup) => (
+    <GroupHeader
+      group={group}
+      isCollapsed={collapsed.includes(group.key)}
+      onCollapse={props.onCollapse}
+      pick={pick}
+    />
+  )
+  const addRow = (group: ViewGroup) => (
+    <div className="flex h-10 items-center">
+      <NewItemField
+        group={group}
+        active={adding === group.key}
+        onStart={() => setAdding(group.key)}
+        onDone={() => setAdding(null)}
+        onCreate={props.onCreate}
+      />
+    </div>
+  )
+  const shown = items.flatMap(({ index }) => rows[index] ?? [])
+
+  if (layout === "list") {
+    return (
+      <div ref={ref} data-list-view="" className="text-sm">
+        <div aria-hidden style={{ height: before }} />
+        {shown.map(row => {
+          if (row.kind === "group") return <div key={row.key}>{groupRow(row.group)}</div>
+          if (row.kind === "add") return <div key={row.key}>{addRow(row.group)}</div>
+          if (row.kind !== "object") return null
+          return (
+            <ListRow
+              key={row.key}
+              object={row.object}
+              columns={columns}
+              pick={rowPick(row.key, row.object)}
+            />
+          )
+        })}
+        <div aria-hidden style={{ height: after }} />
+      </div>
+    )
+  }
+
+  const widthOf = (column: string) =>
+    Object.hasOwn(widths, column) ? widths[column]! : defaultColumnWidth(column, properties)
+  const minWidth =
+    titleWidth +
+    columns.reduce((sum, column) => sum + widthOf(column), 0) +
+    (pick ? pickWidths.box + pickWidths.actions : 0)
+  const span = columns.length + (pick ? 3 : 1)
+  const spacer = (height: number) => (
+    <tr aria-hidden>
+      <td colSpan={span} style={{ height, padding: 0, border: 0 }} />
+    </tr>
+  )
+  const wide = (key: string, content: ReactNode) => (
+    <tr key={key}>
+      <td colSpan={span}>{content}</td>
+    </tr>
+  )
+  const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
+  const state = pick ? triState(pick.selected, ids) : false
+  return (
+    <div data-table-view="" className="overflow-x-auto">
+      <table className="database-table" style={{ minWidth }}>
+        <thead className="pick-host">
+          <tr>
+            {pick && (
+              <th className="pick-cell" style={{ width: pickWidths.box }}>
+                <PickBox
+                  label={translate("batchTrash.selectAll")}
+                  checked={state}
+                  isActive={pick.selected.size > 0}
+                  disabled={!ids.length}
+                  onPick={() => pick.set(ids, state !== true, true)}
+                />
+              </th>
+            )}
+            <ColumnHeader {...props} column="title" />
+            {columns.map(column => (
+              <ColumnHeader key={column} {...props} column={column} width={widthOf(column)} />
+            ))}
+            {pick && <th aria-hidden style={{ width: pickWidths.actions }} />}
+          </tr>
+        </thead>
+        <tbody ref={ref}>
+          {spacer(before)}
+          {shown.map(row => {
+            if (row.kind === "group") return wide(row.key, groupRow(row.group))
+            if (row.kind === "add") return wide(row.key, addRow(row.group))
+            if (row.kind !== "object") return null
+            return (
+              <TableRow
+                key={row.key}
+                object={row.object}
+                columns={columns}
+                properties={properties}
+                titleOf={props.titleOf}
+                liveTag={props.liveTag}
+                pick={rowPick(row.key, row.object)}
+              />
+            )
+          })}
+          {spacer(after)}
+        </tbody>
+      </table>
+    </div>
+  )
+}

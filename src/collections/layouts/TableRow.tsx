@@ -1,0 +1,189 @@
+/** One object as a row of a table; what can be edited in place is. */
+import { memo, type ReactNode } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { relativeDateLabel } from "#model/dates/dayLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { readIcon } from "#model/links/iconsAndCovers.ts"
+import { customProperties } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
+import { LabelValue } from "#objects/properties/LabelValue.tsx"
+import { PropertyValue } from "#objects/properties/PropertyValue.tsx"
+import { propertyValueText } from "#objects/properties/propertyText.ts"
+import { UrlText } from "#objects/properties/UrlValue.tsx"
+import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { tagsOf } from "../views/matchesFilter.ts"
+import { propertyOfField } from "../views/scopeFields.ts"
+import { OpenRightButton } from "./OpenRightButton.tsx"
+import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
+
+interface CellProps {
+  readonly object: ObjectRecord
+  readonly properties: readonly PropertyDefinition[]
+  readonly titleOf: (id: string) => string
+  readonly liveTag: (id: string) => boolean
+  readonly readOnly: boolean
+}
+
+interface TableRowProps extends Omit<CellProps, "readOnly"> {
+  readonly columns: readonly string[]
+  readonly readOnly?: boolean
+  readonly pick?: RowPick | undefined
+}
+
+const PropertyCell = ({
+  object,
+  property,
+  titleOf,
+  readOnly,
+}: CellProps & { readonly property: PropertyDefinition }): ReactNode => {
+  const language = useLanguage()
+  if (property.kind === "url") {
+    const value = object.properties[property.id]
+    return typeof value === "string" && value ? <UrlText value={value} /> : null
+  }
+  if (isLabelProperty(property)) {
+    if (!readOnly) return <LabelValue plain object={object} property={property} />
+    return selectedOptions(object.properties, property).map(option => (
+      <LabelChip key={option.id} option={option} />
+    ))
+  }
+  if (property.kind === "object") {
+    return (
+      <span className="truncate">
+        <LinkedObjects
+          object={object}
+          property={property}
+          plain={readOnly}
+          {...(readOnly && { goneTitle: titleOf })}
+        />
+      </span>
+    )
+  }
+  if (property.kind === "checkbox" && !readOnly) {
+    return <PropertyValue object={object} property={property} />
+  }
+  return <span className="truncate">{propertyValueText(object, property, language)}</span>
+}
+
+const TagsCell = ({ object, liveTag, titleOf }: CellProps) => {
+  const tags = tagsOf(object).filter(liveTag)
+  return (
+    <span
+      className="truncate text-type-tag-text"
+      title={tags.length > 1 ? tags.map(titleOf).join("、") : undefined}
+    >
+      {tags.map((id, index) => (
+        <span key={id}>
+          {index > 0 && "、"}
+          <ObjectLink objectId={id} className="underline-offset-4 hover:underline">
+            {titleOf(id)}
+          </ObjectLink>
+        </span>
+      ))}
+    </span>
+  )
+}
+
+const Cell = ({ column, ...props }: CellProps & { readonly column: string }): ReactNode => {
+  const language = useLanguage()
+  // A new day makes yesterday of today.
+  useToday()
+  const { object, properties } = props
+  const { objectClassId, lastUpdated, createdAt } = object
+  switch (column) {
+    case "class":
+      return (
+        <>
+          <ClassIcon
+            classId={objectClassId}
+            className={classNames("size-3.5 flex-none", classIconColor(objectClassId))}
+          />
+          <span className="truncate">{classLabel(objectClassId, language)}</span>
+        </>
+      )
+    case "tags":
+      return <TagsCell {...props} />
+    case "iteration": {
+      const days = iterationDays(object.properties)
+      const date = days.at(-1)
+      return date ? translate("messages.iterationCount", { date, count: days.length }) : null
+    }
+    case "updated":
+    case "created":
+      return relativeDateLabel(column === "created" ? createdAt : lastUpdated, Date.now(), language)
+    default: {
+      const property = propertyOfField(column, properties)
+      const isOwn = customProperties(objectClassId).some(({ id }) => id === property?.id)
+      return property && isOwn ? <PropertyCell {...props} property={property} /> : null
+    }
+  }
+}
+
+/** In a list that can't be edited, a press anywhere on the row opens the object. */
+export const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
+  readOnly
+    ? {
+        onClick: (event: React.MouseEvent) => {
+          if (!(event.target as Element).closest("a, button")) openObjectFromEvent(object.id, event)
+        },
+      }
+    : {}
+
+export const TableRow = memo(
+  ({ object, columns, readOnly = false, pick, ...cell }: TableRowProps) => {
+    const handlers = useRowPickHandlers(object, pick)
+    const opening = useRowOpening(object, readOnly)
+    const { description } = object.properties
+    return (
+      <tr
+        data-row={object.id}
+        data-picked={pick?.checked ? "" : undefined}
+        className={classNames("table-row pick-host", readOnly && "cursor-pointer")}
+        {...handlers}
+        {...opening}
+      >
+        {pick && (
+          <td className="pick-cell">
+            <RowPickBox object={object} pick={pick} />
+          </td>
+        )}
+        <td>
+          <div className="cell">
+            {readIcon(object) && <ObjectIcon object={object} />}
+            <ObjectLink
+              objectId={object.id}
+              className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+            >
+              {object.title}
+            </ObjectLink>
+            <OfflineUncachedMark objectId={object.id} />
+            {description && (
+              <span className="min-w-0 shrink-[999] truncate text-muted-foreground">
+                {description}
+              </span>
+            )}
+            {!readOnly && <OpenRightButton object={object} className="ms-auto" />}
+          </div>
+        </td>
+        {columns.map(column => (
+          <td key={column} data-column={column}>
+            <div className="cell">
+              <Cell column={column} object={object} readOnly={readOnly} {...cell} />
+            </div>
+          </td>
+        ))}
+        {pick && <td className="action-cell">{pick.actionsOf(object)}</td>}
+      </tr>
+    )
+  },
+)

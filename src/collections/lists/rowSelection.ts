@@ -1,0 +1,87 @@
+/** Which rows of a list are selected, also those that a filter hides meanwhile. */
+import { useState } from "react"
+
+type Ids = ReadonlySet<string>
+
+/**
+ * What becomes of selected rows that leave the list. `count`: they stay selected. `drop`: they are
+ * forgotten. `ignore`: they count again when they come back, unless the selection was changed before.
+ * `hold`: the same, whatever was changed.
+ */
+export type HiddenPolicy = "count" | "drop" | "ignore" | "hold"
+
+interface RowSelectionOptions {
+  /** The rows of the list as it is. */
+  readonly ids: readonly string[]
+  readonly hidden: HiddenPolicy
+  readonly onDropped?: (left: Ids) => void
+}
+
+export interface RowSelection {
+  readonly selected: Ids
+  readonly set: (ids: Iterable<string>, isOn: boolean) => Ids
+  readonly toggle: (id: string) => void
+  readonly setAll: (isOn: boolean) => void
+  readonly toggleAll: () => void
+  readonly clear: () => void
+}
+
+const withIds = (selected: Ids, ids: Iterable<string>, isOn: boolean): Ids => {
+  const next = new Set(selected)
+  for (const id of ids) {
+    if (isOn) next.add(id)
+    else next.delete(id)
+  }
+  return next
+}
+
+const none: Ids = new Set()
+
+export const useRowSelection = ({ ids, hidden, onDropped }: RowSelectionOptions): RowSelection => {
+  const [stored, setStored] = useState(none)
+  const listed = new Set(ids)
+  const inList = (selected: Ids): Ids =>
+    hidden === "count" || [...selected].every(id => listed.has(id))
+      ? selected
+      : new Set([...selected].filter(id => listed.has(id)))
+  const selected = inList(stored)
+  if (hidden === "drop" && selected !== stored) {
+    setStored(selected)
+    onDropped?.(selected)
+  }
+  const base = hidden === "drop" || hidden === "ignore" ? selected : stored
+  const set = (changed: Iterable<string>, isOn: boolean): Ids => {
+    const next = withIds(base, changed, isOn)
+    setStored(next)
+    return inList(next)
+  }
+  const setAll = (isOn: boolean) => setStored(isOn ? new Set(ids) : none)
+  return {
+    selected,
+    set,
+    setAll,
+    toggle: id => void set([id], !base.has(id)),
+    toggleAll: () => setAll(!(ids.length > 0 && ids.every(id => selected.has(id)))),
+    clear: () => setStored(none),
+  }
+}
+
+/** The objects of the rows from the one picked last to this one. */
+export const rangePick = (
+  keys: readonly string[],
+  idOf: (key: string) => string | undefined,
+  anchorKey: string | null,
+  key: string,
+): string[] => {
+  const ends = [keys.indexOf(anchorKey ?? ""), keys.indexOf(key)].sort((a, b) => a - b)
+  const [from = -1, to = -1] = ends
+  const picked = from < 0 ? [key] : keys.slice(from, to + 1)
+  return [...new Set(picked.flatMap(each => idOf(each) ?? []))]
+}
+
+/** For the box that stands for several rows. */
+export const triState = (selected: Ids, ids: readonly string[]): boolean | "indeterminate" => {
+  const count = ids.filter(id => selected.has(id)).length
+  if (!count) return false
+  return count === ids.length || "indeterminate"
+}

@@ -1,0 +1,206 @@
+/** All notes, those of a class or those of a tag. What is shown stands in the address. */
+import { Text as Lines, Plus, Settings2 } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
+import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts"
+import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { intlLocale } from "#model/i18n/languages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { CreateDatabaseDialog } from "../database/CreateDatabaseDialog.tsx"
+import { NotesDatabase } from "../database/NotesDatabase.tsx"
+import { createdClasses } from "../database/viewCommands.ts"
+
+interface HeaderProps {
+  readonly icon: ReactNode
+  readonly title: ReactNode
+  readonly count: number
+  readonly children?: ReactNode
+}
+
+const Header = ({ icon, title, count, children }: HeaderProps) => (
+  <header className="mb-4 flex items-center gap-2.5">
+    {icon}
+    <h1 className="min-w-0 truncate text-2xl/8 font-[650] tracking-[-0.015em]">{title}</h1>
+    <span data-object-count={count} className="text-sm text-muted-foreground tabular-nums">
+      {count.toLocaleString(intlLocale(useLanguage()))}
+    </span>
+    {children}
+  </header>
+)
+
+const CreateDatabaseButton = () => {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <Button size="sm" onClick={() => setOpen(true)}>
+        <Plus aria-hidden className="size-3.5" />
+        {translate("database.create")}
+      </Button>
+      {isOpen && (
+        <CreateDatabaseDialog
+          onlyCreate
+          onClose={() => setOpen(false)}
+          onChoose={id => navigateToObject(id)}
+        />
+      )}
+    </>
+  )
+}
+
+/** Makes a note of the list's class, or of one to choose. */
+const NewObject = ({ classId }: { readonly classId: string | null }) => {
+  const [chosen, setChosen] = useState<string | null>(null)
+  const create = async (title: string) => {
+    if (!title || !chosen) return
+    try {
+      const { id } = await findOrCreateTitled(title, chosen)
+      setChosen(null)
+      navigateToObject(id)
+    } catch (error) {
+      toastFailure(error)
+    }
+  }
+  if (chosen) {
+    return (
+      <input
+        // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
+        autoFocus
+        type="text"
+        aria-label={translate("objectsPage.newObjectTitle")}
+        placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
+          v0: classLabel(chosen),
+        })}
+        onBlur={event => {
+          if (!event.target.value.trim()) setChosen(null)
+        }}
+        onKeyDown={event => {
+          if (isComposingKey(event.nativeEvent)) return
+          if (event.key === "Enter") void create(event.currentTarget.value.trim())
+          if (event.key === "Escape") {
+            event.stopPropagation()
+            setChosen(null)
+          }
+        }}
+        className="field w-60!"
+      />
+    )
+  }
+  if (classId) {
+    return (
+      <Button size="sm" onClick={() => setChosen(classId)}>
+        <Plus aria-hidden className="size-3.5" />
+        {translate("objects.create", { type: classLabel(classId) })}
+      </Button>
+    )
+  }
+  return (
+    <Menu>
+      <MenuTrigger asChild>
+        <Button size="sm">
+          <Plus aria-hidden className="size-3.5" />
+          {translate("objectsPage.create")}
+        </Button>
+      </MenuTrigger>
+      <MenuContent align="end">
+        {createdClasses().map(id => (
+          // The field opens once the menu has given the focus back.
+          <MenuItem key={id} onSelect={() => setTimeout(() => setChosen(id))}>
+            <ClassIcon classId={id} className={classIconColor(id)} />
+            {classLabel(id)}
+          </MenuItem>
+        ))}
+      </MenuContent>
+    </Menu>
+  )
+}
+
+const withoutCreation: readonly string[] = [classIds.dailyNote, classIds.period]
+
+export const NotesPage = () => {
+  useLanguage()
+  const search = useRouteSearch<NotesSearch>()
+  const { tag, type = null, v, q = "" } = search
+  const tagTitle = useOutlineStore(({ objects }) => objects.get(tag ?? "")?.title)
+  const go = (change: Partial<Record<keyof NotesSearch, string | undefined>>, replace = false) =>
+    navigateToHref(`/notes${searchQuery({ ...search, ...change })}`, replace)
+  const shared = {
+    viewId: v,
+    onViewId: (id: string) => go({ v: id }),
+    q,
+    onQ: (text: string) => go({ q: text || undefined }, true),
+  }
+  if (tag) {
+    return (
+      <div data-objects-page="" className="pt-8 pb-16">
+        <NotesDatabase
+          key={tag}
+          {...shared}
+          scope={{ classId: null, tag }}
+          header={count => (
+            <Header
+              icon={<ClassIcon classId={classIds.tag} className={classIconColor(classIds.tag)} />}
+              title={
+                tagTitle ? (
+                  <ObjectLink objectId={tag}>{tagTitle}</ObjectLink>
+                ) : (
+                  translate("tags.tagNotFound")
+                )
+              }
+              count={count}
+            />
+          )}
+        />
+      </div>
+    )
+  }
+  const actions = () => {
+    if (type === classIds.database) return <CreateDatabaseButton />
+    return type && withoutCreation.includes(type) ? null : <NewObject classId={type} />
+  }
+  return (
+    <div data-objects-page="" className="pt-8 pb-16">
+      <NotesDatabase
+        key={type}
+        {...shared}
+        scope={{ classId: type, tag: null }}
+        actions={actions()}
+        header={count => (
+          <Header
+            icon={
+              type ? (
+                <ClassIcon classId={type} className={classIconColor(type)} />
+              ) : (
+                <Lines aria-hidden />
+              )
+            }
+            title={type ? classLabel(type) : translate("appSidebar.allObjects")}
+            count={count}
+          >
+            {type && hasNotes(type) && (
+              <IconButton
+                label={translate("objectTypes.typeSettings")}
+                onClick={() => openSettingsDialog("types", type)}
+              >
+                <Settings2 aria-hidden />
+              </IconButton>
+            )}
+          </Header>
+        )}
+      />
+    </div>
+  )
+}

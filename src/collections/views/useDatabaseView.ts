@@ -1,0 +1,171 @@
+/** Evaluates a view as React draws it: again only when something that it depends on has changed. */
+import { useEffect, useMemo, useState } from "react"
+import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
+import { dayOfNote, useTimeZone, useToday } from "#core/navigation/notes/currentNote.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import type { QueryContext } from "./matchesFilter.ts"
+import { capPreviewGroups } from "./previewCuts.ts"
+import { type QueryOptions, queryCollection, type ViewGroup } from "./queryCollection.ts"
+import {
+  type CollectionScope,
+  effectiveGroup,
+  everything,
+  isDateFilter,
+  scopeProperties,
+} from "./scopeFields.ts"
+import { defaultColumnWidth, visibleColumns } from "./viewColumns.ts"
+
+type Links = ReadonlyMap<string, ReadonlySet<string>>
+
+const noLinks: Links = new Map()
+
+const linkTargets = (filters: readonly ViewFilter[], holderId: string | undefined): string[] => {
+  const values = filters.flatMap(filter =>
+    !isDateFilter(filter) && filter.field === "links" ? filter.values : [],
+  )
+  return [...new Set(values.flatMap(id => (id === "@this" ? (holderId ?? []) : id)))].sort()
+}
+
+/** What the filters ask of the note that holds the view, and of the links between notes. */
+export const useQueryContext = (
+  holderId: string | undefined,
+  filters: readonly ViewFilter[],
+): QueryContext => {
+  const holder = useOutlineStore(({ objects }) => objects.get(holderId ?? ""))
+  const dataVersion = useOutlineStore(state => state.dataVersion)
+  const thisDay = dayOfNote(holder) ?? undefined
+  const key = linkTargets(filters, holderId).join()
+  const [found, setFound] = useState<{ key: string; linking: Links }>({ key: "", linking: noLinks })
+  useEffect(() => {
+    if (!key) return
+    let isWanted = true
+    const read = async () => {
+      const { pairs } = await dataStore.linkingObjects({ targets: key.split(",") })
+      const linking = new Map<string, Set<string>>()
+      for (const { target_id, object_id } of pairs) {
+        const sources = linking.get(target_id) ?? new Set()
+        linking.set(target_id, sources.add(object_id))
+      }
+      if (isWanted) setFound({ key, linking })
+    }
+    read().catch(() => {})
+    return () => {
+      isWanted = false
+    }
+  }, [key, dataVersion])
+  const linking = found.key === key ? found.linking : noLinks
+  return useMemo(
+    () => ({ ...(holderId && { thisId: holderId }), ...(thisDay && { thisDay }), linking }),
+    [holderId, thisDay, linking],
+  )
+}
+
+export interface QueriedView {
+  readonly groups: readonly ViewGroup[]
+  readonly properties: readonly PropertyDefinition[]
+  readonly group: string
+  readonly titleOf: (id: string) => string
+  readonly liveTag: (id: string) => boolean
+}
+
+/** All groups of a view; `scope` and `filters` may be new records each time. */
+export const useViewQuery = (
+  scope: CollectionScope,
+  filters: readonly ViewFilter[],
+  view: Pick<DatabaseView, "layout" | "sorts" | "group">,
+  context: QueryContext,
+  search?: string,
+): QueriedView => {
+  const objects = useOutlineStore(state => state.objects)
+  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const language = useLanguage()
+  const timeZone = useTimeZone()
+  const today = useToday()
+  const question = JSON.stringify([scope, filters, view.layout, view.sorts, view.group])
+  const properties = useMemo(() => scopeProperties(scope, filters), [question, classes])
+  const group = effectiveGroup(view, scope, properties)
+  const lookups = useMemo(
+    () => ({
+      titleOf: (id: string) => objects.get(id)?.title ?? id,
+      liveTag: (id: string) => {
+        const tag = objects.get(id)
+        return tag !== undefined && isLive(tag)
+      },
+    }),
+    [objects],
+  )
+  const groups = useMemo(() => {
+    const options: QueryOptions = {
+      filters,
+      sorts: view.sorts,
+      group,
+      keepEmpty: view.layout === "board",
+      ...(search && { search }),
+    }
+    return queryCollection(objects.values(), scope, options, {
+      today,
+      titleOf: lookups.titleOf,
+      labels: labelSet(language),
+      context,
+    })
+  }, [objects, question, classes, group, search, today, timeZone, language, context])
+  return { groups, properties, group, ...lookups }
+}
+
+const noView: DatabaseView = {
+  id: "",
+  layout: "table",
+  filters: [],
+  sorts: [],
+  group: "none",
+}
+
+/** For embeds and query blocks, which show the first objects of a view. */
+export const useDatabaseView = (
+  scope: CollectionScope | null,
+  filters: readonly ViewFilter[],
+  view: DatabaseView | null,
+  context: QueryContext,
+  limit: number,
+) => {
+  const isShown = scope !== null && view !== null
+  const { groups, properties, group, titleOf, liveTag } = useViewQuery(
+    scope ?? everything,
+    filters,
+    view ?? noView,
+    context,
+  )
+  const preview = useMemo(
+    () => capPreviewGroups(isShown ? groups : [], view?.layout ?? "table", limit),
+    [isShown, groups, view?.layout, limit],
+  )
+  const columns = isShown ? visibleColumns(view, scope, properties) : []
+  const widths = Object.fromEntries(
+    columns.map(column => [
+      column,
+      view?.widths && Object.hasOwn(view.widths, column)
+        ? view.widths[column]!
+        : defaultColumnWidth(column, properties),
+    ]),
+  )
+  return {
+    preview,
+    props: isShown ? properties : [],
+    group: isShown ? group : "none",
+    columns,
+    widths,
+    titleOf,
+    liveTag,
+  }
+}
+
+/** The objects of a result, each once, in the order of their first places. */
+export const distinctObjects = (groups: readonly ViewGroup[]): ObjectRecord[] => [
+  ...new Map(groups.flatMap(({ objects }) => objects.map(object => [object.id, object]))).values(),
+]

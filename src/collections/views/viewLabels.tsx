@@ -1,0 +1,139 @@
+/** What fields, directions, layouts and views are called, and their icons. */
+import {
+  ArrowUpDown,
+  Calendar,
+  CalendarClock,
+  CalendarPlus,
+  Flag,
+  LayoutGrid,
+  List,
+  type LucideIcon,
+  type LucideProps,
+  RefreshCw,
+  Shapes,
+  SquareKanban,
+  Table2,
+  Tag,
+  Type,
+  Waypoints,
+} from "lucide-react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { kindIcon } from "#objects/properties/propertyIcons.ts"
+import { isDateField, propertyOfField } from "./scopeFields.ts"
+
+type Properties = readonly PropertyDefinition[]
+
+const fields: Readonly<Record<string, readonly [MessageKey, LucideIcon]>> = {
+  class: ["notesDb.class", Shapes],
+  tag: ["notesDb.tags", Tag],
+  tags: ["notesDb.tags", Tag],
+  updated: ["notesDb.updated", CalendarClock],
+  created: ["notesDb.created", CalendarPlus],
+  iterated: ["notesDb.iterated", RefreshCw],
+  iteration: ["notesDb.iteration", RefreshCw],
+  journal: ["query.journalDate", Calendar],
+  taskDate: ["tasks.fieldDate", Calendar],
+  taskDeadline: ["tasks.fieldDeadline", Flag],
+  links: ["query.links", Waypoints],
+  title: ["notesDb.titleField", Type],
+}
+
+const fixedField = (field: string) => (Object.hasOwn(fields, field) ? fields[field] : undefined)
+
+/** Of a field or a column. */
+export const fieldLabel = (field: string, properties: Properties): string => {
+  const fixed = fixedField(field)
+  if (fixed) return translate(fixed[0])
+  const property = propertyOfField(field, properties)
+  return property ? propertyLabel(property) : field
+}
+
+export const fieldIcon = (field: string, properties: Properties): LucideIcon => {
+  const property = propertyOfField(field, properties)
+  return fixedField(field)?.[1] ?? (property ? kindIcon(property.kind) : Type)
+}
+
+interface FieldIconProps extends LucideProps {
+  readonly field: string
+  readonly properties: Properties
+}
+
+export const FieldIcon = ({ field, properties, ...rest }: FieldIconProps) => {
+  const Icon = fieldIcon(field, properties)
+  return <Icon aria-hidden className="size-3.5 flex-none" {...rest} />
+}
+
+export const sortDirectionLabel = (
+  field: ViewSort["field"],
+  desc: boolean,
+  properties: Properties,
+): string => {
+  const kind = propertyOfField(field, properties)?.kind
+  if (isDateField(field) || kind === "date") {
+    return translate(desc ? "notesDb.newestFirst" : "notesDb.oldestFirst")
+  }
+  if (field === "title" || kind === "url") return translate(desc ? "notesDb.zToA" : "notesDb.aToZ")
+  return translate(desc ? "notesDb.highToLow" : "notesDb.lowToHigh")
+}
+
+const withinLabels: Readonly<Record<number, MessageKey>> = {
+  0: "notesDb.today",
+  3: "query.last3",
+  7: "notesDb.last7",
+  30: "notesDb.last30",
+}
+
+const dayLabels = {
+  yesterday: "query.yesterday",
+  today: "notesDb.today",
+  this: "query.thisDay",
+} as const
+
+export const dateFilterLabel = (filter: DateFilter): string => {
+  switch (filter.op) {
+    case "within":
+      return translate(withinLabels[filter.days] ?? "notesDb.last90")
+    case "next":
+      return translate("tasks.nextDays", { v0: filter.days })
+    case "upTo":
+      return translate("tasks.upToToday")
+    case "week":
+      return translate("tasks.thisWeek")
+    case "on":
+      return translate(dayLabels[filter.day])
+  }
+}
+
+const defaultNames: Readonly<Record<string, MessageKey>> = {
+  all: "notesDb.viewAll",
+  recent: "notesDb.viewRecent",
+  board: "notesDb.viewBoard",
+}
+
+export const viewDisplayName = ({ id, name }: Pick<DatabaseView, "id" | "name">): string =>
+  name ?? translate((Object.hasOwn(defaultNames, id) && defaultNames[id]) || "notesDb.newViewName")
+
+type Layout = DatabaseView["layout"]
+
+const layoutLooks: Readonly<Record<Layout, readonly [MessageKey, LucideIcon]>> = {
+  table: ["objectTable.table", Table2],
+  list: ["objectTable.list", List],
+  board: ["notesDb.board", SquareKanban],
+  gallery: ["notesDb.gallery", LayoutGrid],
+}
+
+/** In the order in which they are offered. */
+export const layouts = Object.keys(layoutLooks) as readonly Layout[]
+
+export const layoutLabel = (layout: Layout): string => translate(layoutLooks[layout][0])
+
+export const LayoutIcon = ({ layout, ...rest }: LucideProps & { readonly layout: Layout }) => {
+  const Icon = layoutLooks[layout][1]
+  return <Icon aria-hidden {...rest} />
+}
+
+export const SortIcon = ArrowUpDown
