@@ -118,12 +118,17 @@ test("a busy state is held for a second before all is well", () => {
     held = holdBusyDisplay(held, next, now)
     return held.display.kind
   }
-  expect(shown(display("uploading", 1), 5000)).toBe("uploading")
+  expect(shown(display("uploading", 1), 1000)).toBe("synced")
+  expect(shown(display("synced"), 2900)).toBe("synced")
+  expect(shown(display("uploading", 1), 3000)).toBe("synced")
+  expect(shown(display("uploading", 2), 4999)).toBe("synced")
+  expect(shown(display("uploading", 2), 5000)).toBe("uploading")
   expect(shown(display("syncing"), 5200)).toBe("syncing")
   expect(shown(display("synced"), 5999)).toBe("syncing")
   expect(shown(display("synced"), 6000)).toBe("synced")
-  expect(shown(display("uploading"), 7000)).toBe("uploading")
+  expect(shown(display("uploading"), 7000)).toBe("synced")
   expect(shown(display("offline"), 7001)).toBe("offline")
+  expect(shown(display("uploading"), 7002)).toBe("uploading")
 })
 
 test("being offline is worth a label only with something to upload", () => {

@@ -79,34 +79,52 @@ export const displayTone = ({ kind, count, percent }: SyncDisplay): DisplayTone 
   }
 }
 
-/** A busy state stays visible this long, so that the icon doesn't flicker. */
+/** Whoever writes is busy now and then, which is nothing to tell of. */
+export const busyDelayMs = 2000
+
+/** A busy state that was shown stays this long, so that the icon doesn't flicker. */
 export const busyHoldMs = 1000
 
 export interface HeldDisplay {
   readonly display: SyncDisplay
-  /** When the busy state on display began. */
+  /** When the busy state began that is on display, or may come to be. */
   readonly busySince: number | null
 }
 
 const busyKinds: readonly SyncDisplayKind[] = ["uploading", "syncing", "resyncing"]
 
-const sameDisplay = (a: SyncDisplay, b: SyncDisplay) =>
-  a.kind === b.kind && a.count === b.count && a.percent === b.percent
+const isBusy = ({ kind }: SyncDisplay): boolean => busyKinds.includes(kind)
 
-/**
- * What a screen shows next. While a finished busy state is held the answer is the one held before;
- * ask again `busyHoldMs` after it began.
- */
+const sameHeld = (a: HeldDisplay, b: HeldDisplay): boolean =>
+  a.busySince === b.busySince &&
+  a.display.kind === b.display.kind &&
+  a.display.count === b.display.count &&
+  a.display.percent === b.display.percent
+
+const heldNext = ({ display: shown, busySince }: HeldDisplay, next: SyncDisplay, now: number) => {
+  if (isBusy(next)) {
+    const since = busySince ?? now
+    const isCalm = shown.kind === "synced" && now < since + busyDelayMs
+    return { display: isCalm ? shown : next, busySince: since }
+  }
+  const isHeld = isBusy(shown) && busySince !== null && now < busySince + busyDelayMs + busyHoldMs
+  return next.kind === "synced" && isHeld
+    ? { display: shown, busySince }
+    : { display: next, busySince: null }
+}
+
+/** What a screen shows next. The same answer as before may change with time: `lookAgainAt` says when. */
 export const holdBusyDisplay = (
   held: HeldDisplay,
   display: SyncDisplay,
   now: number,
 ): HeldDisplay => {
-  if (sameDisplay(held.display, display)) return held
-  if (busyKinds.includes(display.kind)) return { display, busySince: held.busySince ?? now }
-  const holding = held.busySince !== null && now < held.busySince + busyHoldMs
-  return display.kind === "synced" && holding ? held : { display, busySince: null }
+  const next = heldNext(held, display, now)
+  return sameHeld(held, next) ? held : next
 }
+
+export const lookAgainAt = ({ display: shown, busySince }: HeldDisplay): number | null =>
+  busySince === null ? null : busySince + busyDelayMs + (isBusy(shown) ? busyHoldMs : 0)
 
 // What the panel and the native shells say
 

@@ -1,7 +1,8 @@
 import { isFileLink, isOpenableHref, linkWindowTarget } from "#core/navigation/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 
-export const linkClass = "text-primary underline underline-offset-2"
+export const linkClass =
+  "text-primary underline decoration-1 decoration-current/35 underline-offset-4 hover:decoration-current"
 
 export const blockRefClass =
   "block-ref cursor-pointer border-b border-dashed border-muted-foreground/60 hover:bg-accent"

@@ -16,6 +16,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type PopupPosition, placePopup } from "#shared/lib/placePopup.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -177,7 +178,9 @@ const emptyText = ({ kind, query }: SuggestMenu): MessageKey => {
     : "searchDialog.noResults"
 }
 
+/** Which keys do what. */
 const footerText = ({ kind, index, moreFor }: SuggestMenu): MessageKey | null => {
+  if (hasCoarsePointerOnly()) return null
   if (kind === "tag") return index < 0 ? "suggestPopup.tagHintPick" : "suggestPopup.tagHint"
   return kind === "object" && moreFor === null ? "suggestPopup.cancelReference" : null
 }

@@ -74,7 +74,7 @@ export const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProp
         onClick={event => void openPeriodNote(name, event.currentTarget)}
         className="group rounded-xs tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
       >
-        <span className="border-b border-dashed border-control/70 group-data-exists:border-solid group-data-exists:border-type-daily/40">
+        <span className="border-b border-dashed border-control/30 group-data-exists:border-solid group-data-exists:border-type-daily/40">
           {name}
         </span>
       </button>

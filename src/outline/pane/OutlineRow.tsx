@@ -59,7 +59,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
       data-block-id={id}
       data-kind={block.kind}
       data-collapsed={collapsed ? "" : undefined}
-      data-selected={view.selected ? "" : undefined}
+      data-selected={view.selected ?? undefined}
     >
       <div
         className={classNames(

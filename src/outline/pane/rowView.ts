@@ -10,7 +10,8 @@ export interface RowView {
   readonly isEditing: boolean
   /** The cell of a table that holds the caret. */
   readonly cell: EditingState["cell"]
-  readonly selected: boolean
+  /** Null when it isn't selected; else which ends of the selected rows it is: "first", "last". */
+  readonly selected: string | null
   /** The end of the selection that the keys move. */
   readonly selectionHead: boolean
   readonly refCount: number
@@ -60,9 +61,12 @@ const isNumbered = (tree: BlockTree, id: string): boolean =>
 
 export const isHeading = (kind: string | undefined): boolean => /^h[1-4]$/.test(kind ?? "")
 
+const selectedEnds = (rows: readonly string[], id: string): string =>
+  [rows[0] === id && "first", rows.at(-1) === id && "last"].filter(Boolean).join(" ")
+
 /** `number` is the one that the row has, as long as nothing can have changed it. */
 export const readRow = (
-  { trees, editing, selection, selected, refCounts }: OutlineState,
+  { trees, editing, selection, selected, selectedList, refCounts }: OutlineState,
   pane: string,
   treeKey: string,
   id: string,
@@ -78,7 +82,7 @@ export const readRow = (
     kids: childrenOf(tree, id),
     isEditing,
     cell: isEditing ? editing.cell : undefined,
-    selected: isSelectionHere && selected.has(id),
+    selected: isSelectionHere && selected.has(id) ? selectedEnds(selectedList, id) : null,
     selectionHead: isSelectionHere && selection.head === id,
     refCount: refCounts.get(id) ?? 0,
     number: block.kind === "numbered" ? number || listNumber(tree, id) : 0,

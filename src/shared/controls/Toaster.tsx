@@ -1,7 +1,6 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react"
 import { useEffect } from "react"
 import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
-import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
@@ -59,14 +58,14 @@ const button =
 /** Shows the toasts of the whole application; stands once in the page. */
 export const Toaster = () => {
   useLanguage()
-  const dark = useIsDark()
   useEffect(() => {
     setToaster(port)
     return () => setToaster(null)
   }, [])
   return (
     <Sonner
-      theme={dark ? "dark" : "light"}
+      // The colours are ours in both schemes; the library's dark ones would come on top of them.
+      theme="light"
       position="bottom-center"
       style={{ fontFamily: "inherit" }}
       // Above the tools of the note, or the bar that a native shell draws there.

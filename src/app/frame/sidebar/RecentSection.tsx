@@ -22,6 +22,7 @@ import {
 import { useLocationPath } from "../useLocationHref.ts"
 import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
+import { useSteadyOrder } from "./useSteadyOrder.ts"
 
 const pageSize = 6
 
@@ -41,10 +42,11 @@ export const RecentSection = () => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const shownId = objectIdOfPath(useLocationPath())
   const [size, setSize] = useState(pageSize)
-  const ids = useMemo(
+  const latest = useMemo(
     () => recentIds(mode, visits, objects, redirects),
     [mode, visits, objects, redirects],
   )
+  const { ids, handlers } = useSteadyOrder(latest)
   const chooser = (
     <Menu>
       <MenuTrigger
@@ -76,9 +78,11 @@ export const RecentSection = () => {
   )
   return (
     <SidebarSection id="recent" label={translate("recent.title")} action={chooser}>
-      {ids.slice(0, size).map(id => (
-        <SidebarObjectItem key={id} objectId={id} active={id === shownId} />
-      ))}
+      <div {...handlers} className="flex flex-col gap-px">
+        {ids.slice(0, size).map(id => (
+          <SidebarObjectItem key={id} objectId={id} active={id === shownId} />
+        ))}
+      </div>
       {!ids.length && !isLoading && (
         <p className="px-2 py-1 text-xs text-muted-foreground">
           {translate(mode === "viewed" ? "recent.empty" : "recent.emptyModified")}

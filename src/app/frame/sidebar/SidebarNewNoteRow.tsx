@@ -32,7 +32,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
       {!iconOnly && (
         <>
           <span className="truncate">{label}</span>
-          <KeyCap className="ms-auto text-muted-foreground">{keys}</KeyCap>
+          {keys && <KeyCap className="ms-auto text-muted-foreground">{keys}</KeyCap>}
         </>
       )}
     </PopoverTrigger>

@@ -18,7 +18,8 @@ export const TopBar = () => {
     >
       {isPhone && (
         <IconButton
-          label={translate("topBar.expandSidebar", { key: shortcutHint("sidebar") })}
+          label={translate("topBar.expandSidebar")}
+          keys={shortcutHint("sidebar")}
           onClick={openSidebarSheet}
         >
           <PanelLeft aria-hidden />

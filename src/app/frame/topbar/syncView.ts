@@ -3,9 +3,9 @@ import { sessionExpiryStore } from "#data/account/session.ts"
 import { assetUploadStore, uploadCounts } from "#data/assets/uploadState.ts"
 import { type SyncStatusState, syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import {
-  busyHoldMs,
   type HeldDisplay,
   holdBusyDisplay,
+  lookAgainAt,
   type SyncDisplay,
   type SyncStateView,
   stateView,
@@ -17,7 +17,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 
 const synced: HeldDisplay = { display: { kind: "synced", count: 0, percent: 0 }, busySince: null }
 
-/** A busy state that is over stays for a moment, or the icon would flicker with every word typed. */
+/** The icon would flicker with every word typed. */
 const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
   const [held, setHeld] = useState(() =>
     holdBusyDisplay(synced, { kind, count, percent }, Date.now()),
@@ -26,8 +26,10 @@ const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
     const follow = () =>
       setHeld(last => holdBusyDisplay(last, { kind, count, percent }, Date.now()))
     follow()
-    if (kind !== "synced" || held.busySince === null) return
-    const timer = setTimeout(follow, Math.max(0, held.busySince + busyHoldMs - Date.now()))
+    const wait = (lookAgainAt(held) ?? 0) - Date.now()
+    if (wait <= 0) return
+    // Timers may be a little early.
+    const timer = setTimeout(follow, wait + 20)
     return () => clearTimeout(timer)
   }, [held, kind, count, percent])
   return held.display

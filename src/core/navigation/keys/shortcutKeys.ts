@@ -1,6 +1,11 @@
 /** From key events to the ids of shortcuts, and from shortcuts to the keys as people read them. */
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { currentPlatform, inDesktopShell, type KeyboardPlatform } from "#shared/lib/platform.ts"
+import {
+  currentPlatform,
+  hasCoarsePointerOnly,
+  inDesktopShell,
+  type KeyboardPlatform,
+} from "#shared/lib/platform.ts"
 import {
   type ShortcutId,
   type ShortcutLayer,
@@ -177,8 +182,10 @@ export const combinationLabelWithReturn = (
   platform: KeyboardPlatform = currentPlatform(),
 ): string => combinationLabel(combination, platform).replaceAll("Enter", "↵")
 
-/** All keys of a shortcut, for tooltips and menus; empty where it has none. */
+/** All keys of a shortcut, for tooltips and menus; empty where it has none, or there is only a finger. */
 export const shortcutHint = (id: ShortcutId, platform = currentPlatform()): string =>
-  platformKeys(shortcutTable[id], platform)
-    .map(keys => combinationLabel(keys, platform))
-    .join(" / ")
+  hasCoarsePointerOnly()
+    ? ""
+    : platformKeys(shortcutTable[id], platform)
+        .map(keys => combinationLabel(keys, platform))
+        .join(" / ")
