@@ -1,7 +1,13 @@
-import { createRequire } from "node:module"
 import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, describe, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  accessProblems,
+  collectErrors,
+  openApp,
+  openPage,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -503,7 +509,6 @@ describe("keys", () => {
 describe("everything has a name and can be read", () => {
   /** What an automated check finds serious, with the elements that it means. */
   const findSerious = async (page: Page): Promise<string[]> => {
-    await page.addScriptTag({ path: createRequire(import.meta.url).resolve("axe-core") })
     // Colours are measured, so nothing may be fading any more.
     await page.waitForFunction(() =>
       document
@@ -515,13 +520,7 @@ describe("everything has a name and can be read", () => {
             effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
         ),
     )
-    return page.evaluate(async () => {
-      const { axe } = globalThis as never as { axe: typeof import("axe-core") }
-      const { violations } = await axe.run({ resultTypes: ["violations"] })
-      return violations
-        .filter(({ impact }) => impact === "serious" || impact === "critical")
-        .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`))
-    })
+    return accessProblems(page)
   }
 
   test.each(["light", "dark"])("in %s colours", async mode => {
