@@ -16,8 +16,6 @@ export interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes"> {
   readonly graph: SceneGraph
   /** Stays clear beside the one that is looked at. */
   readonly second: SceneNode | null
-  /** The time since the last frame in sixtieths of a second. */
-  readonly frames: number
 }
 
 const black: Rgb = [0, 0, 0]
@@ -72,8 +70,12 @@ export class GraphPainter {
       litLine: emphasised === selection.node ? this.lines.focus : this.lines.near,
       rim: this.rim,
     })
-    this.overlay.draw({ ...frame, palette: this.palette, nodes: graph.byWeight })
-    return nodesFade || linksFade
+    const titlesFade = this.overlay.draw({
+      ...frame,
+      palette: this.palette,
+      nodes: graph.byWeight,
+    })
+    return nodesFade || linksFade || titlesFade
   }
 
   private fillDiscs({ graph, camera, emphasised, second, frames }: GraphFrame): boolean {

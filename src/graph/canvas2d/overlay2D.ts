@@ -30,6 +30,13 @@ export interface OverlayFrame {
   readonly titles: number
   /** Every title, whether or not they overlap. */
   readonly all: boolean
+  /** The time since the last frame in sixtieths of a second. */
+  readonly frames: number
+}
+
+interface NodeTitle extends LabelCandidate {
+  readonly node: SceneNode
+  readonly alpha: number
 }
 
 /** In pixels of the screen. */
@@ -38,11 +45,16 @@ export const screenRadius = (node: SceneNode, scale: number): number =>
 
 const mostTitles = 400
 
+/** How much clearer a new title gets in a sixtieth of a second. */
+const titleFade = 0.08
+
 export class Overlay2D {
   private readonly canvas: HTMLCanvasElement
   private readonly context: CanvasRenderingContext2D | null
   private readonly font = `12px ${getComputedStyle(document.body).fontFamily}`
   private readonly widths = new Map<string, number>()
+  /** How clearly the titles show that are on the screen: they come softly while notes move. */
+  private clearness: ReadonlyMap<SceneNode, number> = new Map()
   private ratio = 1
 
   constructor(canvas: HTMLCanvasElement) {
@@ -56,17 +68,29 @@ export class Overlay2D {
     this.canvas.height = Math.round(height * ratio)
   }
 
-  draw(frame: OverlayFrame): void {
+  /** Answers whether titles are still getting clearer. */
+  draw(frame: OverlayFrame): boolean {
     const { context, ratio } = this
-    if (!context) return
+    if (!context) return false
     const { width, height } = frame.camera
     context.setTransform(ratio, 0, 0, ratio, 0, 0)
     context.clearRect(0, 0, width, height)
     context.font = this.font
     this.drawMarks(context, frame)
-    const candidates = this.candidates(context, frame)
     const options = { width, height, all: frame.all, minRadius: 0, limit: mostTitles }
-    drawLabels(context, placeLabels(candidates, options), frame.palette)
+    const titles = placeLabels(this.candidates(context, frame), options)
+    const clearness = new Map<SceneNode, number>()
+    for (const { node, forced } of titles) {
+      const before = this.clearness.get(node) ?? 0
+      clearness.set(node, forced ? 1 : Math.min(1, before + titleFade * frame.frames))
+    }
+    this.clearness = clearness
+    const faded = titles.map(title => ({
+      ...title,
+      alpha: title.alpha * clearness.get(title.node)!,
+    }))
+    drawLabels(context, faded, frame.palette)
+    return [...clearness.values()].some(value => value < 1)
   }
 
   private drawMarks(context: CanvasRenderingContext2D, frame: OverlayFrame): void {
@@ -107,7 +131,7 @@ export class Overlay2D {
   private *candidates(
     context: CanvasRenderingContext2D,
     { camera, nodes, selection, emphasised, named, home, titles, all }: OverlayFrame,
-  ): Generator<LabelCandidate> {
+  ): Generator<NodeTitle> {
     const { scale, width, height } = camera
     const { anchor, selected } = selection.state
     /** The title stands below the rings. */
@@ -125,7 +149,8 @@ export class Overlay2D {
     const candidate = (
       node: SceneNode,
       { forced = false, preferred = false, strong = false },
-    ): LabelCandidate => ({
+    ): NodeTitle => ({
+      node,
       ...camera.toScreen(node),
       text: node.look.title,
       r: reach(node),

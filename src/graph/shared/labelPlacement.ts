@@ -29,13 +29,11 @@ export interface LabelOptions {
   readonly limit: number
 }
 
-export interface PlacedLabel
-  extends Pick<LabelCandidate, "text" | "width" | "strong" | "dim" | "alpha"> {
-  /** The middle of the text. */
-  readonly x: number
-  /** Its upper edge. */
-  readonly y: number
-}
+/** Its `y` is the upper edge of the text. */
+export type PlacedLabel = Pick<
+  LabelCandidate,
+  "text" | "x" | "y" | "width" | "strong" | "dim" | "alpha"
+>
 
 interface Box {
   readonly left: number
@@ -63,14 +61,14 @@ const bucketsOf = ({ left, right, top, bottom }: Box): number[] => {
 }
 
 /** The candidates come in the order of their importance. */
-export const placeLabels = (
-  candidates: Iterable<LabelCandidate>,
+export const placeLabels = <Candidate extends LabelCandidate>(
+  candidates: Iterable<Candidate>,
   { width, height, all, minRadius, limit }: LabelOptions,
-): PlacedLabel[] => {
+): Candidate[] => {
   const taken = new Map<number, Box[]>()
-  const placed: PlacedLabel[] = []
+  const placed: Candidate[] = []
   for (const candidate of candidates) {
-    const { text, x, y, r, forced, preferred, strong, dim, alpha } = candidate
+    const { text, x, y, r, forced, preferred } = candidate
     if (!text) continue
     const isFree = forced || all
     if (!isFree && (placed.length >= limit || (!preferred && r < minRadius))) continue
@@ -89,15 +87,7 @@ export const placeLabels = (
         else taken.set(key, [box])
       }
     }
-    placed.push({
-      text,
-      x,
-      y: top,
-      width: candidate.width,
-      strong,
-      dim,
-      ...(alpha !== undefined && { alpha }),
-    })
+    placed.push({ ...candidate, y: top })
   }
   return placed
 }

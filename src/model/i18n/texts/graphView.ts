@@ -35,8 +35,8 @@ export const graphViewTexts = {
     "Some changes aren’t saved yet, so the newest links may be missing.",
   ],
   "graphView.noObjectsInThisScopeTryIncluding": [
-    "这里还没有笔记。可以在图谱设置里显示标签或日记。",
-    "這裡還沒有筆記。可以在圖譜設定裡顯示標籤或日記。",
+    "这里还没有笔记。可以在图谱设置里显示标签或日志。",
+    "這裡還沒有筆記。可以在圖譜設定裡顯示標籤或日誌。",
     "No notes here yet. The graph’s settings can add tags and journal days.",
   ],
   "graphView.find": ["查找", "尋找", "Find"],
@@ -54,8 +54,8 @@ export const graphViewTexts = {
   "graphView.settings": ["图谱设置", "圖譜設定", "Graph settings"],
   "graphView.blockReferences": ["块引用", "區塊參照", "Block reference"],
   "graphView.journalAndTime": [
-    "日记、周期与任务",
-    "日記、週期與任務",
+    "日志、周期与任务",
+    "日誌、週期與任務",
     "Journal, periods and tasks",
   ],
   "graphView.sound": ["点击音效", "點擊音效", "Click sound"],
