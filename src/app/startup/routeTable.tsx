@@ -33,7 +33,9 @@ const places: RouteTable = {
     screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph", { onDemand: true }),
   },
   "/health-check": toJournal,
-  "/trash": toJournal,
+  "/trash": {
+    screen: lazyRoute(() => import("#collections/trash/TrashScreen.tsx"), "TrashScreen"),
+  },
   "/pending": toJournal,
   "/templates": toJournal,
   "/shortcuts": {

@@ -21,6 +21,9 @@ const fillPageSlots = () =>
   registerPageSlots({
     timeNav: JournalTimeNav,
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
+    trashBanner: section(
+      async () => (await import("#collections/trash/TrashBanner.tsx")).TrashBanner,
+    ),
     databaseView: section(
       async () => (await import("#collections/database/DatabaseObjectView.tsx")).DatabaseObjectView,
     ),

@@ -120,7 +120,6 @@ export const CreateDatabaseDialog = ({
       >
         <div className="grid gap-4">
           <input
-            // biome-ignore lint/a11y/noAutofocus: The dialog begins with the name.
             autoFocus
             type="text"
             aria-label={translate("database.newName")}

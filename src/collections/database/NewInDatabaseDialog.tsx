@@ -55,7 +55,6 @@ export const NewInDatabaseDialog = ({
         }
       >
         <input
-          // biome-ignore lint/a11y/noAutofocus: The dialog asks for nothing else.
           autoFocus
           type="text"
           aria-label={translate("notesDb.newTitle")}

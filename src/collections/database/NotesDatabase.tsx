@@ -5,6 +5,7 @@ import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -13,6 +14,10 @@ import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { appShellKind } from "#shared/lib/platform.ts"
+import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { BatchLayoutSection } from "../batch/BatchLayoutSection.tsx"
+import { useBatchSelection } from "../batch/useBatchSelection.tsx"
 import { FieldPicker } from "../controls/FieldPicker.tsx"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { SortEditor } from "../controls/SortEditor.tsx"
@@ -162,6 +167,20 @@ export const NotesDatabase = ({
         : [...collapsed, key],
     })
 
+  const isWide = !useIsPhoneWidth()
+  const hasFinePointer = useHasFinePointer()
+  const batch = useBatchSelection({
+    groups: shown,
+    collapsed,
+    enabled:
+      (view.layout === "table" || view.layout === "list") &&
+      isWide &&
+      hasFinePointer &&
+      !appShellKind(),
+    dailyScope: scope.classId === classIds.dailyNote,
+    container: root,
+  })
+
   const body = () => {
     if (shown.every(({ objects: members }) => !members.length) && !isBoard) {
       const type = translate("appSidebar.allObjects")
@@ -233,6 +252,7 @@ export const NotesDatabase = ({
       onFilter={filterBy}
       onHide={column => change({ columns: columns.filter(key => key !== column) })}
       onWidth={(column, width) => change({ widths: { ...view.widths, [column]: width } })}
+      pick={batch.pick}
     />
   )
 
@@ -329,6 +349,7 @@ export const NotesDatabase = ({
               available={availableColumns(scope, properties)}
               onChange={change}
             />
+            <BatchLayoutSection objects={objects} />
           </PopoverContent>
         </Popover>
         {actions}
@@ -370,6 +391,7 @@ export const NotesDatabase = ({
           </Button>
         </footer>
       )}
+      {batch.ui}
     </div>
   )
 }

@@ -114,7 +114,6 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
     draggedCard !== null &&
     board.canDrop(draggedCard, key)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Its cards open the notes, whose labels do the same.
     <section
       aria-label={label}
       data-board-column={key}

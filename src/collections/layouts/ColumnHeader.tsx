@@ -112,8 +112,6 @@ export const ColumnHeader = ({
         </MenuContent>
       </Menu>
       {width !== undefined && (
-        // biome-ignore lint/a11y/useFocusableInteractive: Widths are set with the pointer.
-        // biome-ignore lint/a11y/useAriaPropsForRole: Its value is the width that one sees.
         <div
           role="separator"
           aria-orientation="vertical"

@@ -39,7 +39,6 @@ export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRo
     .filter(property => columns.includes(`p:${property.id}`))
     .flatMap(property => selectedOptions(properties, property))
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: The title in it is a link.
     <div
       data-row={id}
       data-picked={pick?.checked ? "" : undefined}

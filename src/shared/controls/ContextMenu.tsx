@@ -14,7 +14,7 @@ interface PointMenuProps extends Omit<ComponentProps<typeof MenuContent>, "align
 }
 
 /** A menu that belongs to a place instead of a button. It takes the same items as any other. */
-const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
+export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
   // The last place is kept, so that the menu does not jump while it fades.
   const [place, setPlace] = useState(at)
   if (at && at !== place) setPlace(at)

@@ -18,4 +18,58 @@ export const batchTrashTexts = {
     "Select all in “{{group}}”",
   ],
   "batchTrash.select": ["选择“{{title}}”", "選取「{{title}}」", "Select “{{title}}”"],
+  "batchTrash.allBlocked": [
+    "这些内容不能移到回收站",
+    "這些內容不能移到垃圾桶",
+    "None of these can go to the trash",
+  ],
+  "batchTrash.confirmTitle": [
+    "将 {{count}} 篇笔记移到回收站？",
+    "將 {{count}} 篇筆記移到垃圾桶？",
+    "Move {{formattedCount}} notes to the trash?",
+  ],
+  "batchTrash.confirmBody": [
+    "之后可以从回收站恢复。",
+    "之後可以從垃圾桶復原。",
+    "You can bring them back from the trash.",
+  ],
+  "batchTrash.databaseNote": [
+    "其中有数据库。移走它不会移走里面的笔记。",
+    "其中有資料庫。移走它不會移走裡面的筆記。",
+    "A database is among them. The notes that it shows stay.",
+  ],
+  "batchTrash.skippedNote": [
+    "另有 {{count}} 项不能移走，会保留",
+    "另有 {{count}} 項不能移走，會保留",
+    "{{formattedCount}} more can’t be trashed and stay",
+  ],
+  "batchTrash.checkingLinks": [
+    "正在检查有哪些笔记链接到这里…",
+    "正在檢查有哪些筆記連結到這裡…",
+    "Looking for notes that link here…",
+  ],
+  "batchTrash.linked": [
+    "有 {{count}} 篇笔记链接到它们",
+    "有 {{count}} 篇筆記連結到它們",
+    "{{formattedCount}} notes link to them",
+  ],
+  "batchTrash.keepDailies": [
+    "保留其中的 {{count}} 篇日记",
+    "保留其中的 {{count}} 篇日記",
+    "Keep the {{formattedCount}} daily notes",
+  ],
+  "batchTrash.nothingLeft": ["没有可移走的内容", "沒有可移走的內容", "Nothing was left to move"],
+  "batchTrash.moveToTrash": ["移到回收站", "移到垃圾桶", "Move to trash"],
+  "batchTrash.moveSelected": [
+    "将 {{count}} 项移到回收站",
+    "將 {{count}} 項移到垃圾桶",
+    "Move {{formattedCount}} to trash",
+  ],
+  "batchTrash.selected": ["已选 {{count}} 项", "已選 {{count}} 項", "{{formattedCount}} selected"],
+  "batchTrash.clear": ["取消选择", "取消選取", "Clear the selection"],
+  "batchTrash.rowActions": ["“{{title}}”的操作", "「{{title}}」的操作", "Actions for “{{title}}”"],
+  "batchTrash.open": ["打开", "開啟", "Open"],
+  "batchTrash.openNewTab": ["在新标签页打开", "在新分頁開啟", "Open in a new tab"],
+  "batchTrash.openRight": ["在右栏打开", "在右欄開啟", "Open on the right"],
+  "batchTrash.copyLink": ["复制链接", "複製連結", "Copy link"],
 } as const satisfies TextTable

@@ -25,4 +25,9 @@ export const databaseTexts = {
   "database.pickKind": ["请先选择类型", "請先選擇類型", "Choose a type first"],
   "database.occupied": ["这个名称已被使用", "這個名稱已被使用", "This name is taken"],
   "database.existing": ["已有的数据库", "既有的資料庫", "Databases you have"],
+  "database.foreverNote": [
+    "数据库中的笔记会保留。",
+    "資料庫中的筆記會保留。",
+    "The notes that the database shows stay.",
+  ],
 } as const satisfies TextTable

@@ -41,4 +41,14 @@ export const messagesTexts = {
     "{{date}} · {{count}} 次",
     "{{date}} · {{count}}×",
   ],
+  "messages.permanentDelete": [
+    "永久删除“{{title}}”？",
+    "永久刪除「{{title}}」？",
+    "Delete “{{title}}” for good?",
+  ],
+  "messages.deletedAt": [
+    "{{type}} · {{date}} 删除",
+    "{{type}} · {{date}} 刪除",
+    "{{type}}, deleted {{date}}",
+  ],
 } as const satisfies TextTable

@@ -3,4 +3,28 @@ import type { TextTable } from "../textRow.ts"
 export const noteLayoutTexts = {
   "noteLayout.outline": ["大纲", "大綱", "Outline"],
   "noteLayout.document": ["文档", "文件", "Document"],
+  "noteLayout.followDefault": ["跟随默认", "跟隨預設", "As usual"],
+  "noteLayout.batchNothing": [
+    "这些笔记已经是“{{layout}}”",
+    "這些筆記已經是「{{layout}}」",
+    "They already are shown as “{{layout}}”",
+  ],
+  "noteLayout.batchTitle": ["全部 {{n}} 篇的布局", "全部 {{n}} 篇的版面", "Layout of all {{n}}"],
+  "noteLayout.batchConfirmTitle": [
+    "全部改为“{{layout}}”？",
+    "全部改為「{{layout}}」？",
+    "Show all as “{{layout}}”?",
+  ],
+  "noteLayout.batchConfirmBody": [
+    "{{count}} 篇笔记会改为“{{layout}}”。",
+    "{{count}} 篇筆記會改為「{{layout}}」。",
+    "{{formattedCount}} notes will change to “{{layout}}”.",
+  ],
+  "noteLayout.cancel": ["取消", "取消", "Cancel"],
+  "noteLayout.confirm": ["更改", "變更", "Change"],
+  "noteLayout.batchDone": [
+    "{{count}} 篇笔记已改为“{{layout}}”",
+    "{{count}} 篇筆記已改為「{{layout}}」",
+    "{{formattedCount}} notes now shown as “{{layout}}”",
+  ],
 } as const satisfies TextTable

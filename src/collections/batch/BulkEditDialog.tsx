@@ -1,0 +1,267 @@
+/** Sets, extends or clears one property of all selected objects. */
+import { Check } from "lucide-react"
+import { useState } from "react"
+import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isHttpUrl } from "#model/links/httpUrl.ts"
+import { isObjectProperty } from "#model/objects/propertyKinds.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { ObjectChip, ObjectLinkPicker } from "#objects/links/ObjectLinks.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
+import { type BulkChange, type BulkOp, bulkChangesFor } from "./bulkChanges.ts"
+import type { BulkField } from "./bulkFields.ts"
+import { writeBulkProperty } from "./writeBulk.ts"
+
+export interface BulkEditRequest {
+  readonly field: BulkField
+  readonly ids: readonly string[]
+  readonly bySelectAll: boolean
+}
+
+interface BulkEditDialogProps {
+  readonly request: BulkEditRequest
+  readonly onClose: () => void
+}
+
+type Mode = "set" | "clear" | "add" | "remove" | "check" | "uncheck"
+
+const modeLabels = {
+  set: "bulkEdit.modeSet",
+  clear: "bulkEdit.modeClear",
+  add: "bulkEdit.modeAdd",
+  remove: "bulkEdit.modeRemove",
+  check: "bulkEdit.modeCheck",
+  uncheck: "bulkEdit.modeUncheck",
+} as const
+
+const summaries = {
+  set: "bulkEdit.sumSet",
+  clear: "bulkEdit.sumClear",
+  add: "bulkEdit.sumAdd",
+  remove: "bulkEdit.sumRemove",
+  check: "bulkEdit.sumCheck",
+  uncheck: "bulkEdit.sumUncheck",
+} as const
+
+const modesOf = ({ kind, multiple }: BulkField): readonly Mode[] => {
+  if (kind === "checkbox") return ["check", "uncheck"]
+  return multiple ? ["add", "remove", "set", "clear"] : ["set", "clear"]
+}
+
+/** A change, a text that says what is wrong, or null while something is missing. */
+const readOp = (
+  { kind }: BulkField,
+  mode: Mode,
+  picked: readonly string[],
+  text: string,
+): BulkOp | string | null => {
+  if (mode === "clear") return { op: "clear" }
+  if (mode === "check" || mode === "uncheck") return { op: "set", value: mode === "check" }
+  if (kind === "label" || kind === "object") {
+    if (!picked.length) return null
+    return mode === "set" ? { op: "set", value: picked } : { op: mode, ids: picked }
+  }
+  const value = text.trim()
+  if (!value) return null
+  if (kind === "number") {
+    const number = Number(value.normalize("NFKC").replace(/[,\s]/g, ""))
+    return Number.isFinite(number)
+      ? { op: "set", value: number }
+      : translate("objectTypes.notANumber")
+  }
+  if (kind === "url" && !isHttpUrl(value)) return translate("objectTypes.invalidUrl")
+  return { op: "set", value }
+}
+
+const namedCount = 3
+
+const pickedNames = ({ kind, options }: BulkField, picked: readonly string[]): string => {
+  const { objects } = outlineStore.getState()
+  const names = picked.map(id => {
+    if (kind === "object") return objects.get(id)?.title ?? id
+    const option = options.find(each => each.id === id)
+    return option ? optionLabel(option) : id
+  })
+  const list = names.slice(0, namedCount).join(translate("bulkEdit.sep"))
+  return names.length > namedCount
+    ? translate("bulkEdit.andMore", { list, count: names.length })
+    : list
+}
+
+interface Pending {
+  readonly changes: readonly BulkChange[]
+  readonly summary: string
+  readonly unchanged: number
+}
+
+export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
+  const { field, ids, bySelectAll } = request
+  const { kind, property } = field
+  const modes = modesOf(field)
+  const [mode, setMode] = useState<Mode>(modes[0]!)
+  const [picked, setPicked] = useState<readonly string[]>([])
+  const [text, setText] = useState("")
+  const [pending, setPending] = useState<Pending | null>(null)
+  const name = propertyLabel(property)
+  const isSingle = !field.multiple && mode === "set"
+  const op = readOp(field, mode, picked, text)
+  const isReady = op !== null && typeof op !== "string"
+
+  const write = ({ changes, summary }: Pending) => {
+    onClose()
+    void writeBulkProperty({
+      key: field.key,
+      kind,
+      changes,
+      touch: true,
+      message: count => translate("bulkEdit.done", { count, what: summary }),
+    })
+  }
+  const apply = () => {
+    if (!isReady) return
+    const { objects } = outlineStore.getState()
+    const known = ids.flatMap(id => objects.get(id) ?? [])
+    const changes = bulkChangesFor(known, field, op)
+    if (!changes.length) {
+      showToast(translate("bulkEdit.nothing"))
+      onClose()
+      return
+    }
+    const value = kind === "label" || kind === "object" ? pickedNames(field, picked) : text.trim()
+    const next: Pending = {
+      changes,
+      summary: translate(summaries[mode], { name, value }),
+      unchanged: known.length - changes.length,
+    }
+    if (needsBatchConfirm({ count: ids.length, bySelectAll })) setPending(next)
+    else write(next)
+  }
+  const toggle = (id: string) => {
+    if (picked.includes(id)) setPicked(picked.filter(other => other !== id))
+    else setPicked(isSingle ? [id] : [...picked, id])
+  }
+
+  const cancel = <Button onClick={onClose}>{translate("dataMenu.cancel")}</Button>
+  if (pending) {
+    const { summary, changes, unchanged } = pending
+    return (
+      <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
+        <DialogContent
+          width="sm"
+          title={translate("bulkEdit.confirmTitle", { count: changes.length })}
+          actions={
+            <>
+              {cancel}
+              <Button look="primary" onClick={() => write(pending)}>
+                {translate("bulkEdit.apply")}
+              </Button>
+            </>
+          }
+        >
+          <p className="first-letter:uppercase">{summary}</p>
+          {unchanged > 0 && (
+            <p className="text-muted-foreground">
+              {translate("bulkEdit.unchanged", { count: unchanged })}
+            </p>
+          )}
+          <p className="text-muted-foreground">
+            {translate("bulkEdit.confirmBody", { key: combinationLabel("Mod+KeyZ") })}
+          </p>
+        </DialogContent>
+      </Dialog>
+    )
+  }
+  return (
+    <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
+      <DialogContent
+        width="sm"
+        title={translate("bulkEdit.title", { name })}
+        description={translate("bulkEdit.scope", { count: ids.length })}
+        actions={
+          <>
+            {cancel}
+            <Button look="primary" disabled={!isReady} onClick={apply}>
+              {translate("bulkEdit.apply")}
+            </Button>
+          </>
+        }
+      >
+        <div className="grid gap-3">
+          <SegmentedControl
+            size="md"
+            tone="primary"
+            label={translate("bulkEdit.how")}
+            value={mode}
+            options={modes.map(value => ({ value, label: translate(modeLabels[value]) }))}
+            onChange={next => {
+              setMode(next)
+              if (next === "set" && !field.multiple) setPicked(picked.slice(-1))
+            }}
+          />
+          {kind === "label" && mode !== "clear" && (
+            <div className="flex flex-wrap gap-1.5">
+              {field.options.map(option => (
+                <Button
+                  key={option.id}
+                  look="outline"
+                  size="sm"
+                  aria-pressed={picked.includes(option.id)}
+                  onClick={() => toggle(option.id)}
+                  className="aria-pressed:bg-accent aria-pressed:shadow-selected"
+                >
+                  <LabelChip option={option} />
+                  {picked.includes(option.id) && <Check aria-hidden className="size-3.5" />}
+                </Button>
+              ))}
+            </div>
+          )}
+          {kind === "object" && mode !== "clear" && isObjectProperty(property) && (
+            <div className="flex flex-wrap items-center gap-1">
+              {picked.map(id => (
+                <ObjectChip key={id} id={id} onRemove={() => toggle(id)} />
+              ))}
+              {!(isSingle && picked.length) && (
+                <ObjectLinkPicker
+                  property={property}
+                  empty={!picked.length}
+                  exclude={picked}
+                  create={mode !== "remove"}
+                  onAdd={toggle}
+                />
+              )}
+            </div>
+          )}
+          {(kind === "text" || kind === "url" || kind === "number" || kind === "date") &&
+            mode === "set" && (
+              <input
+                autoFocus
+                type={kind === "date" ? "date" : "text"}
+                inputMode={kind === "number" ? "decimal" : kind === "url" ? "url" : undefined}
+                aria-label={name}
+                aria-invalid={typeof op === "string" || undefined}
+                placeholder={kind === "url" ? "https://" : translate("bulkEdit.valuePlaceholder")}
+                value={text}
+                onChange={event => setText(event.target.value)}
+                onKeyDown={event => {
+                  if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) apply()
+                }}
+                className="field"
+              />
+            )}
+          {typeof op === "string" && (
+            <p role="alert" className="text-xs text-destructive">
+              {op}
+            </p>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,257 @@
+/** The selected rows of a view, by mouse and keyboard, and everything that can be done with them. */
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { trashProtection, trashWithUndo } from "#data/history/trash.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { type MenuPoint, PointMenu } from "#shared/controls/ContextMenu.tsx"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import type { RowPicks } from "../layouts/rowPicks.tsx"
+import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
+import { useRowSelection } from "../lists/rowSelection.ts"
+import type { PendingTrash } from "../trash/ConfirmTrash.tsx"
+import type { ViewGroup } from "../views/queryCollection.ts"
+import { BatchBar } from "./BatchBar.tsx"
+import { ConvertConfirm, LayoutConfirm } from "./BatchConfirms.tsx"
+import type { BulkEditRequest } from "./BulkEditDialog.tsx"
+import { commonBulkFields } from "./bulkFields.ts"
+import {
+  applyConversion,
+  type ConversionPlan,
+  conversionChangesFor,
+  convertTargetsFor,
+} from "./conversion.ts"
+import { type LayoutPlan, layoutChangesFor, writeBatchLayout } from "./layoutPlan.ts"
+import { RowActionsButton, RowMenuItems } from "./RowMenu.tsx"
+import type { SelectionActions } from "./selectionActions.tsx"
+
+const BulkEditDialog = lazyComponent(
+  async () => (await import("./BulkEditDialog.tsx")).BulkEditDialog,
+)
+const ConfirmTrash = lazyComponent(
+  async () => (await import("../trash/ConfirmTrash.tsx")).ConfirmTrash,
+)
+
+interface BatchSelectionOptions {
+  readonly groups: readonly ViewGroup[]
+  readonly collapsed: readonly string[]
+  readonly enabled: boolean
+  /** The view shows days only, so that nobody trashes them by the way. */
+  readonly dailyScope: boolean
+  readonly container: RefObject<HTMLElement | null>
+}
+
+interface BatchSelection {
+  /** For the rows; undefined where nothing can be selected. */
+  readonly pick: RowPicks | undefined
+  readonly ui: ReactNode
+}
+
+const loaded = (ids: Iterable<string>): ObjectRecord[] => {
+  const { objects } = outlineStore.getState()
+  return [...ids].flatMap(id => objects.get(id) ?? [])
+}
+
+const isProtected = (object: ObjectRecord): boolean =>
+  trashProtection(object, { today: todayString(), homeId: homeObjectId() }) !== undefined
+
+/** Keys belong to the view while the last press or focus was in it and nothing lies above it. */
+const useSelectionKeys = (
+  container: RefObject<HTMLElement | null>,
+  isActive: boolean,
+  onKey: (event: KeyboardEvent) => boolean,
+) => {
+  const latest = useRef(onKey)
+  latest.current = onKey
+  useEffect(() => {
+    if (!isActive) return
+    // The selection began with a press in the view.
+    let isHere = true
+    const note = ({ target }: Event) => {
+      isHere = container.current?.contains(target as Node) ?? false
+    }
+    const listening = new AbortController()
+    for (const type of ["pointerdown", "focusin"]) {
+      document.addEventListener(type, note, { capture: true, signal: listening.signal })
+    }
+    const unsubscribe = onKeyLayer("first", event => {
+      const target = event.target as Element | null
+      const isNowhere = !target || target === document.body || target === document.documentElement
+      const isOurs = isNowhere ? isHere : container.current?.contains(target)
+      if (event.defaultPrevented || !isOurs) return
+      if (isInside(target, ["input", "textarea", "select", "editable", "dialog", "menu"])) return
+      if (isOverlayOpen(["dialog", "alertdialog", "menu", "listbox", "suggest"])) return
+      if (!latest.current(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+    })
+    return () => {
+      listening.abort()
+      unsubscribe()
+    }
+  }, [isActive, container])
+}
+
+export const useBatchSelection = ({
+  groups,
+  collapsed,
+  enabled,
+  dailyScope,
+  container,
+}: BatchSelectionOptions): BatchSelection => {
+  useStateStore(storedClassesStore, ({ stored }) => stored)
+  const [bySelectAll, setBySelectAll] = useState(false)
+  const [menu, setMenu] = useState<{ object: ObjectRecord; at: MenuPoint } | null>(null)
+  const [trash, setTrash] = useState<PendingTrash | null>(null)
+  const [edit, setEdit] = useState<BulkEditRequest | null>(null)
+  const [conversion, setConversion] = useState<ConversionPlan | null>(null)
+  const [layout, setLayout] = useState<LayoutPlan | null>(null)
+
+  const visible = enabled
+    ? [
+        ...new Set(
+          groups
+            .filter(({ label, key }) => !label || !collapsed.includes(key))
+            .flatMap(({ objects }) => objects.map(({ id }) => id)),
+        ),
+      ]
+    : []
+  const selection = useRowSelection({ ids: visible, hidden: "drop" })
+  const { selected } = selection
+  const count = selected.size
+  if (!count && bySelectAll) setBySelectAll(false)
+
+  const clear = () => {
+    selection.clear()
+    setBySelectAll(false)
+  }
+  const selectAll = () => {
+    selection.setAll(true)
+    setBySelectAll(true)
+  }
+
+  // Rows and blocks are never selected at once: a key would not know what it means.
+  const latestClear = useRef(clear)
+  latestClear.current = clear
+  useEffect(() => {
+    if (!count) return
+    if (outlineStore.getState().selection) setSelection(null)
+    return outlineStore.subscribe((state, previous) => {
+      if (state.selection && !previous.selection) latestClear.current()
+    })
+  }, [count > 0])
+
+  const trashIds = async (objects: readonly ObjectRecord[], isWhole: boolean) => {
+    const ids = objects.filter(object => !isProtected(object)).map(({ id }) => id)
+    const skipped = objects.length - ids.length
+    if (!ids.length) {
+      showToast(translate("batchTrash.allBlocked"))
+      return
+    }
+    const hasDatabase = objects.some(({ objectClassId }) => objectClassId === classIds.database)
+    const asks = { count: ids.length, bySelectAll: isWhole && bySelectAll, hasDatabase }
+    if (needsBatchConfirm(asks)) setTrash({ ids, skipped })
+    else if ((await trashWithUndo(ids, skipped)) && isWhole) clear()
+  }
+  const trashSelected = () => void trashIds(loaded(selected), true)
+
+  useSelectionKeys(container, count > 0, event => {
+    const { key, code, altKey, shiftKey, metaKey, ctrlKey } = event
+    const isMod = metaKey || ctrlKey
+    if ((key === "Backspace" || key === "Delete") && !isMod && !altKey) {
+      trashSelected()
+      return true
+    }
+    if (key === "Escape" && !isMod && !altKey && !shiftKey) {
+      setTrash(null)
+      clear()
+      return true
+    }
+    if (code !== "KeyA" || !isMod || altKey || shiftKey) return false
+    selectAll()
+    return true
+  })
+
+  if (!enabled) return { pick: undefined, ui: null }
+
+  const classes = new Set(loaded(selected).map(({ objectClassId }) => objectClassId))
+  const asksFirst = needsBatchConfirm({ count, bySelectAll })
+  const actions: SelectionActions = {
+    fields: commonBulkFields(classes),
+    convertTargets: convertTargetsFor(classes),
+    isMixed: classes.size > 1,
+    onField: field => setEdit({ field, ids: [...selected], bySelectAll }),
+    onConvert: target => {
+      const plan = conversionChangesFor(loaded(selected), target)
+      if (!plan.changes.length) {
+        showToast(translate("bulkEdit.convertNothing", { type: classLabel(target) }))
+      } else if (asksFirst) setConversion(plan)
+      else void applyConversion(plan)
+    },
+    onLayout: choice => {
+      const plan = layoutChangesFor(loaded(selected), choice)
+      if (plan && asksFirst) setLayout(plan)
+      else if (plan) void writeBatchLayout(plan)
+    },
+  }
+  const rowActions = {
+    selected,
+    selection: actions,
+    isProtected,
+    onTrash: (object: ObjectRecord) =>
+      selected.has(object.id) ? trashSelected() : void trashIds([object], false),
+  }
+  return {
+    pick: {
+      selected,
+      set: (ids, isOn, wholeSet = false) => {
+        const left = selection.set(ids, isOn)
+        if (!left.size) setBySelectAll(false)
+        else if (wholeSet && isOn) setBySelectAll(true)
+      },
+      onMenu: (object, { clientX, clientY }) => setMenu({ object, at: { x: clientX, y: clientY } }),
+      actionsOf: object => <RowActionsButton object={object} {...rowActions} />,
+    },
+    ui: (
+      <>
+        {count > 0 && (
+          <BatchBar
+            count={count}
+            isPartial={count < visible.length}
+            selection={actions}
+            onClear={clear}
+            onSelectAll={selectAll}
+            onTrash={trashSelected}
+          />
+        )}
+        <PointMenu at={menu?.at ?? null} onClose={() => setMenu(null)}>
+          {menu && (
+            <RowMenuItems object={menu.object} anchor={() => container.current} {...rowActions} />
+          )}
+        </PointMenu>
+        {edit && (
+          <BulkEditDialog key={edit.field.key} request={edit} onClose={() => setEdit(null)} />
+        )}
+        {conversion && <ConvertConfirm plan={conversion} onClose={() => setConversion(null)} />}
+        {layout && <LayoutConfirm plan={layout} onClose={() => setLayout(null)} />}
+        {trash && (
+          <ConfirmTrash
+            pending={trash}
+            dailyScope={dailyScope}
+            onClose={() => setTrash(null)}
+            onDone={clear}
+          />
+        )}
+      </>
+    ),
+  }
+}

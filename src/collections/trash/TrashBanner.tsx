@@ -1,0 +1,52 @@
+import { Trash2 } from "lucide-react"
+import { useState } from "react"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { restoreObject } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { DeleteForeverConfirm } from "./DeleteForeverConfirm.tsx"
+
+interface TrashBannerProps {
+  readonly objectId: string
+  readonly main?: boolean
+}
+
+/** On the page of an object that lies in the trash. */
+export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
+  const isTrashed = useOutlineStore(({ objects }) => {
+    const object = objects.get(objectId)
+    return object !== undefined && !isLive(object)
+  })
+  const [isAsking, setAsking] = useState(false)
+  if (!isTrashed) return null
+  return (
+    <div
+      role="status"
+      data-trash-banner=""
+      className="my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
+    >
+      <Trash2 aria-hidden className="size-4 flex-none text-muted-foreground" />
+      <span className="me-auto">{translate("trashBanner.thisObjectIsInTheTrash")}</span>
+      <Button
+        size="sm"
+        look="outline"
+        onClick={() => restoreObject(objectId).catch(showSaveFailure)}
+      >
+        {translate("trashBanner.restore")}
+      </Button>
+      <Button size="sm" look="quiet" className="text-destructive" onClick={() => setAsking(true)}>
+        {translate("trashBanner.deletePermanently")}
+      </Button>
+      {isAsking && (
+        <DeleteForeverConfirm
+          ids={[objectId]}
+          onClose={() => setAsking(false)}
+          onDone={() => main && navigateToHref("/trash")}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,240 @@
+/** The trash: found, restored and, if one is sure, deleted for good. */
+import { RotateCcw, Search, Trash2 } from "lucide-react"
+import { useMemo, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { restoreFromTrash, restoreObject } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { formatInTimeZone } from "#model/dates/dayLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Checkbox } from "#shared/controls/Checkbox.tsx"
+import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Select } from "#shared/controls/Select.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { triState, useRowSelection } from "../lists/rowSelection.ts"
+import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
+import { DeleteForeverConfirm } from "./DeleteForeverConfirm.tsx"
+import { groupTrashBatches, matchesTrashFilter, trashDayCount } from "./trashList.ts"
+
+type Row =
+  | { readonly key: string; readonly batch: readonly ObjectRecord[] }
+  | { readonly key: string; readonly object: ObjectRecord; readonly batch?: undefined }
+
+const allTypes = "*"
+const rowHeights = { batch: 36, item: 40 }
+
+const restoreAll = (ids: Iterable<string>) => void restoreFromTrash(ids).catch(showSaveFailure)
+
+const ageLabel = (deletedAt: number, now: number): string => {
+  const count = trashDayCount(deletedAt, now)
+  if (count === 0) return translate("dates.today")
+  return count === 1 ? translate("dates.yesterday") : translate("dates.daysAgo", { count })
+}
+
+export const TrashScreen = () => {
+  const language = useLanguage()
+  const objects = useOutlineStore(state => state.objects)
+  const [now] = useState(() => Date.now())
+  const [text, setText] = useState("")
+  const [type, setType] = useState(allTypes)
+  const [deleting, setDeleting] = useState<readonly string[] | null>(null)
+
+  const trashed = useMemo(
+    () =>
+      [...objects.values()]
+        .filter(object => !isLive(object))
+        .sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0)),
+    [objects],
+  )
+  const shown = trashed.filter(object =>
+    matchesTrashFilter(object, text, type === allTypes ? null : type),
+  )
+  const rows = groupTrashBatches(shown).flatMap((batch): Row[] => [
+    ...(batch.length > 1 ? [{ key: `b:${batch[0]!.id}`, batch }] : []),
+    ...batch.map(object => ({ key: object.id, object })),
+  ])
+  const ids = shown.map(({ id }) => id)
+  const selection = useRowSelection({ ids, hidden: "ignore" })
+  const { selected } = selection
+  const { ref, items, before, after } = useVirtualWindow({
+    count: rows.length,
+    sizeOf: index => (rows[index]!.batch ? rowHeights.batch : rowHeights.item),
+    keyOf: index => rows[index]!.key,
+  })
+  const timeOf = (time = 0) =>
+    formatInTimeZone(
+      time,
+      {
+        month: language === "en" ? "short" : "long",
+        day: "numeric",
+        hour: "2-digit",
+        minute: "2-digit",
+        hour12: false,
+      },
+      language,
+    )
+  const types = [...new Set(trashed.map(({ objectClassId }) => objectClassId))]
+
+  const itemRow = (object: ObjectRecord) => {
+    const { id, title, objectClassId, deletedAt = 0 } = object
+    return (
+      <div key={id} data-trash-row={id} className="list-row pick-host">
+        <Checkbox
+          aria-label={translate("trashPage.select", { title })}
+          checked={selected.has(id)}
+          onCheckedChange={() => selection.toggle(id)}
+        />
+        <span className={`flex flex-none ${classIconColor(objectClassId)}`}>
+          <ObjectIcon object={object} />
+        </span>
+        <ObjectLink
+          objectId={id}
+          className="min-w-0 flex-1 truncate underline-offset-4 hover:underline"
+        >
+          {title}
+        </ObjectLink>
+        <span
+          className="flex-none text-xs text-muted-foreground"
+          title={translate("messages.deletedAt", {
+            type: classLabel(objectClassId),
+            date: timeOf(deletedAt),
+          })}
+        >
+          {ageLabel(deletedAt, now)}
+        </span>
+        <IconButton
+          size="sm"
+          label={translate("trashPage.restore")}
+          onClick={() => restoreObject(id).catch(showSaveFailure)}
+        >
+          <RotateCcw aria-hidden className="size-3.5" />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={translate("trashPage.deleteForever")}
+          onClick={() => setDeleting([id])}
+        >
+          <Trash2 aria-hidden className="size-3.5" />
+        </IconButton>
+      </div>
+    )
+  }
+
+  return (
+    <div data-trash-page="" className="pt-8 pb-16 text-sm">
+      <header className="flex items-center gap-3">
+        <h1 className="me-auto text-2xl/8 font-[650] tracking-[-0.015em]">
+          {translate("appSidebar.trash")}
+        </h1>
+        {trashed.length > 0 && (
+          <Button
+            size="sm"
+            look="quiet"
+            className="text-destructive"
+            onClick={() => setDeleting(trashed.map(({ id }) => id))}
+          >
+            {translate("trashPage.emptyTrash")}
+          </Button>
+        )}
+      </header>
+      <p className="mt-1 text-muted-foreground">
+        {translate("trashPage.deletedObjectsAreKeptHereAndCan")}
+      </p>
+      {trashed.length === 0 ? (
+        <EmptyState icon={<Trash2 aria-hidden />}>{translate("trashPage.trashIsEmpty")}</EmptyState>
+      ) : (
+        <>
+          <div className="mt-5 flex flex-wrap gap-2">
+            <span className="relative flex min-w-48 flex-1 items-center">
+              <Search
+                aria-hidden
+                className="pointer-events-none absolute start-2.5 size-3.5 opacity-60"
+              />
+              <input
+                type="text"
+                aria-label={translate("trashPage.search")}
+                placeholder={translate("trashPage.search")}
+                value={text}
+                onChange={event => setText(event.target.value)}
+                className="field ps-8!"
+              />
+            </span>
+            <Select
+              label={translate("trashPage.allTypes")}
+              value={type}
+              onChange={setType}
+              options={[
+                { value: allTypes, label: translate("trashPage.allTypes") },
+                ...types.map(id => ({ value: id, label: classLabel(id) })),
+              ]}
+            />
+          </div>
+          <div className="flex h-10 items-center gap-2.5">
+            <Checkbox
+              aria-label={translate("trashPage.selectAll")}
+              disabled={!ids.length}
+              checked={triState(selected, ids)}
+              onCheckedChange={selection.toggleAll}
+            />
+            <span className="me-auto text-muted-foreground">
+              {selected.size
+                ? translate("trashPage.selected", { count: selected.size })
+                : translate("trashPage.selectAll")}
+            </span>
+            {selected.size > 0 && (
+              <>
+                <Button size="sm" onClick={() => restoreAll(selected)}>
+                  {translate("trashPage.restoreSelected")}
+                </Button>
+                <Button
+                  size="sm"
+                  look="quiet"
+                  className="text-destructive"
+                  onClick={() => setDeleting([...selected])}
+                >
+                  {translate("trashPage.deleteSelected", { count: selected.size })}
+                </Button>
+              </>
+            )}
+          </div>
+          {!rows.length && <EmptyState>{translate("trashPage.noMatches")}</EmptyState>}
+          <div ref={ref}>
+            <div aria-hidden style={{ height: before }} />
+            {items.map(({ index }) => {
+              const row = rows[index]
+              if (!row) return null
+              if (!row.batch) return itemRow(row.object)
+              const { batch } = row
+              return (
+                <div
+                  key={row.key}
+                  className="flex h-9 items-center gap-2 text-xs text-muted-foreground"
+                >
+                  {translate("trashPage.batch", {
+                    time: timeOf(batch[0]!.deletedAt),
+                    count: batch.length,
+                  })}
+                  <Button
+                    look="quiet"
+                    size="sm"
+                    onClick={() => restoreAll(batch.map(({ id }) => id))}
+                  >
+                    {translate("trashPage.restoreBatch")}
+                  </Button>
+                </div>
+              )
+            })}
+            <div aria-hidden style={{ height: after }} />
+          </div>
+        </>
+      )}
+      {deleting && <DeleteForeverConfirm ids={deleting} onClose={() => setDeleting(null)} />}
+    </div>
+  )
+}
