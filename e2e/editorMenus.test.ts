@@ -189,36 +189,26 @@ test("the slash offers what fits, and takes itself away", async () => {
   expect(await written()).toBe(`word <${today}>`)
 })
 
-test.each([
-  "and/or",
-  "25 €/h",
-  "50%/d",
-  "cd ~/text",
-  "see ./list",
-  "100元/日",
-  "牛肉 8块/lb",
-  "60 公里/h",
-  "过敏史：有/无",
-  "备注：/",
-  "时速：公里/h",
-  "p53 -/-",
-  "not great :/",
-])("a slash in a text stays text: %s", async text => {
-  await type(text)
-  await press("Enter")
-  await type("next")
-  const [first, second] = await playground.read()
-  expect(first).toMatchObject({ content: [{ type: "text", text }] })
-  expect(first!.kind).toBeUndefined()
-  expect(second!.content).toEqual([{ type: "text", text: "next" }])
-})
+test.each(["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "p53 -/-", "not great :/"])(
+  "a slash in a text stays text: %s",
+  async text => {
+    await type(text)
+    await press("Enter")
+    await type("next")
+    const [first, second] = await playground.read()
+    expect(first).toMatchObject({ content: [{ type: "text", text }] })
+    expect(first!.kind).toBeUndefined()
+    expect(second!.content).toEqual([{ type: "text", text: "next" }])
+  },
+)
 
-test.each(["第 2 次会议", "2026 计划", "读《三体》"])(
+test.each(["第 2 次会议/bt", "第一章/标题", "读《三体》/h1"])(
   "behind Chinese a command needs no blank: %s",
   async text => {
-    await type(`${text}/bt`)
+    await type(text)
     await press("Enter")
-    expect((await playground.read())[0]).toMatchObject({ kind: "h2", content: [{ text }] })
+    const content = [{ text: text.slice(0, text.indexOf("/")) }]
+    expect((await playground.read())[0]).toMatchObject({ kind: "h2", content })
   },
 )
 

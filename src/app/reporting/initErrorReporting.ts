@@ -13,6 +13,7 @@ import {
   reportEnvironment,
   reportTags,
   withoutLabels,
+  withoutQueries,
   withoutQuery,
 } from "./logRules.ts"
 import { markLargeOutlines } from "./markLargeOutlines.ts"
@@ -26,7 +27,7 @@ const cleanBreadcrumb = (crumb: service.Breadcrumb): service.Breadcrumb => {
   return {
     ...crumb,
     ...(text && { message: cutText(text, 1000) }),
-    ...(typeof data?.url === "string" && { data: { ...data, url: withoutQuery(data.url) } }),
+    ...(data && { data: withoutQueries(data, ["url", "from", "to"]) }),
   }
 }
 
@@ -44,19 +45,21 @@ const attributesWithText = [
 
 // The place within the application stands behind the "#" of an address, and its query with it.
 
-/** Only a replay has addresses of its own. */
+/** Every event has the address of the page and of the one before it; a replay has all of them. */
 const cleanAddresses = (event: service.Event): service.Event => {
+  const { request } = event
   const { urls } = event as { readonly urls?: readonly string[] }
-  return urls ? ({ ...event, urls: urls.map(withoutQuery) } as service.Event) : event
-}
-
-const cleanPlaces = (data: Readonly<Record<string, unknown>>) =>
-  Object.fromEntries(
-    ["url", "previous"].flatMap(key => {
-      const place = data[key]
-      return typeof place === "string" ? [[key, withoutQuery(place)]] : []
+  return {
+    ...event,
+    ...(request && {
+      request: {
+        ...withoutQueries(request, ["url"]),
+        ...(request.headers && { headers: withoutQueries(request.headers, ["Referer"]) }),
+      },
     }),
-  )
+    ...(urls && { urls: urls.map(withoutQuery) }),
+  } as service.Event
+}
 
 const cleanRecordingEvent = (event: service.ReplayFrameEvent): service.ReplayFrameEvent => {
   const payload = event.data.payload as { description?: unknown; data?: Record<string, unknown> }
@@ -64,7 +67,7 @@ const cleanRecordingEvent = (event: service.ReplayFrameEvent): service.ReplayFra
   const cleaned = {
     ...payload,
     ...(typeof description === "string" && { description: withoutQuery(description) }),
-    ...(data && { data: { ...data, ...cleanPlaces(data) } }),
+    ...(data && { data: withoutQueries(data, ["url", "previous"]) }),
   }
   return { ...event, data: { ...event.data, payload: cleaned } } as service.ReplayFrameEvent
 }

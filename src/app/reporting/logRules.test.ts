@@ -5,9 +5,13 @@ import {
   createLogFilter,
   isNetworkNoise,
   withoutLabels,
+  withoutQueries,
 } from "./logRules.ts"
 
 test("what somebody searched for stays on the device", () => {
+  expect(
+    withoutQueries({ url: "http://e.com/app/#/search?q=secret", method: "GET?" }, ["url"]),
+  ).toEqual({ url: "http://e.com/app/#/search", method: "GET?" })
   expect(
     cleanAttributes({ "http.url": "/api/read/search?q=secret", "route.path": "/notes?q=x", n: 1 }),
   ).toEqual({ "http.url": "/api/read/search", "route.path": "/notes", n: 1 })

@@ -5,6 +5,18 @@ import { clientKind } from "#shared/lib/platform.ts"
 
 export const withoutQuery = (url: string): string => url.split("?", 1)[0]!
 
+/** Cuts the queries off those of the named fields that hold an address. */
+export const withoutQueries = <Fields extends object>(
+  fields: Fields,
+  names: readonly string[],
+): Fields =>
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [
+      name,
+      names.includes(name) && typeof value === "string" ? withoutQuery(value) : value,
+    ]),
+  ) as Fields
+
 /** The client describes a clicked element by its labels, and those of ours hold titles of notes. */
 export const withoutLabels = (description: string): string =>
   description.replace(/\[(?:aria-label|title|alt)=".*?"\]/gs, "")

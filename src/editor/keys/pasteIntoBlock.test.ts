@@ -148,16 +148,16 @@ test("an address in an empty block asks how to be shown", () => {
 })
 
 test.each([
-  ["a\n|", "a\nb|"],
-  ["a|", "a\nb|"],
-  ["a\n|c", "a\nb|\nc"],
-  ["a|c", "ac\nb|"],
-  ["todo: |", "todo: b|"],
-])("what was cut is moved as itself, so that references to it hold: %s", (before, after) => {
+  ["a\n|", "a\nb|", "cut"],
+  ["a|", "a\nb|", "cut"],
+  ["a\n|c", "a\nb|\nc", "cut"],
+  ["todo: |", "todo: b|", "cut"],
+  ["a|c", "ab|c", "b0"],
+])("what was cut stays itself, unless it goes into a line: %s", (before, after, edited) => {
   const blocks = [{ id: "cut", content: [{ type: "text", text: "b" }] }]
   const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
   expect(paste(new FakeEditor(before), "b", "", { [blocksFlavor]: flavor })).toBe(after)
-  expect(outlineStore.getState().editing?.id).toBe("cut")
+  expect(outlineStore.getState().editing?.id).toBe(edited)
 })
 
 test("the address of a picture in an empty block becomes the picture", () => {

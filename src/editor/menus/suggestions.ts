@@ -160,15 +160,11 @@ const openTagMenu: OpenList = typed => {
 }
 
 /**
- * A command begins where a word may, and Chinese has no blanks between its words. Other slashes are
- * mostly text: "and/or", "-/-", ":/", "备注：/", "有/无", "公里/h", "8块/lb".
+ * Behind a Latin letter or a digit a slash is mostly text, so that Enter runs no command there: "and/or",
+ * "1/2". So it is behind the signs that go with them: "~/text", "5 €/h", ":/".
  */
-const beginsCommand = (before: string, query: string): boolean =>
-  /(?:^|[\s\ufffc\p{Ps}\p{Pi}])$/u.test(before) ||
-  (/[，。、：；！？]$/.test(before) && query !== "") ||
-  (/[\p{Script=Han}）》】」』”]$/u.test(before) &&
-    !/\p{N}\p{Script=Han}{1,2}$/u.test(before) &&
-    /^\w\w/.test(query))
+const isBehindWord = (before: string): boolean =>
+  /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before)
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
@@ -186,7 +182,7 @@ const openSlashMenu: OpenList = typed => {
   if (!items.length) return false
   openMenu(typed, "slash", found, {
     items,
-    index: keptIndex("slash", found, items.length, beginsCommand(before, found.query) ? 0 : -1),
+    index: keptIndex("slash", found, items.length, isBehindWord(before) ? -1 : 0),
     moreFor: null,
   })
   return true

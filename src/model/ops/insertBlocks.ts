@@ -105,7 +105,7 @@ const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): Ca
   return next && isPlainEmpty(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
 }
 
-/** What was cut joins no line but moves as itself, so that references to it hold. */
+/** At either end of a line, what was cut joins none but moves as itself, so that references to it hold. */
 const pasteMoved = (
   tree: TreeDraft,
   { id, before, after, blocks }: TreeOpOf<"paste">,
@@ -137,7 +137,8 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
     insertAfter(tree, id, op.blocks, context)
     return null
   }
-  if (op.blocks[0]!.id) return pasteMoved(tree, op, context)
+  const isAtEnd = isContentEmpty(before) || isContentEmpty(after)
+  if (op.blocks[0]!.id && isAtEnd) return pasteMoved(tree, op, context)
   const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
   const [first, ...others] = isApart ? [emptySpec, ...op.blocks] : op.blocks
   const showedChildren = hasChildren(tree, id) && !block.collapsed

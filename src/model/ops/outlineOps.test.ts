@@ -97,6 +97,8 @@ const cases: [string, string, Action, string, string?][] = [
   ["Backspace joins the line that is seen", "a+(x) |b(c)", backspace, "a|b(x c)"],
   ["Backspace removes an empty line, not the next", "a(_) h2:|b(c)", backspace, "a h2:|b(c)"],
   ["Backspace removes a divider", "a divider:_1 |b", backspace, "a |b"],
+  ["Backspace removes an empty line under one", "a divider:_1 |", backspace, "a| divider:_"],
+  ["Backspace removes the divider that is first", "divider:_1 |", backspace, "|"],
   ["Backspace never hides text in a divider", "divider:_1(|b)", backspace, "divider:_(b)"],
   ["Backspace leaves media alone", "image:a |b", backspace, "image:a b"],
   ["Backspace leaves tasks alone", "task:@t |b", backspace, "task:@t b"],

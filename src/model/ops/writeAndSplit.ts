@@ -22,12 +22,19 @@ import {
   linesToContent,
 } from "../content/contentText.ts"
 import { isDraftTaskBlock } from "../tasks/taskModel.ts"
-import { contentForKind, isUnit } from "./blockContent.ts"
+import { contentForKind, holdsCaret, isPlainEmpty, isUnit } from "./blockContent.ts"
 import { outdentOne } from "./outlineMoves.ts"
 import type { OpContext, OpHandlers } from "./treeOp.ts"
 
 const leaveMedia = (tree: TreeDraft, id: string, { now, scope }: OpContext) =>
   isMediaKind(tree.blocks.get(id)?.kind) ? addBlock(tree, now, spotBelow(tree, id, scope)) : null
+
+/** The nearest block above that takes the caret. */
+const lineAbove = (tree: TreeDraft, id: string, scope: string | null): string | null => {
+  let above = previousVisibleBlock(tree, id)
+  while (above && !holdsCaret(tree.blocks.get(above)!)) above = previousVisibleBlock(tree, above)
+  return above && isInScope(tree, scope, above) ? above : null
+}
 
 export const writeAndSplitOps: OpHandlers<
   "split" | "mergeIntoPrevious" | "setContent" | "leaveMedia" | "appendBlock" | "commitTask"
@@ -75,8 +82,9 @@ export const writeAndSplitOps: OpHandlers<
     if (target.kind === "divider") {
       // A divider shows no text, so with children to keep it stays and nothing joins it.
       if (hasChildren(tree, targetId)) return null
-      deleteSubtree(tree, targetId)
-      return { id, at: "start" }
+      const above = isPlainEmpty(block) && !moving.length && lineAbove(tree, targetId, scope)
+      deleteSubtree(tree, above ? id : targetId)
+      return above ? { id: above, at: "end" } : { id, at: "start" }
     }
     if (isUnit(target) || isUnit(block)) return null
     const addsNothing = !target.kind || target.kind === block.kind

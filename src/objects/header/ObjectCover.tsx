@@ -50,6 +50,10 @@ const CoverMenu = ({ objectId }: { readonly objectId: string }) => {
   )
 }
 
+/** What lies in the trash is no longer moved either. */
+const pictureOf = (object: ObjectRecord, { y: _, ...source }: CoverValue): string =>
+  [isLive(object), ...Object.values(source)].join()
+
 interface Drag {
   readonly pointerId: number
   readonly pointerY: number
@@ -61,14 +65,16 @@ interface Drag {
 export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
   /** Where the picture stands while it is being moved. */
   const [draftY, setDraftY] = useState<number | null>(null)
-  const [storedY, setStoredY] = useState(cover.y)
-  // Moved elsewhere meanwhile, or saved here.
-  if (storedY !== cover.y) {
-    setStoredY(cover.y)
-    setDraftY(null)
-  }
   const [isSaving, setSaving] = useState(false)
   const [failed, setFailed] = useState(false)
+  const picture = pictureOf(object, cover)
+  const [stored, setStored] = useState({ picture, y: cover.y })
+  // Changed elsewhere, or here: then what can't be saved comes back as it was, and the draft stays.
+  if (stored.picture !== picture || stored.y !== cover.y) {
+    setStored({ picture, y: cover.y })
+    if (stored.picture !== picture) setFailed(false)
+    if (!isSaving) setDraftY(null)
+  }
   const image = useRef<HTMLImageElement>(null)
   const drag = useRef<Drag | null>(null)
   const asset = useAssetUrl("assetId" in cover ? { assetId: cover.assetId } : null, "image/png")

@@ -3,8 +3,8 @@ import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner } from "#model/links/articles.ts"
-import { type CoverValue, readCover } from "#model/links/iconsAndCovers.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { readCover } from "#model/links/iconsAndCovers.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { PropertyArea } from "../properties/PropertyArea.tsx"
@@ -41,7 +41,7 @@ export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) 
     <>
       {!hasBand && navigation}
       <Fragment key={objectId}>
-        {cover && <ObjectCover key={bandOf(object, cover)} object={object} cover={cover} />}
+        {cover && <ObjectCover object={object} cover={cover} />}
         {banner && <ArticleBand seed={banner.seed} />}
         <header
           data-object-class={object.objectClassId}
@@ -65,10 +65,3 @@ export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) 
     </>
   )
 }
-
-/**
- * Another picture gets a band of its own, and so does one whose page goes to the trash while somebody
- * moves it. The same one moved within its band does not flicker.
- */
-const bandOf = (object: ObjectRecord, { y: _, ...source }: CoverValue): string =>
-  [isLive(object), ...Object.values(source)].join()

@@ -44,8 +44,9 @@ interface PanelTabBodyProps {
 export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
   const { id: tabId, objectId, blockId, scope } = tab
   const pane = panelPaneKey(tabId)
-  const key = [objectId, blockId].join(":")
-  const [prepared, setPrepared] = useState("")
+  const [prepared, setPrepared] = useState<Pick<PanelTabRecord, "objectId" | "blockId"> | null>(
+    null,
+  )
   const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
   const isLoaded = useOutlineStore(({ trees }) => trees.has(objectId))
   const trees = useOutlineStore(state => state.trees)
@@ -63,7 +64,7 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
         return
       }
       await loadBody(objectId)
-      if (isWanted) setPrepared([objectId, blockId].join(":"))
+      if (isWanted) setPrepared({ objectId, blockId })
     }
     // What could not be loaded stays empty; its tab can be opened again.
     prepare().catch(() => {})
@@ -82,7 +83,9 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
     return () => setPane(pane, null)
   }, [pane, objectId])
 
-  const isReady = isLoaded && shown?.objectId === objectId && prepared === key
+  // Once the block has been shown, the tab forgets it, and the note stays.
+  const isPrepared = prepared?.objectId === objectId && (!blockId || prepared.blockId === blockId)
+  const isReady = isLoaded && shown?.objectId === objectId && isPrepared
 
   useLayoutEffect(() => {
     if (!isReady || !scroller.current) return
