@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { foldDuplicates } from "../server/upload/datedDuplicates.ts"
 import {
   accessProblems,
   collectErrors,
@@ -288,6 +289,40 @@ test("a day that two devices began offline is one note with the words of both", 
     await page.getByText("device 2").waitFor()
     expect(await notesOf(page, tomorrow)).toHaveLength(1)
   }
+  for (const device of devices) await device.close()
+})
+
+test("two notes of one day become one, around the caret of whoever writes in it", async () => {
+  const day = "2026-03-01"
+  const devices = [await app.openDevice("Pair"), await app.openDevice("Pair")] as const
+  const pages: Page[] = []
+  for (const device of devices) {
+    const page = await openJournal(device, `/journal/${day}`)
+    await waitUntilSaved(page)
+    await device.setOffline(true)
+    pages.push(page)
+  }
+  for (const [index, page] of pages.entries()) {
+    await page.getByRole("button", { name: "Start writing" }).click()
+    await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+    await page.keyboard.type(`device ${index + 1}`)
+    await waitUntilSaved(page)
+    await devices[index]!.setOffline(false)
+    const { store } = app.server
+    const isThere = store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ?")
+    await expect.poll(() => isThere.get(`%device ${index + 1}%`)).toBeTruthy()
+  }
+  // What the server does once nobody has written for a while.
+  foldDuplicates(app.server.store!, new Date(Date.now() + 61_000))
+  const [first, second] = pages as [Page, Page]
+  for (const page of pages) {
+    await page.locator(outline).getByText("device 1").waitFor()
+    await page.locator(outline).getByText("device 2").waitFor()
+  }
+  await second.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await second.keyboard.type(" goes on")
+  await first.locator(outline).getByText("device 2 goes on").waitFor()
+  for (const page of pages) expect(await notesOf(page, day)).toHaveLength(1)
   for (const device of devices) await device.close()
 })
 

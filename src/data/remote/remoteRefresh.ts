@@ -9,6 +9,7 @@ import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
+import { keepCaretOfMergedNotes } from "./mergedCaret.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
 import { refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
@@ -78,6 +79,7 @@ export const startRemoteRefresh = (): void => {
   if (isStarted || outlineStore.getState().saveState === "memory") return
   isStarted = true
   watchGoneObjects()
+  keepCaretOfMergedNotes()
   syncDatabase.onChange(
     { onChange: ({ changedTables }) => requestRefresh(changedTables) },
     { tables: watchedTables, throttleMs },
