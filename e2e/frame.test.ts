@@ -455,8 +455,8 @@ describe("keys", () => {
     await page.keyboard.press("End")
     await heading(mainColumn(page), "Long").hover()
     await page.getByRole("button", { name: "Add icon" }).click()
-    await page.getByRole("textbox", { name: "Emoji" }).fill("🍎")
-    await page.keyboard.press("Enter")
+    await page.getByRole("searchbox", { name: "Search emoji" }).fill("apple")
+    await page.getByRole("gridcell", { name: "red apple" }).click()
     await last.locator(":focus").waitFor({ state: "attached" })
     const icon = (await page.getByRole("button", { name: "Choose an icon" }).boundingBox())!
     expect(icon.y).toBeGreaterThan(0)

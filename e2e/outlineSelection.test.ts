@@ -39,7 +39,9 @@ let ids: SeededDevice["ids"]
 beforeAll(async () => {
   app = await openApp()
   const permissions = ["clipboard-read", "clipboard-write"]
-  const seeded = await openWithNotes(app, "Ann", notes, { permissions })
+  // Rows near the edge of the window would scroll whatever is dragged there.
+  const viewport = { width: 1280, height: 1000 }
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
   ids = seeded.ids
   page = await openPage(seeded.device)
   errors = collectErrors(page)

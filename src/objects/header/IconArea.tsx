@@ -1,11 +1,11 @@
 import { ImagePlus, SmilePlus } from "lucide-react"
 import { type ReactNode, useState } from "react"
+import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { coverPresets, readIcon } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { IconField } from "./IconField.tsx"
+import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { writeWhileLive } from "./writeWhileLive.ts"
 
 interface IconAreaProps {
@@ -30,8 +30,8 @@ export const IconArea = ({ object, hasCover }: IconAreaProps) => {
       </>
     )
   }
-  const choose = async (chosen: string | null) => {
-    if (await writeWhileLive(object.id, { icon: chosen ?? undefined })) setOpen(false)
+  const choose = async (icon: string | undefined) => {
+    if (await writeWhileLive(object.id, { icon })) setOpen(false)
   }
   const trigger = (children: ReactNode) => <PopoverTrigger asChild>{children}</PopoverTrigger>
   return (
@@ -61,12 +61,11 @@ export const IconArea = ({ object, hasCover }: IconAreaProps) => {
           </Button>
         )}
       </div>
-      <PopoverContent
-        label={translate("iconCover.chooseIcon")}
-        className="w-80 max-w-[calc(100vw-2rem)]"
-      >
-        <IconField icon={icon} onSelect={chosen => void choose(chosen)} />
-      </PopoverContent>
+      <EmojiPopover
+        title={translate("iconCover.chooseIcon")}
+        remove={icon && translate("iconCover.remove")}
+        onSelect={chosen => void choose(chosen)}
+      />
     </Popover>
   )
 }

@@ -4,13 +4,6 @@ export const iconCoverTexts = {
   "iconCover.addIcon": ["添加图标", "新增圖示", "Add icon"],
   "iconCover.addCover": ["添加封面", "新增封面", "Add cover"],
   "iconCover.chooseIcon": ["选择图标", "選擇圖示", "Choose an icon"],
-  "iconCover.emoji": ["表情符号", "表情符號", "Emoji"],
-  "iconCover.emojiHint": [
-    "用系统的表情键盘输入一个。",
-    "用系統的表情鍵盤輸入一個。",
-    "Type one with your system’s emoji keyboard.",
-  ],
-  "iconCover.useIcon": ["使用", "使用", "Use"],
   "iconCover.searchEmoji": ["搜索表情", "搜尋表情符號", "Search emoji"],
   "iconCover.recent": ["最近使用", "最近使用", "Recent"],
   "iconCover.empty": ["没有找到表情", "找不到表情符號", "No emoji found"],
