@@ -1,8 +1,12 @@
 /** The first lines of notes, as cards show them. All cards that appear together ask in one request. */
-import { useEffect } from "react"
+import { useEffect, useMemo } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
+import { type BlockTree, treeKey } from "#model/blocks/block.ts"
+import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
+import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
 export interface PreviewLine {
@@ -61,14 +65,33 @@ const request = (id: string, lastUpdated: number): void => {
   waiting.add(id)
 }
 
+/** Of a note that is open here: what was written a moment ago, or offline, is in it already. */
+const linesOfTree = (tree: BlockTree): PreviewLine[] => {
+  const titleOf = (id: string) => outlineStore.getState().objects.get(id)?.title
+  const lines: PreviewLine[] = []
+  walkBlocks(tree, childrenOf(tree, null), id => {
+    const { kind, content } = tree.blocks.get(id)!
+    const text = collapseSpace(contentDisplayText(content, titleOf))
+    if (text) lines.push({ text, ...(kind && { kind }) })
+    return lines.length < linesOfNote ? "into" : "end"
+  })
+  return lines
+}
+
 /** Undefined until they are known. A changed note keeps its old lines until there are new ones. */
 export const useNotePreview = (
   objectId: string,
   lastUpdated: number,
   enabled = true,
 ): readonly PreviewLine[] | undefined => {
+  const tree = useOutlineStore(({ trees }) =>
+    enabled ? trees.get(treeKey(objectId, "notes")) : undefined,
+  )
+  const own = useMemo(() => (tree ? linesOfTree(tree) : []), [tree])
+  const isAsked = enabled && !own.length
   useEffect(() => {
-    if (enabled) request(objectId, lastUpdated)
-  }, [objectId, lastUpdated, enabled])
-  return useStateStore(previewStore, ({ lines }) => (enabled ? lines.get(objectId) : undefined))
+    if (isAsked) request(objectId, lastUpdated)
+  }, [objectId, lastUpdated, isAsked])
+  const sent = useStateStore(previewStore, ({ lines }) => lines.get(objectId))
+  return isAsked ? sent : enabled ? own : undefined
 }
