@@ -1,4 +1,5 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net"
+import { pause } from "#shared/lib/pause.ts"
 
 /**
  * The way from one client to the server. It can be cut at any moment, also between the server's
@@ -13,6 +14,8 @@ export interface Network {
   restore(): void
   /** From now on everything takes so long, in each direction. */
   slowDown(delayMs: number): void
+  /** From now on no more than this comes from the server. */
+  narrow(bytesPerSecond: number): void
   /**
    * Resolves when the server has begun to answer the next request that holds this text. That answer
    * is lost, and the network is cut.
@@ -26,6 +29,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
   let port = serverPort
   let up = true
   let delayMs = 0
+  let bytesPerSecond = Number.POSITIVE_INFINITY
   let losing: { readonly text: string; readonly lost: () => void } | null = null
 
   const cut = () => {
@@ -55,6 +59,15 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
         later(() => other.destroy())
       })
     }
+    const trickle = async (bytes: Buffer) => {
+      server.pause()
+      const size = Math.ceil(bytesPerSecond / 50)
+      for (let at = 0; at < bytes.length; at += size) {
+        client.write(bytes.subarray(at, at + size))
+        await pause(20)
+      }
+      server.resume()
+    }
     client.on("data", bytes => {
       awaited ||= losing !== null && bytes.includes(losing.text)
       later(() => {
@@ -69,6 +82,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
         cut()
         return lost()
       }
+      if (bytesPerSecond < Number.POSITIVE_INFINITY) return trickle(bytes)
       later(() => {
         if (!client.write(bytes)) server.pause()
       })
@@ -89,6 +103,9 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     },
     slowDown: ms => {
       delayMs = Math.max(delayMs, ms)
+    },
+    narrow: next => {
+      bytesPerSecond = next
     },
     loseAnswerTo: text =>
       new Promise(lost => {

@@ -1,5 +1,7 @@
 import { afterEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
+import type { Row } from "../server/store/buckets.ts"
+import { openNetwork } from "./network.ts"
 import { soak } from "./soak.ts"
 import { createAccount, openClient, type TestClient } from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
@@ -132,6 +134,38 @@ test("a bad row is refused by itself", async () => {
   }, "the refused rows")
   expect(refused).toEqual(["foreign", "no-column", "no-table", "not-json"])
   expect(await readNote(b, "foreign")).toBeNull()
+})
+
+test("on a slow line rows arrive by and by, and what has arrived stays", async () => {
+  server = await startTestServer()
+  const { store } = server
+  const account = await createAccount(server, "Ada")
+  const home = store!.db.prepare("SELECT * FROM objects").get() as Row
+  store!.transaction(() => {
+    for (let n = 0; n < 600; n++) {
+      store!.writeRow("objects", { ...home, id: crypto.randomUUID(), title: `Note ${n}` })
+    }
+  })
+  const network = await openNetwork(server.port)
+  network.narrow(80_000)
+  const counts: number[] = []
+  const opening = openClient(server, account, {
+    network,
+    beforeOpen: ({ syncDatabase }) => {
+      syncDatabase.registerListener({
+        statusChanged: ({ downloadProgress: progress }) => {
+          const count = progress?.downloadedOperations ?? 0
+          if (count > 0 && count !== counts.at(-1) && counts.push(count) === 3) {
+            network.cut()
+            network.restore()
+          }
+        },
+      })
+    },
+  })
+  clients.push(await opening)
+  expect(counts.length).toBeGreaterThan(4)
+  expect(counts).toEqual([...counts].sort((a, b) => a - b))
 })
 
 test("ten devices that write at once end up equal", async () => {

@@ -174,14 +174,15 @@ export const openClient = async (
   account: TestAccount,
   {
     openDatabase = openLocalDatabase,
+    network,
     ...page
-  }: Partial<Pick<Device, "openDatabase">> & PageOptions = {},
+  }: Partial<Pick<Device, "openDatabase" | "network">> & PageOptions = {},
 ): Promise<TestClient> => {
   const device: Device = {
     openDatabase,
     folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
     stored: new Map(),
-    network: await openNetwork(server.port),
+    network: network ?? (await openNetwork(server.port)),
     pages: 0,
     openPages: new Set(),
   }

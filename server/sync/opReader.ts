@@ -24,8 +24,8 @@ export interface DataLine {
 export interface OpReader {
   bucket(name: string): BucketState
   lastOp(): number
-  /** The operations of a bucket after `after`, up to the checkpoint `upTo`, as many as fit a line. */
-  read(name: string, wireName: string, after: number, upTo: number): DataLine
+  /** The operations of a bucket after `after`, up to the checkpoint `upTo`, as many as fit `bytes`. */
+  read(name: string, wireName: string, after: number, upTo: number, bytes?: number): DataLine
 }
 
 /**
@@ -77,7 +77,8 @@ export const createOpReader = (store: Store): OpReader => {
   return {
     bucket: name => bucket.get(name) ?? emptyBucket,
     lastOp: () => lastOp.get() ?? 0,
-    read: (name, wireName, after, upTo) => {
+    read: (name, wireName, after, upTo, wantedBytes = maxBytes) => {
+      const limit = Math.min(wantedBytes, maxBytes)
       const entries: Buffer[] = []
       let bytes = 0
       let scanned = 0
@@ -109,7 +110,7 @@ export const createOpReader = (store: Store): OpReader => {
           torn ||= op.replaced_by! > upTo
         }
         nextAfter = op.op_id
-        full = bytes >= maxBytes || entries.length >= 2 * maxEntries || scanned === maxOps
+        full = bytes >= limit || entries.length >= 2 * maxEntries || scanned === maxOps
         if (full) break
       }
       flushSkipped()

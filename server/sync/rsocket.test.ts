@@ -49,6 +49,18 @@ test("lines go out in order, and no more of them than were asked for", async () 
   await ended
 })
 
+test("a line that is too long for its way arrives in pieces, which are signs of life", async () => {
+  const long = "0123456789".repeat(30_000)
+  lines = async function* () {
+    yield Buffer.from(long)
+  }
+  const { socket, received } = await connect()
+  socket.send(setUpFrame("Ann"))
+  socket.send(requestFrame("/", "{}"))
+  await expect.poll(() => received.join("")).toBe(long)
+  expect(received.length).toBeGreaterThan(1)
+})
+
 test("a failing stream and a broken message are answered, and the server lives on", async () => {
   // biome-ignore lint/correctness/useYield: it fails first
   lines = async function* () {

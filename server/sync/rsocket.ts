@@ -1,4 +1,5 @@
 import type { RawData, WebSocket } from "ws"
+import { createLinePace, type LinePace } from "./linePace.ts"
 
 const frameTypes = {
   setUp: 1,
@@ -10,7 +11,15 @@ const frameTypes = {
   error: 11,
 } as const
 
-const frameFlags = { metadata: 0x100, respond: 0x80, complete: 0x40, next: 0x20 } as const
+const frameFlags = {
+  metadata: 0x100,
+  /** Of a life sign. */
+  respond: 0x80,
+  /** Of a payload: the rest of it comes in the next frame. */
+  follows: 0x80,
+  complete: 0x40,
+  next: 0x20,
+} as const
 
 /**
  * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up
@@ -21,13 +30,21 @@ export interface RSocketHandlers<Session> {
   /** Reads the set-up's metadata; what it returns goes along with every request. */
   setUp(metadata: string): Session
   /** The answer to a request. A throw, also in mid-stream, reaches the client as an error. */
-  stream(session: Session, request: StreamRequest, signal: AbortSignal): AsyncIterable<Buffer>
+  stream(
+    session: Session,
+    request: StreamRequest,
+    signal: AbortSignal,
+    pace: LinePace,
+  ): AsyncIterable<Buffer>
 }
 
 export interface StreamRequest {
   readonly metadata: string
   readonly data: string
 }
+
+/** Shorter frames take as long as the way there, whatever the line carries. */
+const telling = 16 * 1024
 
 const applicationError = 0x201
 const invalidSetUp = 0x1
@@ -64,7 +81,7 @@ interface OpenStream {
   readonly abort: AbortController
   /** How many lines the client still takes. */
   credit: number
-  more: (() => void) | null
+  wake: (() => void) | null
 }
 
 export const serveRSocket = <Session>(
@@ -75,21 +92,50 @@ export const serveRSocket = <Session>(
   const streams = new Map<number, OpenStream>()
   let lifetimeMs = 90_000
   let lastHeard = Date.now()
+  const pace = createLinePace()
 
   // Resolves once the message has left, which keeps a slow line from filling the memory.
   const send = (message: Buffer) =>
     new Promise<void>(resolve => socket.send(message, () => resolve()))
 
+  const pause = (stream: OpenStream) =>
+    new Promise<void>(resolve => {
+      stream.wake = resolve
+    })
+
+  const sendPiece = async (streamId: number, flags: number, piece: Buffer) => {
+    const isTelling = piece.length >= telling
+    if (isTelling) pace.sent(piece.length)
+    await send(frame(streamId, frameTypes.payload, flags, piece))
+    // Whoever answers has read all that came before.
+    if (isTelling) socket.ping()
+  }
+
+  /**
+   * The client takes a connection for dead on which no message ends for half a minute. A line that is
+   * too long for its way, which a single row can make it, therefore goes in pieces.
+   */
+  const sendLine = async (streamId: number, stream: OpenStream, line: Buffer) => {
+    let rest = line
+    for (let size = 4 * pace.size(); rest.length > size; size = 4 * pace.size()) {
+      await sendPiece(streamId, frameFlags.next | frameFlags.follows, rest.subarray(0, size))
+      rest = rest.subarray(size)
+      while (!pace.hasRoom()) {
+        await pause(stream)
+        if (stream.abort.signal.aborted) return
+      }
+    }
+    await sendPiece(streamId, frameFlags.next, rest)
+  }
+
   const run = async (streamId: number, stream: OpenStream, request: StreamRequest) => {
     const { signal } = stream.abort
     let lines: AsyncIterator<Buffer> | null = null
     try {
-      lines = handlers.stream(session!.value, request, signal)[Symbol.asyncIterator]()
+      lines = handlers.stream(session!.value, request, signal, pace)[Symbol.asyncIterator]()
       while (!signal.aborted) {
-        if (stream.credit === 0) {
-          await new Promise<void>(resolve => {
-            stream.more = resolve
-          })
+        if (stream.credit === 0 || !pace.hasRoom()) {
+          await pause(stream)
           continue
         }
         const { done, value } = await lines.next()
@@ -99,7 +145,7 @@ export const serveRSocket = <Session>(
           return
         }
         stream.credit--
-        await send(frame(streamId, frameTypes.payload, frameFlags.next, value))
+        await sendLine(streamId, stream, value)
       }
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error)
@@ -112,7 +158,7 @@ export const serveRSocket = <Session>(
 
   const stop = (stream: OpenStream) => {
     stream.abort.abort()
-    stream.more?.()
+    stream.wake?.()
   }
 
   const handle = (message: Buffer) => {
@@ -132,12 +178,12 @@ export const serveRSocket = <Session>(
     if (type === frameTypes.keepAlive) {
       if (flag & frameFlags.respond) void send(frame(0, type, 0, body))
     } else if (type === frameTypes.requestStream && !stream) {
-      const opened = { abort: new AbortController(), credit: body.readUInt32BE(), more: null }
+      const opened = { abort: new AbortController(), credit: body.readUInt32BE(), wake: null }
       streams.set(streamId, opened)
       void run(streamId, opened, readPayload(flag, body.subarray(4)))
     } else if (type === frameTypes.requestMore && stream) {
       stream.credit += body.readUInt32BE()
-      stream.more?.()
+      stream.wake?.()
     } else if ((type === frameTypes.cancel || type === frameTypes.error) && stream) {
       stop(stream)
     }
@@ -155,6 +201,10 @@ export const serveRSocket = <Session>(
       const text = error instanceof Error ? error.message : String(error)
       void send(errorFrame(0, invalidSetUp, text)).then(() => socket.close())
     }
+  })
+  socket.on("pong", () => {
+    pace.arrived()
+    for (const stream of streams.values()) stream.wake?.()
   })
   // A close always follows.
   socket.on("error", () => {})

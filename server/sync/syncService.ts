@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { WebSocketServer } from "ws"
 import type { Store } from "../store/openStore.ts"
+import type { LinePace } from "./linePace.ts"
 import { createOpReader } from "./opReader.ts"
 import { serveRSocket } from "./rsocket.ts"
 import { parseSyncRequest } from "./syncRequest.ts"
@@ -20,8 +21,13 @@ export interface SyncOptions {
 export interface SyncService {
   readonly tokens: SyncTokens
   readonly writeCheckpoints: WriteCheckpoints
-  /** The lines of one stream as BSON documents. */
-  lines(grant: SyncGrant, request: string, signal: AbortSignal): AsyncIterable<Buffer>
+  /** The lines of one stream as BSON documents, as large as they can be unless there is a pace. */
+  lines(
+    grant: SyncGrant,
+    request: string,
+    signal: AbortSignal,
+    pace?: LinePace,
+  ): AsyncIterable<Buffer>
   /** Takes over a request for a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void
   close(): void
@@ -49,19 +55,19 @@ export const createSyncService = (
     writeCheckpoints,
     keepAliveMs,
   }
-  const lines: SyncService["lines"] = (grant, request, signal) => {
+  const lines: SyncService["lines"] = (grant, request, signal, pace) => {
     const ends = grant.signedOut ? AbortSignal.any([signal, grant.signedOut]) : signal
-    return syncLines(sources, grant, parseSyncRequest(request), ends)
+    return syncLines(sources, grant, parseSyncRequest(request), ends, pace)
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: maxRequestBytes })
   sockets.on("connection", socket =>
     serveRSocket(socket, {
       setUp: metadata => tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token),
-      stream: (token, { data }, signal) => {
+      stream: (token, { data }, signal, pace) => {
         const grant = tokens.verify(token)
         if (!grant) throw new Error(badToken)
-        return lines(grant, data, signal)
+        return lines(grant, data, signal, pace)
       },
     }),
   )

@@ -3,6 +3,7 @@ import { spacesOfUser } from "../store/accounts.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import type { LinePace } from "./linePace.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
 import { defaultPriority, type SyncRequest } from "./syncRequest.ts"
 import type { SyncGrant } from "./syncToken.ts"
@@ -114,6 +115,7 @@ export async function* syncLines(
   { userId, expiresAt }: SyncGrant,
   request: SyncRequest,
   signal: AbortSignal,
+  pace?: LinePace,
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
   const line = (document: object) => Buffer.from(serialize(document))
@@ -170,7 +172,7 @@ export async function* syncLines(
         for (const bucket of behind.filter(each => each.priority === priority)) {
           while (bucket.position < bucket.state.lastOp) {
             const upTo = bucket.state.lastOp
-            const data = ops.read(bucket.name, bucket.wireName, bucket.position, upTo)
+            const data = ops.read(bucket.name, bucket.wireName, bucket.position, upTo, pace?.size())
             bucket.position = data.nextAfter
             torn ||= data.torn
             yield data.line
