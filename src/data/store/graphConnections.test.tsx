@@ -19,7 +19,7 @@ test("a view keeps its links while they are the same, and when a load fails", as
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   const read = vi.spyOn(dataStore, "graphConnections")
   const link = { source: "a", target: "b", kind: "wiki" } as const
-  read.mockImplementation(async () => ({ connections: [{ ...link }] }))
+  read.mockResolvedValue({ connections: [link] })
   const root = createRoot(document.createElement("div"))
   const draw = () => act(async () => root.render([<View key="1" />, <View key="2" />]))
 

@@ -5,10 +5,10 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { dataStore } from "./dataStore.ts"
 import type { GraphConnection } from "./linkQueries.ts"
 
-let cached: { version: number; connections: Promise<GraphConnection[]> } | null = null
+let cached: { version: number; connections: Promise<readonly GraphConnection[]> } | null = null
 
 /** All links between objects, read once for each version of the data. */
-export const loadGraphConnections = (dataVersion: number): Promise<GraphConnection[]> => {
+export const loadGraphConnections = (dataVersion: number): Promise<readonly GraphConnection[]> => {
   if (cached?.version === dataVersion) return cached.connections
   const connections = dataStore.graphConnections().then(answer => answer.connections)
   const entry = { version: dataVersion, connections }
@@ -46,7 +46,8 @@ export const useGraphConnections = (): GraphConnections => {
     const load = async () => {
       try {
         const connections = await loadGraphConnections(dataVersion)
-        if (isCurrent) setShown(last => withConnections(last, connections))
+        if (isCurrent)
+          setShown(last => (isSame(last, connections) ? last : { connections, ready: true }))
       } catch (error) {
         if (isCurrent) setShown(last => ({ ...last, error: issueText(toIssue(error)) }))
       }
@@ -64,16 +65,7 @@ export const useGraphConnections = (): GraphConnections => {
   return { ...shown, retry }
 }
 
-const withConnections = (
+const isSame = (
   last: Omit<GraphConnections, "retry">,
   connections: readonly GraphConnection[],
-): Omit<GraphConnections, "retry"> => {
-  const isSame =
-    last.connections.length === connections.length &&
-    connections.every(({ source, target, kind }, i) => {
-      const other = last.connections[i]!
-      return source === other.source && target === other.target && kind === other.kind
-    })
-  if (isSame && last.ready && !last.error) return last
-  return { connections: isSame ? last.connections : connections, ready: true }
-}
+): boolean => last.ready && !last.error && last.connections === connections

@@ -90,6 +90,7 @@ test("links from the trash count only in the graph", async () => {
   const { connections } = await store.graphConnections()
   expect(connections).toHaveLength(7)
   expect(connections).toContainEqual({ source: "trashed", target: "target", kind: "block" })
+  expect((await store.graphConnections()).connections).toBe(connections)
 })
 
 test("backlinks come with the blocks above them, as far as those are here", async () => {

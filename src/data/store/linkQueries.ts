@@ -52,15 +52,33 @@ export interface GraphConnection {
   readonly kind: "wiki" | "block"
 }
 
-/** Objects in the trash are among them; views of the graph know which those are. */
-export const graphConnections = async (): Promise<{ connections: GraphConnection[] }> => ({
-  connections: await syncDatabase.getAll(
-    `SELECT DISTINCT r.object_id AS source, r.target_object_id AS target,
-      iif(r.target_type = 'object', 'wiki', 'block') AS kind
-    FROM refs r JOIN objects o ON o.id = r.object_id
-    WHERE ${inNotes} AND r.target_object_id IS NOT NULL ORDER BY source, target, kind`,
-  ),
-})
+let lastConnections = { text: "[]", list: [] as readonly GraphConnection[] }
+
+/**
+ * Objects in the trash are among them; views of the graph know which those are. As long as the links
+ * are the same, so is the list: it comes as one text, since reading tens of thousands of rows after
+ * every save would be felt by whoever writes.
+ */
+export const graphConnections = async (): Promise<{
+  connections: readonly GraphConnection[]
+}> => {
+  const { text } = await syncDatabase.get<{ text: string }>(
+    `SELECT json_group_array(json_array(source, target, kind)) AS text FROM (
+      SELECT DISTINCT r.object_id AS source, r.target_object_id AS target,
+        iif(r.target_type = 'object', 'wiki', 'block') AS kind
+      FROM refs r JOIN objects o ON o.id = r.object_id
+      WHERE ${inNotes} AND r.target_object_id IS NOT NULL ORDER BY source, target, kind
+    )`,
+  )
+  if (text !== lastConnections.text) {
+    const rows = JSON.parse(text) as [string, string, GraphConnection["kind"]][]
+    lastConnections = {
+      text,
+      list: rows.map(([source, target, kind]) => ({ source, target, kind })),
+    }
+  }
+  return { connections: lastConnections.list }
+}
 
 /** In how many blocks each object uses each tag. */
 export const tagRefs = async (): Promise<{

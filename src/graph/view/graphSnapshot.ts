@@ -52,22 +52,10 @@ const createEdges = (nodes: readonly ObjectRecord[]) => {
 
 /** The ids that are at most `depth` links away from the centre, itself among them. */
 const surroundings = (edges: readonly GraphEdge[], center: string, depth: number): Set<string> => {
-  const neighbours = new Map<string, string[]>()
-  const link = (from: string, to: string) => {
-    const list = neighbours.get(from)
-    if (list) list.push(to)
-    else neighbours.set(from, [to])
-  }
-  for (const { source, target } of edges) {
-    link(source, target)
-    link(target, source)
-  }
   const reached = new Set([center])
-  let rim = [center]
   for (let round = 0; round < depth; round++) {
-    const next = new Set(rim.flatMap(id => neighbours.get(id) ?? []))
-    rim = [...next].filter(id => !reached.has(id))
-    for (const id of rim) reached.add(id)
+    const rim = edges.filter(({ source, target }) => reached.has(source) !== reached.has(target))
+    for (const { source, target } of rim) reached.add(source).add(target)
   }
   return reached
 }

@@ -4,6 +4,7 @@ import type { GraphConnection } from "#data/store/linkQueries.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import { buildGraphSnapshot, type GraphSnapshot } from "./graphSnapshot.ts"
 
 type Objects = PersistentMap<ObjectRecord>
@@ -17,7 +18,8 @@ const changeBetween = (before: Objects, after: Objects): "links" | "titles" | nu
       !next ||
       old.deletedAt !== next.deletedAt ||
       old.objectClassId !== next.objectClassId ||
-      old.properties !== next.properties
+      // What comes back from the server is equal, but not the same.
+      !sameValue(old.properties, next.properties)
     ) {
       change = "links"
     } else if (old.title !== next.title) change ??= "titles"

@@ -78,8 +78,10 @@ export const hasFinePointer = (): boolean => mediaQuery(finePointerQuery)?.match
 export const hasCoarsePointerOnly = (): boolean =>
   matches("(pointer: coarse)") && !matches(finePointerQuery)
 
-/** Whoever asks for it gets sick of things that fly about. */
-export const wantsLessMotion = (): boolean => matches("(prefers-reduced-motion: reduce)")
+const lessMotion = mediaQuery("(prefers-reduced-motion: reduce)")
+
+/** Moving pictures make some people sick. */
+export const wantsLessMotion = (): boolean => lessMotion?.matches ?? false
 
 // Device and browser
 
