@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
 import { noteLayoutDefaultsStore } from "#data/objects/noteLayouts.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

@@ -1,10 +1,78 @@
+/**
+ * The keys of undo and redo. All notes have one history, so a step may change a note that nobody sees;
+ * then a notice names it.
+ */
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
-import { redo, undo } from "#model/store/outlineStore.ts"
+import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
+import { isVisible } from "#model/blocks/treeReading.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, redo, undo } from "#model/store/outlineStore.ts"
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { diffMaps } from "#shared/lib/persistentMap.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { objectTitleOrMissing } from "../content/referenceText.ts"
+
+interface TreeChange {
+  readonly before: BlockTree | undefined
+  readonly after: BlockTree
+}
+
+const changedTrees = (before: OutlineState, after: OutlineState): Map<string, TreeChange> =>
+  new Map(
+    [...after.trees].flatMap(([key, tree]) => {
+      const old = before.trees.get(key)
+      return tree === old ? [] : [[key, { before: old, after: tree }]]
+    }),
+  )
+
+const isSeenIn = ({ before, after }: TreeChange, scope: string | null): boolean => {
+  if (!before) return true
+  let isSeen = false
+  diffMaps(before.blocks, after.blocks, (id, _, block) => {
+    isSeen ||= isVisible(block ? after : before, scope, id)
+  })
+  return isSeen
+}
+
+const isShown = (outline: Element): boolean =>
+  !isInside(outline, ["inert"]) && getComputedStyle(outline).visibility !== "hidden"
+
+/** The store knows a pane also while another screen is shown. */
+const drawnPanes = (): string[] =>
+  [...document.querySelectorAll(attributeSelector("outline"))]
+    .filter(isShown)
+    .flatMap(outline => readAttribute(outline, "pane") ?? [])
+
+const tellOfUnseen =
+  (step: () => boolean, notice: MessageKey): (() => void) =>
+  () => {
+    const before = outlineStore.getState()
+    step()
+    const after = outlineStore.getState()
+    const changes = changedTrees(before, after)
+    const isSeen = drawnPanes().some(name => {
+      const pane = resolvePane(after, name)
+      const change = pane && changes.get(treeKey(pane.objectId, pane.part))
+      return change && isSeenIn(change, pane.scope)
+    })
+    const [changed] = changes.keys()
+    if (changed === undefined || isSeen) return
+    const title = objectTitleOrMissing(parseTreeKey(changed).objectId)
+    showToast(translate(notice, { title }), { id: "history-elsewhere" })
+  }
+
+const steps = {
+  undo: tellOfUnseen(undo, "history.undoneElsewhere"),
+  redo: tellOfUnseen(redo, "history.redoneElsewhere"),
+}
 
 /** The step in the history that a key asks for, if it does. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
   if (!(event.metaKey || event.ctrlKey) || event.altKey || isComposingKey(event)) return null
-  if (matchesShortcut("undo", event)) return undo
-  return matchesShortcut("redo", event) ? redo : null
+  if (matchesShortcut("undo", event)) return steps.undo
+  return matchesShortcut("redo", event) ? steps.redo : null
 }
