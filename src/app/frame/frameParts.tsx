@@ -1,4 +1,5 @@
 import type { ComponentType } from "react"
+import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import { lazyComponent, lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
@@ -20,6 +21,11 @@ export type PanelToolView = ComponentType<{
 const DatabaseTargetHost = lazyWhenOpened(
   async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
   () => useStateStore(mediaInsertStore, ({ databaseTarget }) => databaseTarget !== null),
+)
+
+const SearchDialog = lazyWhenOpened(
+  async () => (await import("#collections/search/SearchDialog.tsx")).SearchDialog,
+  () => useStateStore(searchDialogStore, ({ open }) => open),
 )
 
 interface FrameParts {
@@ -45,6 +51,7 @@ interface FrameParts {
  * button, no menu entry and no key; places without a screen are left out by `hasScreen`.
  */
 export const frameParts: FrameParts = {
+  openSearch: openSearchDialog,
   panelTools: {
     graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
       onDemand: true,
@@ -57,6 +64,7 @@ export const frameParts: FrameParts = {
     NewPagePopupHost,
     DropLine,
     DatabaseTargetHost,
+    SearchDialog,
   ],
   overlaysAbove: [],
 }

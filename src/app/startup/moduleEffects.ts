@@ -1,3 +1,4 @@
+import { setPaletteCommands } from "#collections/search/paletteCommands.ts"
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
@@ -14,6 +15,7 @@ import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
+import { buildPaletteCommands } from "../keyboard/paletteCommands.ts"
 import { followOwner } from "../session/followOwner.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
 
@@ -46,6 +48,7 @@ export const installModuleEffects = (): void => {
     settle: importsSettled,
   })
   tellImportFailures()
+  setPaletteCommands(buildPaletteCommands)
   resumeExpiredSessions()
   followOwner()
   registerPreload(() => import("#data/store/snapshotWrites.ts"))

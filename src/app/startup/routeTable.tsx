@@ -46,7 +46,10 @@ const places: RouteTable = {
     search: ({ s }) => ({ s }),
     screen: lazyRoute(() => import("#tasks/page/TasksPage.tsx"), "TasksPage"),
   },
-  "/search": { ...toJournal, search: ({ q = "" }) => ({ q }) },
+  "/search": {
+    search: ({ q = "" }) => ({ q }),
+    screen: lazyRoute(() => import("#collections/search/SearchPage.tsx"), "SearchPage"),
+  },
   "/path": {
     search: ({ p = "" }) => ({ p }),
     screen: lazyRoute(() => import("#objects/path/PathPage.tsx"), "PathPage"),

@@ -167,6 +167,7 @@ export const TrashScreen = () => {
             </span>
             <Select
               label={translate("trashPage.allTypes")}
+              className="w-44!"
               value={type}
               onChange={setType}
               options={[

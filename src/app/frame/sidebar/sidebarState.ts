@@ -43,6 +43,9 @@ export const toggleSidebar = (): void => {
   else setPref(sidebarPref, !currentPref(sidebarPref))
 }
 
+export const isSidebarOpen = (): boolean =>
+  isPhoneWidth() ? sidebarSheetStore.getState().open : currentPref(sidebarPref)
+
 /** The sidebar shows icons only. */
 export const useIconMode = (): boolean => {
   const isOpen = usePref(sidebarPref)

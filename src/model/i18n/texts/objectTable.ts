@@ -8,4 +8,5 @@ export const objectTableTexts = {
   "objectTable.byTag": ["按标签", "依標籤", "By tag"],
   "objectTable.byDate": ["按日期", "依日期", "By day"],
   "objectTable.byValue": ["按{{v0}}", "依{{v0}}", "By {{v0}}"],
+  "objectTable.objects": ["笔记", "筆記", "Notes"],
 } as const satisfies TextTable

@@ -48,4 +48,5 @@ export const rightPanelTexts = {
     "右側的分頁會保留",
     "The tab in the panel stays",
   ],
+  "rightPanel.evenColumns": ["左右两栏等宽", "左右兩欄等寬", "Make both columns equally wide"],
 } as const satisfies TextTable

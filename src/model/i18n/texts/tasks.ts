@@ -247,4 +247,5 @@ export const tasksTexts = {
   "tasks.nextDays": ["未来 {{v0}} 天", "未來 {{v0}} 天", "Next {{v0}} days"],
   "tasks.upToToday": ["今天及以前", "今天及以前", "Up to today"],
   "tasks.thisWeek": ["本周", "本週", "This week"],
+  "tasks.openPage": ["打开任务页", "開啟任務頁", "Open tasks"],
 } as const satisfies TextTable

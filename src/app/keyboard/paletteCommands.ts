@@ -1,0 +1,220 @@
+/** The commands of the search palette, in their order. What has no part here yet is left out. */
+import {
+  CalendarDays,
+  CircleCheck,
+  Columns2,
+  Contrast,
+  Keyboard,
+  ListTodo,
+  ListTree,
+  type LucideIcon,
+  Maximize,
+  Moon,
+  Network,
+  PanelLeft,
+  Pin,
+  Rows3,
+  Sun,
+  Waypoints,
+  X,
+} from "lucide-react"
+import { inAllLanguages, type PaletteCommand } from "#collections/search/paletteCommands.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
+import { togglePanelEvenSplit } from "#core/navigation/tabs/panel.ts"
+import { isDark, isHighContrast, toggleHighContrast } from "#core/navigation/theme/themeStore.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { frameParts } from "../frame/frameParts.tsx"
+import { hasScreen } from "../frame/hasScreen.ts"
+import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
+import { runPageCommand } from "./pageCommands.ts"
+
+interface CommandRow {
+  readonly id: string
+  /** One that depends on the state names what the command would change now. */
+  readonly label: MessageKey | (() => MessageKey)
+  readonly icon: LucideIcon | (() => LucideIcon)
+  readonly words: readonly string[]
+  /** These too, in all languages; else those of the label. */
+  readonly wordKeys?: readonly MessageKey[]
+  readonly shortcut?: ShortcutId
+  readonly isOffered?: () => boolean
+  readonly run: () => unknown
+}
+
+const page = (id: ShortcutId) => ({
+  shortcut: id,
+  run: () => runPageCommand(id, focusedSide()),
+})
+
+const place = (path: string, shortcut?: ShortcutId) => ({
+  ...(shortcut && { shortcut }),
+  isOffered: () => hasScreen(path),
+  run: () => navigateToHref(path),
+})
+
+const rows: readonly CommandRow[] = [
+  {
+    id: "graph",
+    label: "searchDialog.openGlobalGraph",
+    icon: Waypoints,
+    words: ["graph", "图谱"],
+    ...place("/graph", "goGraph"),
+  },
+  {
+    id: "local-graph",
+    label: "searchDialog.openThisNoteSGraph",
+    icon: Network,
+    words: ["graph", "右侧"],
+    isOffered: () => frameParts.panelTools.graph !== undefined,
+    ...page("pageGraph"),
+  },
+  {
+    id: "related",
+    label: "searchDialog.openRelated",
+    icon: Rows3,
+    words: [
+      "pangtong",
+      "related",
+      "similar",
+      "相关",
+      "相關",
+      "相关笔记",
+      "相關筆記",
+      "推荐",
+      "右侧",
+    ],
+    isOffered: () => frameParts.panelTools.related !== undefined && relatedNotesOn(),
+    run: () => runPageCommand("pageRelated", focusedSide()),
+  },
+  {
+    id: "tree",
+    label: "searchDialog.openThisNoteSStructureTree",
+    icon: ListTree,
+    words: ["tree", "思维导图", "大纲", "outline"],
+    isOffered: () => frameParts.panelTools.tree !== undefined,
+    ...page("pageTree"),
+  },
+  {
+    id: "shortcuts",
+    label: "searchDialog.openKeyboardShortcuts",
+    icon: Keyboard,
+    words: ["快捷键", "keyboard", "shortcuts"],
+    ...place("/shortcuts", "pageHelp"),
+  },
+  {
+    id: "today",
+    label: "searchDialog.openTodaySJournal",
+    icon: CalendarDays,
+    words: ["today", "daily", "journal", "calendar", "日记", "日历", "月历", "日期"],
+    ...place("/journal", "goJournal"),
+  },
+  {
+    id: "new-task",
+    label: "tasks.quickAdd",
+    icon: CircleCheck,
+    words: ["task", "todo", "gtd", "任务", "任務", "待办"],
+    isOffered: () => frameParts.openQuickAdd !== undefined,
+    run: () => frameParts.openQuickAdd?.(),
+  },
+  {
+    id: "tasks",
+    label: "tasks.openPage",
+    icon: ListTodo,
+    words: ["tasks", "inbox", "任务", "收件箱"],
+    ...place("/tasks"),
+  },
+  {
+    id: "all",
+    label: "searchDialog.openAllObjects",
+    icon: Rows3,
+    words: ["objects", "notes", "列表", "所有对象", "database"],
+    ...place("/notes", "goAll"),
+  },
+  {
+    id: "theme",
+    label: () => (isDark() ? "searchDialog.switchToLightMode" : "searchDialog.switchToDarkMode"),
+    icon: () => (isDark() ? Sun : Moon),
+    words: ["dark", "light", "外观", "主题", "深色", "浅色", "外觀", "主題", "淺色"],
+    wordKeys: [],
+    ...page("pageTheme"),
+  },
+  {
+    id: "contrast",
+    label: () =>
+      isHighContrast() ? "searchDialog.turnOffHighContrast" : "searchDialog.turnOnHighContrast",
+    icon: Contrast,
+    words: [
+      "contrast",
+      "high contrast",
+      "accessibility",
+      "对比度",
+      "高对比",
+      "對比",
+      "外观",
+      "外觀",
+    ],
+    wordKeys: ["searchDialog.turnOnHighContrast"],
+    run: toggleHighContrast,
+  },
+  {
+    id: "sidebar",
+    label: () => (isSidebarOpen() ? "searchDialog.collapseSidebar" : "searchDialog.expandSidebar"),
+    icon: PanelLeft,
+    words: ["sidebar", "侧边栏"],
+    wordKeys: [],
+    ...page("pageSidebar"),
+  },
+  {
+    id: "close",
+    label: "singleKeys.closeTab",
+    icon: X,
+    words: ["close", "tab", "关闭", "標籤"],
+    ...page("pageClose"),
+  },
+  {
+    id: "pin",
+    label: "singleKeys.pinTab",
+    icon: Pin,
+    words: ["pin", "tab", "固定", "置顶", "钉住"],
+    ...page("pagePin"),
+  },
+  {
+    id: "even-columns",
+    label: "rightPanel.evenColumns",
+    icon: Columns2,
+    words: ["split", "even", "equal", "平分", "等宽", "两栏", "右侧"],
+    run: togglePanelEvenSplit,
+  },
+  {
+    id: "zen",
+    label: "searchDialog.toggleZen",
+    icon: Maximize,
+    words: ["zen", "fullscreen", "全屏", "专注"],
+    wordKeys: ["searchDialog.toggleZen", "registry.toggleZenMode"],
+    ...page("pageZen"),
+  },
+]
+
+const resolve = <Value>(value: Value | (() => Value)): Value =>
+  typeof value === "function" ? (value as () => Value)() : value
+
+export const buildPaletteCommands = (): readonly PaletteCommand[] =>
+  rows
+    .filter(({ isOffered }) => isOffered?.() ?? true)
+    .map(({ id, label, icon, words, wordKeys, shortcut, run }) => {
+      const key = resolve(label)
+      return {
+        id,
+        label: translate(key),
+        keywords: [...inAllLanguages(...(wordKeys ?? [key])), ...words],
+        // Icons are components, and some of those are functions.
+        icon: id === "theme" ? (icon as () => LucideIcon)() : (icon as LucideIcon),
+        ...(shortcut && { keys: shortcutHint(shortcut) }),
+        run: () => void run(),
+      }
+    })

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest"
+import { hitSnippet, matchRanges } from "./matchRanges.ts"
+
+test("a query is found whole, spaced out, or word by word", () => {
+  const cases: readonly [text: string, query: string, found: string[]][] = [
+    ["Deep work, deep WORK", "deep work", ["Deep work", "deep WORK"]],
+    ["work that is deep", "deep work", ["work", "deep"]],
+    ["间 隔 重复", "间隔", ["间 隔"]],
+    ["nothing", "deep", []],
+    ["a.b (c)", "(c)", ["(c)"]],
+    // "İ" grows when it is made small.
+    ["İİİ foo", "FOO", ["foo"]],
+    ["abcd", "abc bcd", ["abcd"]],
+    ["x-y", "x-", ["x-"]],
+  ]
+  for (const [text, query, found] of cases) {
+    expect(matchRanges(text, query).map(([start, end]) => text.slice(start, end))).toEqual(found)
+  }
+})
+
+test("a snippet begins shortly before the first place", () => {
+  const textOf = (before: number) =>
+    hitSnippet(`${"x".repeat(before)}hit`, "hit")
+      .map(({ text }) => text)
+      .join("")
+  expect([textOf(16), textOf(17)]).toEqual([`${"x".repeat(16)}hit`, `…${"x".repeat(16)}hit`])
+})

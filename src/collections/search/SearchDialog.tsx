@@ -1,0 +1,316 @@
+/** The search palette: finds notes and blocks, makes notes, and runs commands. */
+import { Command } from "cmdk"
+import { Dot, Plus } from "lucide-react"
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
+import { searchQuery } from "#core/navigation/routes/routes.ts"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { findNote, liveObjects } from "#data/objects/findObjects.ts"
+import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { customClassIds } from "#model/objects/classRegistry.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { type RankedObject, rankObjectsByTitle } from "#model/titles/rankTitles.ts"
+import { openOrCreateTitled } from "#objects/newNote/openOrCreate.ts"
+import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
+import { partLabel } from "#outline/pane/PartLabels.tsx"
+import {
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { KeyCap } from "#shared/controls/KeyCap.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { HitText } from "../hits/HitText.tsx"
+import { type PaletteHit, usePaletteBlockHits } from "./blockHits.ts"
+import { filterCommands, type PaletteCommand, paletteCommands } from "./paletteCommands.ts"
+import { closeSearchDialog, searchDialogStore } from "./searchDialogStore.ts"
+
+const rankedCounts = { query: 8, recent: 16 }
+
+/** What a title that nothing has yet could become. */
+const creationItems = (
+  query: string,
+  isExpanded: boolean,
+  onExpand: () => void,
+): PaletteCommand[] => {
+  const candidate = newObjectCandidate(query, title => findNote(title) !== undefined)
+  if (!candidate) return []
+  const { title, direct, more } = candidate
+  const item = (classId: string): PaletteCommand => ({
+    id: `new:${classId}`,
+    label: translate("objects.createNamed", { type: classLabel(classId), title }),
+    keywords: [],
+    icon: Plus,
+    run: () => void openOrCreateTitled(title, classId),
+  })
+  const others: PaletteCommand[] = isExpanded
+    ? createMenuClasses(title, customClassIds()).map(item)
+    : [
+        {
+          id: "new-more",
+          label: translate("suggestPopup.createOther"),
+          keywords: [],
+          icon: Plus,
+          run: onExpand,
+          stay: true,
+        },
+      ]
+  return [...direct.map(item), ...(more ? others : [])]
+}
+
+const Hint = ({ keys, children }: { readonly keys: string; readonly children: ReactNode }) => (
+  <span className="inline-flex items-center gap-1.5">
+    <KeyCap>{keys}</KeyCap>
+    {children}
+  </span>
+)
+
+const Palette = () => {
+  useLanguage()
+  const objects = useOutlineStore(state => state.objects)
+  const [text, setText] = useState("")
+  const [expandedFor, setExpandedFor] = useState<string | null>(null)
+  const [chosen, setChosen] = useState({ key: "", value: "" })
+  /** Held while the item was chosen, by key or pointer. */
+  const shift = useRef(false)
+  const field = useRef<HTMLInputElement>(null)
+  const query = text.trim()
+  const { hits, failure } = usePaletteBlockHits(text, true)
+  const ranked = rankObjectsByTitle(
+    liveObjects(),
+    query,
+    query ? rankedCounts.query : rankedCounts.recent,
+  )
+  const isExpanded = expandedFor === query
+  const commands = [
+    ...creationItems(query, isExpanded, () => setExpandedFor(query)),
+    ...filterCommands(paletteCommands(), query),
+  ]
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => field.current?.focus())
+    return () => cancelAnimationFrame(frame)
+  }, [])
+
+  // What is chosen belongs to a result: a new one begins at its first row.
+  const resultKey = [query, ...ranked.map(({ object }) => object.id), ...hits.map(h => h.blockId)]
+  const key = resultKey.join("|")
+  const first =
+    (ranked[0] && `o:${ranked[0].object.id}`) ??
+    (hits[0] && `b:${hits[0].blockId}`) ??
+    (commands[0] && `c:${commands[0].id}`) ??
+    ""
+  const kept = chosen.key === key ? chosen.value : first
+  const firstOther = isExpanded && createMenuClasses(query, customClassIds())[0]
+  const value = kept === "c:new-more" && firstOther ? `c:new:${firstOther}` : kept
+
+  const open = (objectId: string, blockId?: string) => {
+    emitEvent("search.performed", { scope: "quick" })
+    const isBeside = shift.current
+    closeSearchDialog()
+    if (isBeside) openInPanel(objectId, blockId)
+    else navigateToObject(objectId, blockId)
+  }
+  const seeAll = () => {
+    if (!query) return
+    emitEvent("search.performed", { scope: "page" })
+    closeSearchDialog()
+    navigateToHref(`/search${searchQuery({ q: query })}`)
+  }
+  const runCommand = ({ run, stay }: PaletteCommand) => {
+    if (!stay) closeSearchDialog()
+    run()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    shift.current = event.shiftKey
+    if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
+    if (!event.metaKey && !event.ctrlKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    seeAll()
+  }
+
+  const objectItem = ({ object, alias }: RankedObject) => {
+    const { id, title, objectClassId } = object
+    return (
+      <CommandItem
+        key={id}
+        value={`o:${id}`}
+        data-search-object={title}
+        title={query ? undefined : title}
+        onSelect={() => open(id)}
+        note={
+          query &&
+          (alias ? (
+            <>
+              {translate("formatToolbar.alias")} <HitText text={alias} query={query} />
+            </>
+          ) : (
+            classLabel(objectClassId)
+          ))
+        }
+      >
+        <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
+          <ObjectIcon object={object} />
+        </span>
+        <span className="min-w-0 truncate">
+          <HitText path text={title} query={query} />
+        </span>
+        <OfflineUncachedMark objectId={id} />
+      </CommandItem>
+    )
+  }
+  const blockItem = ({ blockId, objectId, part, text: found }: PaletteHit) => {
+    const note = objects.get(objectId)
+    return (
+      <CommandItem
+        key={blockId}
+        value={`b:${blockId}`}
+        data-search-block=""
+        onSelect={() => open(objectId, blockId)}
+        note={
+          note && (
+            <span className="inline-flex max-w-48 items-center gap-1.5">
+              <ObjectIcon object={note} />
+              <span className="truncate">{note.title}</span>
+              {part !== "notes" && <span data-search-part="">· {partLabel(part)}</span>}
+            </span>
+          )
+        }
+      >
+        <Dot aria-hidden className="flex-none" />
+        <span className="min-w-0 truncate">
+          <HitText text={found} query={query} />
+        </span>
+      </CommandItem>
+    )
+  }
+  const columns = query
+    ? undefined
+    : "**:[[cmdk-group-items]]:grid **:[[cmdk-group-items]]:sm:grid-cols-2"
+
+  return (
+    <Command
+      data-search=""
+      loop
+      shouldFilter={false}
+      label={translate("appSidebar.search")}
+      value={value}
+      onValueChange={next => setChosen({ key, value: next })}
+      onKeyDownCapture={onKeyDown}
+      onPointerDownCapture={event => {
+        shift.current = event.shiftKey
+      }}
+      className="flex min-h-0 flex-col outline-none"
+    >
+      <CommandInput
+        ref={field}
+        size="lg"
+        value={text}
+        onValueChange={setText}
+        aria-label={translate("appSidebar.search")}
+        placeholder={translate("searchDialog.searchObjectsBlocksCommands")}
+      />
+      <CommandResults className="max-h-[min(520px,60vh)]">
+        <CommandEmpty>{translate(failure ?? "searchDialog.noResults")}</CommandEmpty>
+        {ranked.length > 0 && (
+          <CommandGroup
+            heading={translate(query ? "objectTable.objects" : "appSidebar.recentlyUpdated")}
+            className={columns}
+          >
+            {ranked.map(objectItem)}
+            {!query && (
+              <CommandItem
+                value="recent:all"
+                data-search-all-recent=""
+                className="col-span-full text-muted-foreground"
+                onSelect={() => {
+                  closeSearchDialog()
+                  navigateToHref("/notes?v=recent")
+                }}
+              >
+                {translate("searchDialog.allRecent")}
+              </CommandItem>
+            )}
+          </CommandGroup>
+        )}
+        {hits.length > 0 && (
+          <CommandGroup heading={translate("searchDialog.blocks")}>
+            {hits.map(blockItem)}
+          </CommandGroup>
+        )}
+        {query && (ranked.length > 0 || hits.length > 0) && (
+          <CommandItem
+            value="all-results"
+            data-search-all=""
+            onSelect={seeAll}
+            note={combinationLabel("Mod+Enter")}
+          >
+            {translate("searchDialog.seeAllResults")}
+          </CommandItem>
+        )}
+        {commands.length > 0 && (
+          <CommandGroup heading={translate("searchDialog.commands")} className={columns}>
+            {commands.map(command => {
+              const Icon = command.icon
+              const classId = command.id.startsWith("new:") ? command.id.slice(4) : null
+              return (
+                <CommandItem
+                  key={command.id}
+                  value={`c:${command.id}`}
+                  data-search-create={command.id.startsWith("new") ? command.id : undefined}
+                  title={query ? undefined : command.label}
+                  onSelect={() => runCommand(command)}
+                  note={command.keys}
+                >
+                  {classId ? (
+                    <ClassIcon classId={classId} className={classIconColor(classId)} />
+                  ) : (
+                    <Icon aria-hidden />
+                  )}
+                  <span className="min-w-0 truncate">{command.label}</span>
+                </CommandItem>
+              )
+            })}
+          </CommandGroup>
+        )}
+      </CommandResults>
+      <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden">
+        <Hint keys="↑↓">{translate("searchDialog.select")}</Hint>
+        <Hint keys="↵">{translate("searchDialog.open")}</Hint>
+        <Hint keys={combinationLabel("Shift+Enter")}>
+          {translate("searchDialog.openInRightPanel")}
+        </Hint>
+        <Hint keys={combinationLabel("Mod+Enter")}>{translate("searchDialog.allResults")}</Hint>
+        <Hint keys="Esc">{translate("searchDialog.close")}</Hint>
+      </footer>
+    </Command>
+  )
+}
+
+export const SearchDialog = () => {
+  const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
+  return (
+    <Dialog open={isOpen} onOpenChange={open => searchDialogStore.setState({ open })}>
+      <DialogContent
+        plain
+        place="top"
+        className="max-w-160!"
+        title={translate("appSidebar.search")}
+        description={translate("searchDialog.searchObjectsBlocksAndCommands")}
+      >
+        <Palette />
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,282 @@
+/** Full-text search: notes by name, and below them every note with the blocks that hold the query. */
+import { Search, X } from "lucide-react"
+import { type ReactNode, useEffect, useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { searchQuery } from "#core/navigation/routes/routes.ts"
+import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
+import { liveObjects } from "#data/objects/findObjects.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { rankObjectsByTitle } from "#model/titles/rankTitles.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
+import { HitText } from "../hits/HitText.tsx"
+import { useHitHighlight } from "../hits/hitHighlight.ts"
+import { SearchPageHit } from "./SearchPageHit.tsx"
+import { perNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
+
+const cardsPerStep = 30
+const hitsPerCard = 5
+const snippetContext = 40
+const urlDelayMs = 250
+
+type Show = "all" | "objects" | "blocks"
+type Sort = "recent" | "most"
+
+/** The address follows what is typed, and a navigation brings another text. */
+const useQueryField = (): [text: string, setText: (text: string) => void] => {
+  const { q = "" } = useRouteSearch<{ readonly q?: string }>()
+  const [text, setText] = useState(q)
+  const written = useRef(q)
+  useEffect(() => {
+    // The page's own writing must not take back what was typed since.
+    if (q !== written.current) setText(q)
+    written.current = q
+  }, [q])
+  useEffect(() => {
+    if (text === written.current) return
+    const timer = setTimeout(() => {
+      written.current = text
+      navigateToHref(`/search${searchQuery({ q: text })}`, true)
+    }, urlDelayMs)
+    return () => clearTimeout(timer)
+  }, [text])
+  return [text, setText]
+}
+
+const Failure = ({ text, onRetry }: { readonly text: string; readonly onRetry: () => void }) => (
+  <span data-search-failed="">
+    {text}{" "}
+    <button type="button" className="underline underline-offset-4" onClick={onRetry}>
+      {translate("searchPage.retry")}
+    </button>
+  </span>
+)
+
+/** Asks for more cards shortly before the last one is reached. */
+const MoreSentinel = ({ onReach }: { readonly onReach: () => void }) => {
+  const [element, setElement] = useState<HTMLElement | null>(null)
+  const latest = useRef(onReach)
+  latest.current = onReach
+  useEffect(() => {
+    if (!element) return
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (entry?.isIntersecting) latest.current()
+      },
+      { root: element.closest(attributeSelector("scroll")), rootMargin: "600px" },
+    )
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [element])
+  return <div ref={setElement} aria-hidden className="h-px" />
+}
+
+const SectionHeading = ({ children }: { readonly children: ReactNode }) => (
+  <h2 className="mb-2 text-xs font-medium text-muted-foreground">{children}</h2>
+)
+
+export const SearchPage = () => {
+  useLanguage()
+  const objects = useOutlineStore(state => state.objects)
+  const [text, setText] = useQueryField()
+  const { q = "" } = useRouteSearch<{ readonly q?: string }>()
+  const query = q.trim()
+  const [show, setShow] = useState<Show>("all")
+  const [sort, setSort] = useState<Sort>("recent")
+  const [list, setList] = useState<HTMLElement | null>(null)
+  const [view, setView] = useState({ query, count: cardsPerStep, expanded: new Set<string>() })
+  if (view.query !== query) setView({ query, count: cardsPerStep, expanded: new Set() })
+
+  const found = query ? rankObjectsByTitle(liveObjects(), query, Number.POSITIVE_INFINITY) : []
+  const { groups, failure, isLoading, retry } = useSearchGroups(query)
+  const notes = groups
+    .flatMap(({ object_id, n }) => {
+      const object = objects.get(object_id)
+      return object ? [{ object, n }] : []
+    })
+    .sort(
+      (a, b) =>
+        (sort === "most" ? b.n - a.n : 0) ||
+        b.object.lastUpdated - a.object.lastUpdated ||
+        (a.object.id < b.object.id ? -1 : 1),
+    )
+  const total = notes.reduce((sum, { n }) => sum + n, 0)
+  const cards = show === "objects" ? [] : notes.slice(0, view.count)
+  const hits = useSearchHits(
+    query,
+    cards.map(({ object }) => object.id),
+  )
+  useHitHighlight(list, [query], "[data-search-hit] [data-block-text]", "search-hit")
+
+  const summary = () => {
+    if (isLoading) return translate("searchPage.searching")
+    if (failure) return <Failure text={translate(failure)} onRetry={retry} />
+    if (!found.length && !total) return translate("searchDialog.noResults")
+    return translate("searchPage.summary", { v0: found.length, v1: total, v2: notes.length })
+  }
+
+  return (
+    <div data-search-page="" className="pt-8 pb-16 text-sm">
+      <h1 className="sr-only">{translate("appSidebar.search")}</h1>
+      <div className="relative flex items-center">
+        <Search aria-hidden className="pointer-events-none absolute start-3 size-4 opacity-60" />
+        <input
+          // biome-ignore lint/a11y/noAutofocus: Whoever opens the page wants to search.
+          autoFocus
+          type="text"
+          aria-label={translate("searchPage.input")}
+          placeholder={translate("searchPage.placeholder")}
+          value={text}
+          onChange={event => setText(event.target.value)}
+          className="field h-11! px-10! text-base!"
+        />
+        {text && (
+          <IconButton
+            size="sm"
+            label={translate("searchPage.clear")}
+            className="absolute! end-2"
+            onClick={() => setText("")}
+          >
+            <X aria-hidden className="size-4" />
+          </IconButton>
+        )}
+      </div>
+      {query && (
+        <>
+          <p
+            role="status"
+            data-search-summary=""
+            className="mt-3 min-h-5 text-xs text-muted-foreground"
+          >
+            {summary()}
+          </p>
+          <div className="mt-2 mb-6 flex flex-wrap items-center justify-between gap-2">
+            <SegmentedControl<Show>
+              label={translate("searchPage.show")}
+              value={show}
+              onChange={setShow}
+              options={[
+                { value: "all", label: translate("searchPage.all") },
+                { value: "objects", label: `${translate("objectTable.objects")} ${found.length}` },
+                {
+                  value: "blocks",
+                  label: `${translate("searchDialog.blocks")} ${isLoading ? "…" : total}`,
+                },
+              ]}
+            />
+            <SegmentedControl<Sort>
+              label={translate("searchPage.sort")}
+              value={sort}
+              onChange={setSort}
+              options={[
+                { value: "recent", label: translate("searchPage.sortRecent") },
+                { value: "most", label: translate("searchPage.sortMost") },
+              ]}
+            />
+          </div>
+          {show !== "blocks" && found.length > 0 && (
+            <section aria-label={translate("objectTable.objects")} className="mb-8">
+              <SectionHeading>{translate("objectTable.objects")}</SectionHeading>
+              {found.map(({ object, alias }) => (
+                <ObjectLink
+                  key={object.id}
+                  objectId={object.id}
+                  data-search-page-object={object.title}
+                  className="menu-row -mx-2.5 hover:bg-accent"
+                >
+                  <span className={`flex flex-none ${classIconColor(object.objectClassId)}`}>
+                    <ObjectIcon object={object} />
+                  </span>
+                  <span className="min-w-0 truncate">
+                    <HitText path text={object.title} query={query} context={snippetContext} />
+                  </span>
+                  <span className="row-note">
+                    {alias ? (
+                      <>
+                        {translate("formatToolbar.alias")}{" "}
+                        <HitText text={alias} query={query} context={snippetContext} />
+                      </>
+                    ) : (
+                      classLabel(object.objectClassId)
+                    )}
+                  </span>
+                </ObjectLink>
+              ))}
+            </section>
+          )}
+          {cards.length > 0 && (
+            <section ref={setList} aria-label={translate("searchDialog.blocks")}>
+              <SectionHeading>{translate("searchDialog.blocks")}</SectionHeading>
+              <div className="grid gap-3">
+                {cards.map(({ object, n }) => {
+                  const result = hits.get(object.id)
+                  const loaded = result?.hits ?? []
+                  const isExpanded = view.expanded.has(object.id)
+                  return (
+                    <article
+                      key={object.id}
+                      data-search-page-note={object.title}
+                      className="rounded-lg bg-muted/60 px-4 py-3"
+                    >
+                      <header className="mb-1 flex items-center gap-2">
+                        <span className={`flex flex-none ${classIconColor(object.objectClassId)}`}>
+                          <ObjectIcon object={object} />
+                        </span>
+                        <ObjectLink
+                          objectId={object.id}
+                          className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+                        >
+                          <PathTitle title={object.title} />
+                        </ObjectLink>
+                        <span className="ms-auto flex-none text-xs text-muted-foreground">
+                          {translate("searchPage.hits", { v0: n })}
+                        </span>
+                      </header>
+                      {!result && <p className="text-muted-foreground">…</p>}
+                      {result?.failure && (
+                        <Failure text={translate(result.failure)} onRetry={result.retry} />
+                      )}
+                      {loaded.slice(0, isExpanded ? undefined : hitsPerCard).map((hit, index) => (
+                        <SearchPageHit key={hit.row.id} hit={hit} first={index === 0} />
+                      ))}
+                      {loaded.length > hitsPerCard && !isExpanded && (
+                        <button
+                          type="button"
+                          className="mt-1 text-xs text-muted-foreground underline-offset-4 hover:underline"
+                          onClick={() =>
+                            setView({ ...view, expanded: new Set(view.expanded).add(object.id) })
+                          }
+                        >
+                          {translate("searchPage.showAll", { v0: loaded.length })}
+                        </button>
+                      )}
+                      {isExpanded && n > perNote && (
+                        <p className="mt-1 text-xs text-muted-foreground">
+                          {translate("searchPage.capped", { v0: perNote, v1: n })}
+                        </p>
+                      )}
+                    </article>
+                  )
+                })}
+              </div>
+              {notes.length > view.count && (
+                <MoreSentinel
+                  key={view.count}
+                  onReach={() => setView({ ...view, count: view.count + cardsPerStep })}
+                />
+              )}
+            </section>
+          )}
+        </>
+      )}
+    </div>
+  )
+}

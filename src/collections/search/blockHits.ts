@@ -1,0 +1,112 @@
+/** Blocks that hold a query: those of the open note from memory, all others from the server. */
+import { useEffect, useMemo, useState } from "react"
+import { createDebouncedSearch, normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
+import type { ServerHit } from "#data/api/readEndpoints.ts"
+import { reportSearchError, type SearchError } from "#data/api/searchErrors.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
+import { contentSearchText } from "#model/content/contentText.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { queryTokens } from "../hits/matchRanges.ts"
+
+export interface PaletteHit {
+  readonly blockId: string
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly text: string
+}
+
+const limits = { asked: 24, shown: 12 }
+
+export const matchesAllTokens = (text: string, query: string): boolean => {
+  const lower = text.toLowerCase()
+  return queryTokens(query.toLowerCase()).every(token => lower.includes(token))
+}
+
+/** The open note's own hits are the fresher ones. */
+export const mergeBlockHits = (
+  own: readonly PaletteHit[],
+  server: readonly PaletteHit[],
+  noteId: string | null,
+  max: number,
+): PaletteHit[] => [...own, ...server.filter(({ objectId }) => objectId !== noteId)].slice(0, max)
+
+const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
+  const { trees, objects } = outlineStore.getState()
+  const titleOf = (id: string) => objects.get(id)?.title ?? ""
+  return objectParts
+    .flatMap(part => {
+      const blocks = trees.get(treeKey(noteId, part))?.blocks.values() ?? []
+      return [...blocks].map(block => ({ block, part }))
+    })
+    .map(({ block, part }) => ({
+      time: block.lastUpdated,
+      hit: {
+        blockId: block.id,
+        objectId: noteId,
+        part,
+        text: contentSearchText(block.content, titleOf),
+      },
+    }))
+    .filter(({ hit }) => hit.text && matchesAllTokens(hit.text, query))
+    .sort((a, b) => b.time - a.time)
+    .map(({ hit }) => hit)
+}
+
+const serverHit = ({ id, object_id, part, text }: ServerHit): PaletteHit => ({
+  blockId: id,
+  objectId: object_id,
+  part: normalizePart(part),
+  text,
+})
+
+interface Found {
+  readonly query: string
+  readonly hits: readonly PaletteHit[]
+  readonly failure: SearchError | null
+}
+
+const nothing: Found = { query: "", hits: [], failure: null }
+
+export const usePaletteBlockHits = (
+  text: string,
+  isOpen: boolean,
+): Pick<Found, "hits" | "failure"> => {
+  const [found, setFound] = useState(nothing)
+  const search = useMemo(
+    () =>
+      createDebouncedSearch(
+        async (query, signal) => {
+          try {
+            const { rows } = await dataStore.searchBlocks({ query, limit: limits.asked, signal })
+            return { rows, error: null }
+          } catch (error) {
+            if (signal.aborted) throw error
+            return { rows: [], error }
+          }
+        },
+        ({ rows, error }, query) => {
+          const failure = error === null ? null : reportSearchError(error)
+          const noteId = outlineStore.getState().panes.get("main")?.objectId ?? null
+          const own = noteId ? openNoteHits(noteId, query) : []
+          setFound({
+            query,
+            hits: mergeBlockHits(own, rows.map(serverHit), noteId, limits.shown),
+            failure,
+          })
+        },
+      ),
+    [],
+  )
+  useEffect(() => {
+    if (isOpen) search.search(text)
+    else search.cancel()
+  }, [search, text, isOpen])
+  useEffect(() => () => search.cancel(), [search])
+
+  const query = isOpen ? normalizeSearchQuery(text) : null
+  if (!query) return nothing
+  if (found.query === query) return found
+  // Until the new answer is there, the old one shows what still fits.
+  return { hits: found.hits.filter(hit => matchesAllTokens(hit.text, query)), failure: null }
+}

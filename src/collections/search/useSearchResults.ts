@@ -1,0 +1,122 @@
+/** The answers of the server to a full-text search, and what becomes of those that are overtaken. */
+import { useEffect, useRef, useState } from "react"
+import type { ServerHit } from "#data/api/readEndpoints.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"
+
+/** At most so many hits of one note come. */
+export const perNote = 50
+
+const failureKeys = ["errors.searchOffline", "errors.serverBusy", "errors.searchFailed"] as const
+
+const failureOf = (error: unknown): MessageKey => {
+  const code = error instanceof AppError ? error.issue.code : null
+  return failureKeys.find(key => key === code) ?? "errors.searchFailed"
+}
+
+const whenOnline = (run: () => void): (() => void) => {
+  window.addEventListener("online", run)
+  return () => window.removeEventListener("online", run)
+}
+
+interface Groups {
+  readonly query: string
+  readonly list: readonly { readonly object_id: string; readonly n: number }[]
+  readonly failure: MessageKey | null
+}
+
+export const useSearchGroups = (query: string) => {
+  const [result, setResult] = useState<Groups | null>(null)
+  const [attempt, setAttempt] = useState(0)
+  const retry = () => {
+    setResult(null)
+    setAttempt(attempt + 1)
+  }
+  useEffect(() => {
+    if (!query) return
+    let isWanted = true
+    const search = async () => {
+      await flushSaves()
+      const { groups } = await dataStore.searchGroups({ query })
+      return { query, list: groups, failure: null }
+    }
+    search()
+      .catch(error => ({ query, list: [], failure: failureOf(error) }))
+      .then(next => isWanted && setResult(next))
+    return () => {
+      isWanted = false
+    }
+  }, [query, attempt])
+  const current = result?.query === query ? result : null
+  const hasFailed = Boolean(current?.failure)
+  useEffect(() => (hasFailed ? whenOnline(retry) : undefined), [hasFailed])
+  return {
+    groups: current?.list ?? [],
+    failure: current?.failure ?? null,
+    isLoading: query !== "" && !current,
+    retry,
+  }
+}
+
+export interface NoteHits {
+  readonly hits: readonly HitRow<ServerHit>[]
+  readonly failure: MessageKey | null
+  readonly retry: () => void
+}
+
+/** The hits of the shown notes, asked for in one request for all that are new. */
+export const useSearchHits = (
+  query: string,
+  noteIds: readonly string[],
+): ReadonlyMap<string, NoteHits> => {
+  const [loaded, setLoaded] = useState({ query, notes: new Map<string, NoteHits>() })
+  const requested = useRef({ query, ids: new Set<string>() })
+  const retry = () => {
+    const failed = new Set([...loaded.notes].flatMap(([id, { failure }]) => (failure ? [id] : [])))
+    for (const id of failed) requested.current.ids.delete(id)
+    setLoaded(({ notes, ...rest }) => ({
+      ...rest,
+      notes: new Map([...notes].filter(([id]) => !failed.has(id))),
+    }))
+  }
+  const key = noteIds.join()
+  useEffect(() => {
+    if (requested.current.query !== query) requested.current = { query, ids: new Set() }
+    const { ids } = requested.current
+    const batch = noteIds.filter(id => !ids.has(id))
+    if (!query || !batch.length) return
+    for (const id of batch) ids.add(id)
+    let isWanted = true
+    const settle = (noteOf: (id: string) => NoteHits) => {
+      if (!isWanted) return
+      isWanted = false
+      setLoaded(before => {
+        const notes = new Map(before.query === query ? before.notes : [])
+        for (const id of batch) notes.set(id, noteOf(id))
+        return { query, notes }
+      })
+    }
+    dataStore.searchInObjects({ query, objectIds: batch, perNote }).then(
+      ({ rows, ancestors }) => {
+        const hits = groupHitRowsByObject(rows, ancestors)
+        settle(id => ({ hits: hits.get(id) ?? [], failure: null, retry }))
+      },
+      error => {
+        for (const id of batch) ids.delete(id)
+        settle(() => ({ hits: [], failure: failureOf(error), retry }))
+      },
+    )
+    return () => {
+      // Whoever asks next asks for these notes as well.
+      if (isWanted) for (const id of batch) ids.delete(id)
+      isWanted = false
+    }
+  }, [query, key, loaded.notes.size === 0])
+  const current = loaded.query === query ? loaded.notes : new Map<string, NoteHits>()
+  const hasFailed = [...current.values()].some(({ failure }) => failure)
+  useEffect(() => (hasFailed ? whenOnline(retry) : undefined), [hasFailed])
+  return current
+}
