@@ -53,6 +53,22 @@ const fill = (store: Store, spaceId: string): void => {
   }
 }
 
+/** Measures how long work keeps the thread to itself. */
+const watchTurns = () => {
+  let last = performance.now()
+  let longest = 0
+  const look = () => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }
+  const timer = setInterval(look, 1)
+  return () => {
+    clearInterval(timer)
+    look()
+    return longest
+  }
+}
+
 export const run = async (): Promise<Figure[]> => {
   const folder = mkdtempSync(join(tmpdir(), "morvi-search-"))
   const store = openStore(folder)
@@ -60,9 +76,11 @@ export const run = async (): Promise<Figure[]> => {
   createStarterSpace(store, reader.account, "en")
   fill(store, spacesOfUser(store, reader.account.id)[0]!)
 
+  const longestWait = watchTurns()
   const first = await elapsed(() => countHits(reader, "first"))
   const figures: Figure[] = [
     { name: "reading all texts, once after a start", value: first, unit: "ms" },
+    { name: "the longest that others wait for it", value: longestWait(), unit: "ms", limit: 100 },
   ]
   const measure = async (name: string, work: () => unknown, limit?: number) => {
     const times: number[] = []

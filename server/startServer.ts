@@ -14,7 +14,7 @@ import { isOwnHost } from "./http/hostNames.ts"
 import { createRouter, type Route } from "./http/router.ts"
 import { isForeign, sessionOf } from "./http/sessionCookie.ts"
 import { serveStatic } from "./http/staticFiles.ts"
-import { noteTextsOf } from "./read/noteTexts.ts"
+import { keepTextsFor } from "./read/noteTexts.ts"
 import { routes } from "./routes.ts"
 import { accountOfSession } from "./store/accounts.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
@@ -96,8 +96,6 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   const { intercept = (_request, next) => next() } = options
   const store = openStore(options.dataDir)
   installOfficialTemplates(store)
-  // So that the first search finds them read.
-  noteTextsOf(store)
   const sync = createSyncService(store, options)
   const server = createServer({ requestTimeout: 3_600_000 })
   const findRoute = createRouter([...routes, ...appRoutes(await serveApp(server))])
@@ -118,6 +116,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
     // A tab that is still open speaks for whoever was signed in when it opened.
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
+    keepTextsFor(store, account)
     for (const [name, table] of Object.entries(route.names ?? {})) {
       if (table && !findOwnRow(store, account.id, table, params[name]!)) {
         throw failure(404, "not_found")

@@ -1,8 +1,12 @@
 import { contentSearchText } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
-import { bodyBucket, type SqlValue } from "../store/buckets.ts"
+import { createTurns } from "../http/turns.ts"
+import type { Account } from "../store/accounts.ts"
+import { bodyBucket } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import { createBreaks } from "./createBreaks.ts"
+import { liveNotesOf } from "./liveNotes.ts"
+import { readContent } from "./readContent.ts"
 
 /** A block with text: in lower case, on one line. */
 export interface BlockText {
@@ -10,65 +14,86 @@ export interface BlockText {
   readonly text: string
 }
 
-const isReadable = (node: unknown): boolean => {
-  if (!isRecord(node)) return false
-  if (node.type === "text") return typeof node.text === "string"
-  return node.type !== "wikiLink" || isRecord(node.attrs)
-}
-
-/** Stored content, without nodes that no text can be made of. */
-export const readContent = (content: SqlValue | undefined): InlineContent => {
-  const nodes: unknown = typeof content === "string" ? JSON.parse(content) : null
-  return Array.isArray(nodes) ? nodes.filter(isReadable) : []
-}
-
-/** Pauses in writing, after which there is time to read. */
-const quietMs = 1000
-
 /**
- * The texts of all notes, held in memory. Looking through a hundred thousand blocks this way takes some
+ * The texts of notes, held in memory. Looking through a hundred thousand blocks this way takes some
  * milliseconds whatever is looked for. A full-text index takes ten times as long for what stands in
  * most of them, and makes every write dearer.
- *
- * They are read from the rows again whenever these have changed: when someone searches, or before that
- * as soon as nothing is written.
  */
-export const noteTextsOf = perStore(store => {
+const cacheOf = perStore(store => {
   const blocks = store.db.prepare<[string], { id: string; content: string | null }>(
     `SELECT id, content FROM blocks WHERE object_id = ? AND deleted_at IS NULL
      ORDER BY updated_at DESC, sort_key`,
   )
   const texts = new Map<string, readonly BlockText[]>()
-  const changed = new Set(
-    store.db.prepare<[], string>("SELECT DISTINCT object_id FROM blocks").pluck().all(),
-  )
-
-  /** Of one object, the block that was changed last first. */
-  const textsOf = (objectId: string): readonly BlockText[] => {
-    if (changed.delete(objectId)) {
-      const read = blocks.all(objectId).flatMap(({ id, content }) => {
-        const text = contentSearchText(readContent(content)).toLowerCase()
-        return text ? [{ id, text }] : []
-      })
-      texts.set(objectId, read)
-    }
-    return texts.get(objectId) ?? []
-  }
-
-  const readNext = () => {
-    const [objectId] = changed
-    if (objectId === undefined || !store.db.open) return
-    textsOf(objectId)
-    setImmediate(readNext).unref()
-  }
-  const pause = setTimeout(readNext, quietMs).unref()
-
   const bodies = bodyBucket("")
   store.onCommit(buckets => {
     for (const bucket of buckets) {
-      if (bucket.startsWith(bodies)) changed.add(bucket.slice(bodies.length))
+      if (bucket.startsWith(bodies)) texts.delete(bucket.slice(bodies.length))
     }
-    pause.refresh()
   })
-  return textsOf
+  const read = (objectId: string): readonly BlockText[] =>
+    blocks.all(objectId).flatMap(({ id, content }) => {
+      const text = contentSearchText(readContent(content)).toLowerCase()
+      return text ? [{ id, text }] : []
+    })
+  return { texts, read }
 })
+
+/** Of one object, the block that was changed last first. */
+export const textsOf = (store: Store, objectId: string): readonly BlockText[] => {
+  const { texts, read } = cacheOf(store)
+  const known = texts.get(objectId)
+  if (known) return known
+  const found = read(objectId)
+  texts.set(objectId, found)
+  return found
+}
+
+/** To be awaited before a look through many notes, so that nobody waits while they are read. */
+export const readTexts = async (
+  store: Store,
+  notes: readonly { readonly id: string }[],
+): Promise<void> => {
+  const { texts } = cacheOf(store)
+  const takeBreak = createBreaks()
+  for (const { id } of notes) {
+    if (texts.has(id)) continue
+    await takeBreak()
+    if (!store.db.open) return
+    textsOf(store, id)
+  }
+}
+
+/** Devices that are open come at least once an hour, for a new token. */
+const unusedMs = 2 * 3_600_000
+
+const usersOf = perStore(store => {
+  const lastUses = new Map<string, NodeJS.Timeout>()
+  const turns = createTurns()
+  const objects = store.db
+    .prepare<[string], string>(
+      "SELECT id FROM objects WHERE space_id IN (SELECT id FROM spaces WHERE created_by = ?)",
+    )
+    .pluck()
+  const forget = (accountId: string) => {
+    lastUses.delete(accountId)
+    if (!store.db.open) return
+    for (const id of objects.all(accountId)) cacheOf(store).texts.delete(id)
+  }
+  return { lastUses, turns, forget }
+})
+
+/** Reads the texts of an account that is in use before it searches, and drops them after its last use. */
+export const keepTextsFor = (store: Store, account: Account): void => {
+  const { lastUses, turns, forget } = usersOf(store)
+  const lastUse = lastUses.get(account.id)
+  if (lastUse) {
+    lastUse.refresh()
+    return
+  }
+  lastUses.set(account.id, setTimeout(forget, unusedMs, account.id).unref())
+  // One after another: after a restart all devices come at once.
+  void turns.take("reading", async () => {
+    if (store.db.open) await readTexts(store, liveNotesOf({ store, account }))
+  })
+}

@@ -2,12 +2,14 @@ import { randomUUID } from "node:crypto"
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { signInAt } from "../../harness/testClient.ts"
 import { type RunningServer, startServer } from "../startServer.ts"
 import { spacesOfUser } from "../store/accounts.ts"
 import type { Row } from "../store/buckets.ts"
+import { keepTextsFor } from "./noteTexts.ts"
+import { countHits } from "./searchNotes.ts"
 
 let folder: string
 let server: RunningServer
@@ -333,4 +335,36 @@ test("a malformed question is refused", async () => {
   expect((await post("search", { query: "a" })).status).toBe(400)
   expect((await post("previews", { objectIds: "a", max: 4 })).status).toBe(400)
   expect((await post("search", null)).status).toBe(400)
+})
+
+test("the first search leaves others their turn, and texts of an account that is away are let go", async () => {
+  const { store } = server
+  const account = { id: randomUUID(), name: "Cy" }
+  const spaceId = addSpace(account.id)
+  const note = (n: number) => writeNote(`Note ${n}`, [], { space_id: spaceId })
+  const ids = store.transaction(() =>
+    Array.from({ length: 100 }, (_, n) => {
+      const { id } = note(n)
+      for (let line = 0; line < 100; line++) writeBlock(id, `line ${line}`)
+      return id
+    }),
+  )
+  const count = async (query: string) => (await countHits({ store, account }, query)).length
+  let turns = 0
+  const timer = setInterval(() => turns++, 0)
+  expect(await count("line 7")).toBe(100)
+  clearInterval(timer)
+  expect(turns).toBeGreaterThan(1)
+
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
+  keepTextsFor(store, account)
+  // Behind the store's back, so that only a new reading finds it.
+  store.db.prepare("UPDATE blocks SET content = ? WHERE object_id = ?").run("[]", ids[0])
+  vi.advanceTimersByTime(3_600_000)
+  keepTextsFor(store, account)
+  vi.advanceTimersByTime(3_600_000)
+  expect(await count("line 7")).toBe(100)
+  vi.advanceTimersByTime(3_700_000)
+  vi.useRealTimers()
+  expect(await count("line 7")).toBe(99)
 })

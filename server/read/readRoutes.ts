@@ -48,10 +48,12 @@ const mostNames = 500
 
 /** What devices ask about notes that they don't hold. Only live notes of the account answer. */
 const answers: Readonly<Record<string, (reader: Reader, question: Question) => unknown>> = {
-  search: (reader, question) => ({
-    rows: searchBlocks(reader, question.text("query"), question.count("limit", 500)),
+  search: async (reader, question) => ({
+    rows: await searchBlocks(reader, question.text("query"), question.count("limit", 500)),
   }),
-  "search-groups": (reader, question) => ({ groups: countHits(reader, question.text("query")) }),
+  "search-groups": async (reader, question) => ({
+    groups: await countHits(reader, question.text("query")),
+  }),
   "search-in": (reader, question) =>
     searchInNotes(
       reader,

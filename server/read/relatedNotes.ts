@@ -3,7 +3,7 @@ import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts
 import { perStore } from "../store/perStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
-import { noteTextsOf } from "./noteTexts.ts"
+import { readTexts, textsOf } from "./noteTexts.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
 export interface RelatedAnswer {
@@ -65,7 +65,7 @@ const isTelling = (word: string): boolean =>
 /** The words of a note that may tell its subject, the frequent ones first. */
 const wordsOf = ({ store }: Reader, note: LiveNote): string[] => {
   let text = note.title.toLowerCase()
-  for (const block of noteTextsOf(store)(note.id)) {
+  for (const block of textsOf(store, note.id)) {
     if (text.length > longestText) break
     text += `\n${block.text}`
   }
@@ -122,9 +122,11 @@ export const relatedNotes = async (
   for (const id of tags) {
     share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
   }
-  const textsOf = noteTextsOf(store)
+  await readTexts(store, notes)
   for (const word of words.slice(0, mostWords)) {
-    const having = notes.filter(({ id }) => textsOf(id).some(({ text }) => text.includes(word)))
+    const having = notes.filter(({ id }) =>
+      textsOf(store, id).some(({ text }) => text.includes(word)),
+    )
     share(
       having.map(({ id }) => id),
       1,

@@ -2,7 +2,7 @@ import { collapseSpace } from "#model/content/contentText.ts"
 import type { Store } from "../store/openStore.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
-import { type BlockText, noteTextsOf } from "./noteTexts.ts"
+import { type BlockText, readTexts, textsOf } from "./noteTexts.ts"
 
 /**
  * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
@@ -16,7 +16,7 @@ const wordsOf = (query: string): string[] =>
 /** The blocks of a note that hold all the words, the last changed first. */
 const hitsIn = (store: Store, note: LiveNote, words: readonly string[]): readonly BlockText[] =>
   words.length > 0
-    ? noteTextsOf(store)(note.id).filter(({ text }) => words.every(word => text.includes(word)))
+    ? textsOf(store, note.id).filter(({ text }) => words.every(word => text.includes(word)))
     : []
 
 /**
@@ -26,9 +26,14 @@ const hitsIn = (store: Store, note: LiveNote, words: readonly string[]): readonl
 const firstHits = 3
 
 /** The query as it stands comes before its words apart, and a note before those edited earlier. */
-export const searchBlocks = (reader: Reader, query: string, limit: number): BlockHit[] => {
+export const searchBlocks = async (
+  reader: Reader,
+  query: string,
+  limit: number,
+): Promise<BlockHit[]> => {
   const { store } = reader
   const notes = liveNotesOf(reader)
+  await readTexts(store, notes)
   const chosen = new Map<string, LiveNote>()
   const choose = (words: readonly string[], perNote: number) => {
     for (const note of notes) {
@@ -43,21 +48,27 @@ export const searchBlocks = (reader: Reader, query: string, limit: number): Bloc
   return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))
 }
 
-export const countHits = (reader: Reader, query: string): { object_id: string; n: number }[] => {
+export const countHits = async (
+  reader: Reader,
+  query: string,
+): Promise<{ object_id: string; n: number }[]> => {
   const words = wordsOf(query)
-  return liveNotesOf(reader).flatMap(note => {
+  const notes = liveNotesOf(reader)
+  await readTexts(reader.store, notes)
+  return notes.flatMap(note => {
     const n = hitsIn(reader.store, note, words).length
     return n > 0 ? [{ object_id: note.id, n }] : []
   })
 }
 
-export const searchInNotes = (
+export const searchInNotes = async (
   { store }: Reader,
   notes: readonly LiveNote[],
   query: string,
   perNote: number,
-): HitsInContext => {
+): Promise<HitsInContext> => {
   const words = wordsOf(query)
+  await readTexts(store, notes)
   const rows = notes.flatMap(note =>
     hitsIn(store, note, words)
       .slice(0, perNote)

@@ -4,7 +4,7 @@ import { findInText } from "#model/find/findMatches.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
 import { createBreaks } from "./createBreaks.ts"
 import { liveNotesOf, type Reader } from "./liveNotes.ts"
-import { noteTextsOf } from "./noteTexts.ts"
+import { textsOf } from "./noteTexts.ts"
 import { readContent } from "./readContent.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
@@ -41,7 +41,7 @@ export const unlinkedMentions = async (
   for (const note of liveNotesOf(reader)) {
     if (note.id === objectId) continue
     await takeBreak()
-    for (const { id, text } of noteTextsOf(store)(note.id)) {
+    for (const { id, text } of textsOf(store, note.id)) {
       const possible = wanted.filter(({ text: name }) => text.includes(name))
       if (possible.length === 0) continue
       const hit = readHit(store, id, note)
