@@ -1,5 +1,5 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
@@ -7,9 +7,14 @@ import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEdi
 import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { registerKindWidgets } from "#outline/kinds/rowKinds.ts"
 import { registerEnterHandlers } from "#outline/state/blockRegistries.ts"
+import { setReferencePanel } from "#outline/state/referencePanel.ts"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
+
+const BlockRefPanel = lazyComponent(
+  async () => (await import("#outline/references/BlockRefPanel.tsx")).BlockRefPanel,
+)
 
 /** For parts of the first note that nobody has to see before they can write. */
 const section = <Props>(
@@ -23,6 +28,9 @@ const fillPageSlots = () =>
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
     trashBanner: section(
       async () => (await import("#collections/trash/TrashBanner.tsx")).TrashBanner,
+    ),
+    backlinks: section(
+      async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
     ),
     databaseView: section(
       async () => (await import("#collections/database/DatabaseObjectView.tsx")).DatabaseObjectView,
@@ -78,6 +86,7 @@ const registrations: readonly (() => void)[] = [
   fillTaskPropertyEditors,
   fillTaskBlocks,
   () => offerSlashItems(["database"]),
+  () => setReferencePanel(BlockRefPanel),
 ]
 
 export const fillSlotRegistries = (): void => {

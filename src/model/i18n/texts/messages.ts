@@ -51,4 +51,5 @@ export const messagesTexts = {
     "{{type}} · {{date}} 刪除",
     "{{type}}, deleted {{date}}",
   ],
+  "messages.moreSources": ["再显示 {{count}} 篇", "再顯示 {{count}} 篇", "{{count}} more"],
 } as const satisfies TextTable

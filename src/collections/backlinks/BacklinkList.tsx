@@ -1,0 +1,125 @@
+import { useState } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
+import { propertyIcon } from "#objects/properties/propertyIcons.ts"
+import { BacklinkHit, BacklinkSource, hitSeparator } from "#outline/references/BacklinkHit.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { type BacklinkEntry, groupBacklinks } from "./backlinkEntries.ts"
+import type { BacklinksViewPrefs } from "./backlinksView.ts"
+import { backlinkPane } from "./useBlockBacklinks.ts"
+
+interface BacklinkListProps extends BacklinksViewPrefs {
+  readonly entries: readonly BacklinkEntry[]
+  readonly filter: ReadonlySet<string>
+  readonly host: string
+  /** The note that all of them link to. */
+  readonly noteTitle: string
+}
+
+export const groupsPerPage = 20
+export const hitsPerGroup = 3
+
+interface PropertyRowProps {
+  readonly link: PropertyBacklink
+  readonly first: boolean
+  readonly noteTitle: string
+}
+
+/** A property of another note that points here. */
+const PropertyBacklinkRow = ({ link: { property }, first, noteTitle }: PropertyRowProps) => {
+  const Icon = propertyIcon(property)
+  return (
+    <p
+      data-backlink-property={property.id}
+      className={`${hitSeparator(first)} flex min-w-0 items-center gap-1.5 text-muted-foreground`}
+    >
+      <Icon aria-hidden className="size-3.5 flex-none" />
+      <span className="flex-none">{propertyLabel(property)}</span>
+      <mark className="truncate rounded-[2px] bg-find-hit text-foreground">{noteTitle}</mark>
+    </p>
+  )
+}
+
+interface MoreButtonProps {
+  readonly left: number
+  readonly onMore: () => void
+}
+
+export const MoreSources = ({ left, onMore }: MoreButtonProps) =>
+  left > 0 && (
+    <Button look="quiet" size="sm" className="mt-2" onClick={onMore}>
+      {translate("messages.moreSources", { count: Math.min(groupsPerPage, left) })}
+    </Button>
+  )
+
+export const BacklinkList = ({
+  entries,
+  filter,
+  host,
+  noteTitle,
+  layout,
+  sort,
+}: BacklinkListProps) => {
+  const language = useLanguage()
+  const [count, setCount] = useState(groupsPerPage)
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const groups = groupBacklinks(entries, sort, language, filter)
+  return (
+    <>
+      <div data-layout={layout} className="backlink-list">
+        {groups.slice(0, count).map(([sourceId, items]) => {
+          const [{ classId, title }] = items as [BacklinkEntry]
+          const isCut = items.length > hitsPerGroup && !expanded.has(sourceId)
+          return (
+            <article key={sourceId} data-backlink-source={sourceId} className="backlink-card">
+              <BacklinkSource
+                source={sourceId}
+                classId={classId}
+                title={title}
+                count={items.length}
+                places={translate("backlinks.places", { v0: items.length })}
+              />
+              {items.slice(0, isCut ? hitsPerGroup : undefined).map(({ hit, link }, index) =>
+                hit ? (
+                  <BacklinkHit
+                    key={hit.block.id}
+                    hit={hit}
+                    first={index === 0}
+                    pane={backlinkPane(host, hit.block.id)}
+                    labels={{
+                      expand: translate("backlinks.expandHit"),
+                      collapse: translate("backlinks.collapseHit"),
+                    }}
+                  />
+                ) : (
+                  link && (
+                    <PropertyBacklinkRow
+                      key={link.property.id}
+                      link={link}
+                      first={index === 0}
+                      noteTitle={noteTitle}
+                    />
+                  )
+                ),
+              )}
+              {isCut && (
+                <Button
+                  look="quiet"
+                  size="sm"
+                  data-show-all=""
+                  className="mt-1"
+                  onClick={() => setExpanded(new Set(expanded).add(sourceId))}
+                >
+                  {translate("backlinks.showAll", { v0: items.length })}
+                </Button>
+              )}
+            </article>
+          )
+        })}
+      </div>
+      <MoreSources left={groups.length - count} onMore={() => setCount(count + groupsPerPage)} />
+    </>
+  )
+}

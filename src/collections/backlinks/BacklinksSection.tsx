@@ -1,0 +1,268 @@
+/** What links to a note, names it, stands below it or was done for it, under its text. */
+import {
+  ArrowUpDown,
+  AtSign,
+  LayoutGrid,
+  Link2,
+  ListFilter,
+  List as ListIcon,
+  ListTree,
+  type LucideIcon,
+} from "lucide-react"
+import { type ReactNode, useMemo, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { intlLocale } from "#model/i18n/languages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
+import { propertyBacklinks } from "#model/objects/propertyLinks.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { titleNodeOf } from "#model/titles/titleTree.ts"
+import { PathChildren } from "#objects/path/PathTree.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import {
+  Menu,
+  MenuCheckboxItem,
+  MenuContent,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { BacklinkList } from "./BacklinkList.tsx"
+import { type BacklinkSort, backlinkEntries, countBacklinksByClass } from "./backlinkEntries.ts"
+import {
+  type BacklinkTab,
+  type BacklinkTabView,
+  backlinkTabOrder,
+  extraTabs,
+  pickBacklinkTab,
+} from "./backlinkTabs.ts"
+import "./backlinks.css"
+import { backlinksViewStore, setBacklinksView } from "./backlinksView.ts"
+import { MentionList } from "./MentionList.tsx"
+import { mentionLimit, useUnlinkedMentions } from "./unlinkedMentions.ts"
+import { useBlockBacklinks } from "./useBlockBacklinks.ts"
+
+interface BacklinksSectionProps {
+  readonly objectId: string
+  /** Of a daily note. */
+  readonly day?: string | undefined
+  /** The pane of the page. */
+  readonly host?: string
+}
+
+const sortLabels: Readonly<Record<BacklinkSort, Parameters<typeof translate>[0]>> = {
+  recent: "backlinks.sortRecent",
+  oldest: "backlinks.sortOldest",
+  title: "backlinks.sortTitle",
+}
+
+interface ShownTab {
+  readonly icon: LucideIcon
+  readonly label: string
+  readonly count: number
+  /** More than could be counted. */
+  readonly isOpen?: boolean
+}
+
+const emptyTab: BacklinkTabView = { count: 0, icon: Link2, label: "" }
+
+const noIds: readonly string[] = []
+
+export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSectionProps) => {
+  const language = useLanguage()
+  const objects = useOutlineStore(state => state.objects)
+  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const view = useStateStore(backlinksViewStore, state => state)
+  const [chosen, setChosen] = useState<BacklinkTab>("tasks")
+  const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())
+  const note = objects.get(objectId)
+
+  const { hits, distinct } = useBlockBacklinks(objectId, host, noIds)
+  const links = useMemo(
+    () =>
+      propertyBacklinks(objects, objectId).filter(({ source }) => backlinkOf(source.objectClassId)),
+    [objects, objectId, classes],
+  )
+  const mentions = useUnlinkedMentions(objectId, host)
+  const index = useTitlePathIndex()
+  const node = note && titleNodeOf(index, note)
+  const children = node?.objectId === objectId && node.children.length ? node : null
+
+  const args = { objectId, day, objects }
+  const extra = {
+    tasks: extraTabs.tasks?.(args) ?? emptyTab,
+    period: extraTabs.period?.(args) ?? emptyTab,
+    day: extraTabs.day?.(args) ?? emptyTab,
+  }
+  const entries = backlinkEntries(links, hits, objects)
+  const counts: Record<BacklinkTab, number> = {
+    tasks: extra.tasks.count,
+    period: extra.period.count,
+    backlinks: entries.length,
+    mentions: mentions.rows.length,
+    children: children ? Math.max(1, children.count) : 0,
+    day: extra.day.count,
+  }
+  const active = pickBacklinkTab(chosen, counts)
+  if (!active || !note) return null
+
+  const tabs: Readonly<Record<BacklinkTab, ShownTab>> = {
+    ...extra,
+    backlinks: {
+      icon: Link2,
+      label:
+        note.objectClassId === classIds.tag
+          ? translate("tagWall.inlineUses", { name: note.title })
+          : translate("backlinks.tabBacklinks"),
+      count: Math.max(distinct, hits.length) + links.length,
+    },
+    mentions: {
+      icon: AtSign,
+      label: translate("backlinks.tabMentions"),
+      count: counts.mentions,
+      isOpen: counts.mentions >= mentionLimit,
+    },
+    children: { icon: ListTree, label: translate("titlePath.childrenTab"), count: counts.children },
+  }
+  const classCounts = countBacklinksByClass(entries)
+  const bodies: Readonly<Record<BacklinkTab, () => ReactNode>> = {
+    tasks: () => extra.tasks.body,
+    period: () => extra.period.body,
+    day: () => extra.day.body,
+    backlinks: () => (
+      <BacklinkList
+        key={[...filter].join()}
+        entries={entries}
+        filter={filter}
+        host={host}
+        noteTitle={note.title}
+        {...view}
+      />
+    ),
+    mentions: () => (
+      <MentionList {...mentions} host={host} targetId={objectId} layout={view.layout} />
+    ),
+    children: () => children && <PathChildren node={children} />,
+  }
+  return (
+    <section
+      aria-label={translate("backlinks.section")}
+      data-backlinks=""
+      className="mt-10 text-sm"
+    >
+      {/* The links to this note stand out among the others. */}
+      <style>{`[data-backlinks] [data-wiki-link=${JSON.stringify(objectId)}] { background: var(--find-hit); border-radius: 2px; }`}</style>
+      <div className="mb-3 flex flex-wrap items-center gap-1">
+        <div role="tablist" aria-label={translate("backlinks.section")} className="contents">
+          {backlinkTabOrder
+            .filter(tab => counts[tab] > 0)
+            .map(tab => {
+              const { icon: Icon, label, count, isOpen } = tabs[tab]
+              return (
+                <button
+                  key={tab}
+                  type="button"
+                  role="tab"
+                  aria-selected={tab === active}
+                  onClick={() => setChosen(tab)}
+                  className="inline-flex h-7.5 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent aria-selected:bg-accent aria-selected:text-foreground touch:h-11"
+                >
+                  <Icon aria-hidden className="size-3.5" />
+                  {label}
+                  <span data-count={count} className="text-xs font-normal tabular-nums">
+                    {count.toLocaleString(intlLocale(language))}
+                    {isOpen && "+"}
+                  </span>
+                </button>
+              )
+            })}
+        </div>
+        <div className="ms-auto flex items-center gap-0.5">
+          {active === "backlinks" && classCounts.length > 1 && (
+            <Menu>
+              <MenuTrigger asChild>
+                <IconButton
+                  size="sm"
+                  label={translate("backlinks.filter")}
+                  data-backlink-filter=""
+                  data-on={filter.size ? "" : undefined}
+                  className="data-on:bg-accent data-on:text-foreground"
+                >
+                  <ListFilter aria-hidden className="size-3.5" />
+                </IconButton>
+              </MenuTrigger>
+              <MenuContent align="end">
+                {classCounts.map(([classId, count]) => (
+                  <MenuCheckboxItem
+                    key={classId}
+                    checked={filter.has(classId)}
+                    note={count}
+                    onSelect={event => event.preventDefault()}
+                    onCheckedChange={isOn => {
+                      const next = new Set(filter)
+                      if (isOn) next.add(classId)
+                      else next.delete(classId)
+                      setFilter(next)
+                    }}
+                  >
+                    <ClassIcon classId={classId} className={classIconColor(classId)} />
+                    {classLabel(classId)}
+                  </MenuCheckboxItem>
+                ))}
+              </MenuContent>
+            </Menu>
+          )}
+          {active === "backlinks" && entries.length > 1 && (
+            <Menu>
+              <MenuTrigger asChild>
+                <IconButton size="sm" label={translate("backlinks.sort")} data-backlink-sort="">
+                  <ArrowUpDown aria-hidden className="size-3.5" />
+                </IconButton>
+              </MenuTrigger>
+              <MenuContent align="end">
+                <MenuRadioGroup
+                  value={view.sort}
+                  onValueChange={sort => setBacklinksView({ sort: sort as BacklinkSort })}
+                >
+                  {(Object.keys(sortLabels) as BacklinkSort[]).map(sort => (
+                    <MenuRadioItem key={sort} value={sort}>
+                      {translate(sortLabels[sort])}
+                    </MenuRadioItem>
+                  ))}
+                </MenuRadioGroup>
+              </MenuContent>
+            </Menu>
+          )}
+          {(active === "backlinks" || active === "mentions") && (
+            <SegmentedControl
+              label={translate("backlinks.layout")}
+              value={view.layout}
+              onChange={layout => setBacklinksView({ layout })}
+              segmentClassName="px-1.5!"
+              options={[
+                {
+                  value: "cards",
+                  ariaLabel: translate("backlinks.layoutCards"),
+                  title: translate("backlinks.layoutCards"),
+                  label: <LayoutGrid aria-hidden className="size-3.5" />,
+                },
+                {
+                  value: "list",
+                  ariaLabel: translate("backlinks.layoutList"),
+                  title: translate("backlinks.layoutList"),
+                  label: <ListIcon aria-hidden className="size-3.5" />,
+                },
+              ]}
+            />
+          )}
+        </div>
+      </div>
+      {bodies[active]()}
+    </section>
+  )
+}

@@ -1,0 +1,73 @@
+/** Blocks and properties that link to a note, in the order and the groups in which they are shown. */
+import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+
+export type BacklinkSort = "recent" | "oldest" | "title"
+
+export interface BacklinkEntry {
+  readonly link?: PropertyBacklink
+  readonly hit?: BlockHit
+  readonly sourceId: string
+  readonly classId: string
+  readonly title: string
+  readonly lastUpdated: number
+}
+
+export const backlinkEntries = (
+  links: readonly PropertyBacklink[],
+  hits: readonly BlockHit[],
+  objects: OutlineState["objects"],
+): BacklinkEntry[] => [
+  ...links.map(link => ({
+    link,
+    sourceId: link.source.id,
+    classId: link.source.objectClassId,
+    title: link.source.title,
+    lastUpdated: link.source.lastUpdated,
+  })),
+  ...hits.map(hit => {
+    const source = objects.get(hit.objectId)
+    return {
+      hit,
+      sourceId: hit.objectId,
+      classId: source?.objectClassId ?? "",
+      title: source?.title ?? "",
+      lastUpdated: hit.block.lastUpdated,
+    }
+  }),
+]
+
+/** The class with the most entries first. */
+export const countBacklinksByClass = (entries: readonly BacklinkEntry[]): [string, number][] =>
+  [...groupBy(entries, ({ classId }) => classId)]
+    .map(([classId, { length }]): [string, number] => [classId, length])
+    .sort((a, b) => b[1] - a[1])
+
+const compareEntries = (sort: BacklinkSort, language: Language) => {
+  const newestFirst = (a: BacklinkEntry, b: BacklinkEntry) => b.lastUpdated - a.lastUpdated
+  if (sort === "recent") return newestFirst
+  if (sort === "oldest") return (a: BacklinkEntry, b: BacklinkEntry) => newestFirst(b, a)
+  const { compare } = new Intl.Collator(intlLocale(language))
+  return (a: BacklinkEntry, b: BacklinkEntry) => compare(a.title, b.title) || newestFirst(a, b)
+}
+
+/** By source, in the order in which the sorted entries name them; properties stand before blocks. */
+export const groupBacklinks = (
+  entries: readonly BacklinkEntry[],
+  sort: BacklinkSort,
+  language: Language,
+  /** Of classes; those without entries count for nothing, and none of them means all. */
+  filter: ReadonlySet<string>,
+): [sourceId: string, entries: BacklinkEntry[]][] => {
+  const isFiltered = entries.some(({ classId }) => filter.has(classId))
+  const shown = entries
+    .filter(({ classId }) => !isFiltered || filter.has(classId))
+    .sort(compareEntries(sort, language))
+  return [...groupBy(shown, ({ sourceId }) => sourceId)].map(([sourceId, items]) => [
+    sourceId,
+    [...items.filter(({ link }) => link), ...items.filter(({ hit }) => hit)],
+  ])
+}

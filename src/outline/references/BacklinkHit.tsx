@@ -1,0 +1,98 @@
+/** A block that refers to something, in the note that it stands in; it can be edited where it shows. */
+import { Fragment } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import type { Block, ObjectPart } from "#model/blocks/block.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
+import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
+import { OutlinePane } from "../pane/OutlinePane.tsx"
+import { partLabel } from "../pane/PartLabels.tsx"
+
+interface BacklinkSourceProps {
+  readonly source: string
+  readonly classId: string
+  readonly title: string
+  readonly count: number
+  /** Says how many there are. */
+  readonly places: string
+}
+
+/** The note that some hits stand in. */
+export const BacklinkSource = ({ source, classId, title, count, places }: BacklinkSourceProps) => {
+  const object = useOutlineStore(({ objects }) => objects.get(source))
+  return (
+    <header className="flex min-w-0 items-center gap-2">
+      <span className={`flex flex-none ${classIconColor(classId)}`}>
+        {object ? <ObjectIcon object={object} /> : <ClassIcon classId={classId} />}
+      </span>
+      <ObjectLink
+        objectId={source}
+        className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+      >
+        {title ? <PathTitle title={title} /> : source}
+      </ObjectLink>
+      {count > 1 && (
+        <span data-source-count={count} className="ms-auto flex-none text-xs text-muted-foreground">
+          {places}
+        </span>
+      )}
+    </header>
+  )
+}
+
+interface HitPathProps {
+  /** The blocks above the hit, from the outermost down. */
+  readonly path: readonly Block[]
+  readonly part: ObjectPart
+}
+
+/** Where in its note a hit stands. */
+export const HitPath = ({ path, part }: HitPathProps) => {
+  if (!path.length && part === "notes") return null
+  return (
+    <p className="flex gap-2 text-xs/5 text-muted-foreground">
+      <span className="min-w-0 truncate">
+        {path.map(({ id, content }, index) => (
+          <Fragment key={id}>
+            {index > 0 && " › "}
+            <InlineContentView content={content} />
+          </Fragment>
+        ))}
+      </span>
+      {part !== "notes" && (
+        <span data-source-part={part} className="ms-auto flex-none">
+          {partLabel(part)}
+        </span>
+      )}
+    </p>
+  )
+}
+
+interface BacklinkHitProps {
+  readonly hit: BlockHit
+  readonly pane: string
+  readonly first: boolean
+  readonly labels: { readonly expand: string; readonly collapse: string }
+}
+
+export const hitSeparator = (first: boolean): string =>
+  first ? "mt-1" : "mt-1.5 border-t border-dashed border-border pt-1.5"
+
+export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
+  <div data-backlink={hit.block.id} className={hitSeparator(first)}>
+    <HitPath {...hit} />
+    <ClampedHit labels={labels}>
+      <OutlinePane
+        nested
+        pane={pane}
+        objectId={hit.objectId}
+        part={hit.part}
+        scope={hit.block.id}
+      />
+    </ClampedHit>
+  </div>
+)
