@@ -1,5 +1,6 @@
 import type { BrowserContext } from "playwright-core"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/store/accounts.ts"
 import type { TestApp } from "./browser.ts"
@@ -24,6 +25,7 @@ export const openWithNotes = async (
   name: string,
   notes: readonly SeededNote[],
   options?: Parameters<TestApp["openDevice"]>[1],
+  classes: readonly ClassDefinition[] = [],
 ): Promise<SeededDevice> => {
   const { store } = app.server
   if (!store) throw new Error("notes can be seeded only while the server runs in this process")
@@ -41,6 +43,16 @@ export const openWithNotes = async (
       version: store.nextVersion(spaceId),
       created_at: now,
       updated_at: now,
+    }
+    for (const definition of classes) {
+      store.writeRow("object_classes", {
+        id: crypto.randomUUID(),
+        space_id: spaceId,
+        class_id: definition.id,
+        definition: JSON.stringify(definition),
+        version: shared.version,
+        updated_at: now,
+      })
     }
     for (const { title, classId = "RootPage", properties = {}, lines = ["A line"] } of notes) {
       const id = ids[title]!

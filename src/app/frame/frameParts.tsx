@@ -1,6 +1,10 @@
 import type { ComponentType } from "react"
 import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
-import { lazyComponent, lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
+import {
+  lazyComponent,
+  lazyComponentKeepLoaded,
+  lazyWhenOpened,
+} from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { mediaInsertStore } from "#data/assets/importFiles.ts"
@@ -32,7 +36,10 @@ interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
   readonly openPrint?: (objectId: string) => void
-  readonly NewNoteForm?: ComponentType<{ readonly onLeave: () => void }>
+  readonly NewNoteForm?: ComponentType<{
+    readonly onLeave: () => void
+    readonly openQuickAdd?: (() => void) | undefined
+  }>
   readonly FindBar?: ComponentType<{ readonly side: Side }>
   readonly SettingsDialog?: ComponentType
   /** Stands in the sidebar above everything that leads elsewhere. */
@@ -52,6 +59,9 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   openSearch: openSearchDialog,
+  NewNoteForm: lazyComponentKeepLoaded(
+    async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
+  ),
   panelTools: {
     graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
       onDemand: true,

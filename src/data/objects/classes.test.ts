@@ -34,16 +34,22 @@ test("a class is stored, cleans its objects and goes only when nothing uses it",
   expect(data.storedClassesStore.getState().stored.size).toBe(0)
 })
 
-test("a class that could not be written is as it was, and the others as they are", async () => {
+test("a class that could not be written is as it was, with the values of its notes", async () => {
   const { data } = await openDevice()
   const recipe = (await data.createClass("Recipe"))!
+  const dish = data.newObjectRecord("Soup", recipe.id, { p: 4 })
+  await data.persistNewObject(dish)
   const { saveClass } = data.dataStore
   data.dataStore.saveClass = args =>
     args.row.id === recipe.id ? Promise.reject(new Error("disk full")) : saveClass(args)
-  const [renamed, other] = await Promise.all([
-    data.renameClass(recipe, "Dish"),
-    data.createClass("Wine"),
-  ])
+  const renaming = data.persistClass(
+    { ...recipe, name: "Dish" },
+    { type: "removeProperty", propertyId: "p" },
+  )
+  const valuesOf = () => data.outlineStore.getState().objects.get(dish.id)?.properties
+  expect(valuesOf()).toEqual({})
+  const [renamed, other] = await Promise.all([renaming, data.createClass("Wine")])
+  expect(valuesOf()).toEqual({ p: 4 })
   expect(renamed).toBe(false)
   const names = [...data.storedClassesStore.getState().stored.values()].map(({ name }) => name)
   expect(names.sort()).toEqual(["Recipe", other!.name])

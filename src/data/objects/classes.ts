@@ -6,7 +6,11 @@ import {
   newCustomClass,
   parseClassDefinition,
 } from "#model/objects/classDefinitions.ts"
-import type { PropertyMigration } from "#model/objects/propertyMigrations.ts"
+import { classDefinition } from "#model/objects/classRegistry.ts"
+import {
+  applyPropertyMigration,
+  type PropertyMigration,
+} from "#model/objects/propertyMigrations.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -15,7 +19,6 @@ import {
   setStoredClasses,
   storedClassesStore,
 } from "../rows/definitionStores.ts"
-import { objectFromRow } from "../rows/rowMappers.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
@@ -54,24 +57,48 @@ export const persistClass = async (
   const { id } = definition
   const before = storedClassesStore.getState().stored.get(id)
   installClass(id, definition)
+  const takeBack = cleanup && migrateLoaded(id, cleanup)
   try {
-    const { objects: rows } = await dataStore.saveClass({
+    await dataStore.saveClass({
       row: { id, definition: JSON.stringify(definition) },
       ...(cleanup && { cleanup }),
     })
-    const { objects } = outlineStore.getState()
-    upsertObjects(
-      rows.map(objectFromRow).flatMap(({ id: objectId, properties }) => {
-        const loaded = objects.get(objectId)
-        return loaded ? [{ ...loaded, properties }] : []
-      }),
-    )
     return true
   } catch (error) {
     if (storedClassesStore.getState().stored.get(id) === definition) installClass(id, before)
+    takeBack?.()
     showSaveFailure(error)
     return false
   }
+}
+
+/** The notes on the screen follow at once. Answers how to take it back from those that nobody changed since. */
+const migrateLoaded = (classId: string, migration: PropertyMigration): (() => void) => {
+  const changes = [...outlineStore.getState().objects.values()].flatMap(before => {
+    const properties =
+      before.objectClassId === classId && applyPropertyMigration(before.properties, migration)
+    return properties ? [{ before, after: { ...before, properties } }] : []
+  })
+  upsertObjects(changes.map(({ after }) => after))
+  return () => {
+    const { objects } = outlineStore.getState()
+    const unchanged = changes.filter(({ after }) => objects.get(after.id) === after)
+    upsertObjects(unchanged.map(({ before }) => before))
+  }
+}
+
+export type ClassEdit = (definition: ClassDefinition) => ClassDefinition
+
+/** Edits a class of the user's as it is now. False when nothing was written. */
+export const editClass = async (
+  classId: string,
+  edit: ClassEdit,
+  cleanup?: PropertyMigration,
+): Promise<boolean> => {
+  const definition = classDefinition(classId)
+  if (!definition?.custom) return false
+  const edited = edit(definition)
+  return edited !== definition && persistClass(edited, cleanup)
 }
 
 export const createClass = async (name: string): Promise<ClassDefinition | undefined> => {
@@ -98,7 +125,7 @@ export const removeClass = async (classId: string): Promise<boolean> => {
 }
 
 /** Databases in the trash count too, since they can come back. */
-const isUsedByDatabase = (classId: string): boolean =>
+export const isUsedByDatabase = (classId: string): boolean =>
   [...outlineStore.getState().objects.values()].some(({ objectClassId, properties }) => {
     if (objectClassId !== classIds.database || !isRecord(properties.database)) return false
     const listed = properties.database.classIds

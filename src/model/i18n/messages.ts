@@ -45,6 +45,7 @@ import { importsTexts } from "./texts/imports.ts"
 import { inlineCodeTexts } from "./texts/inlineCode.ts"
 import { iterationTexts } from "./texts/iteration.ts"
 import { journalTexts } from "./texts/journal.ts"
+import { labelsTexts } from "./texts/labels.ts"
 import { linkHoverTexts } from "./texts/linkHover.ts"
 import { linkMenuTexts } from "./texts/linkMenu.ts"
 import { loadableTexts } from "./texts/loadable.ts"
@@ -174,6 +175,7 @@ export const messages = {
   ...inlineCodeTexts,
   ...iterationTexts,
   ...journalTexts,
+  ...labelsTexts,
   ...linkHoverTexts,
   ...linkMenuTexts,
   ...loadableTexts,

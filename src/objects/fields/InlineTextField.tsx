@@ -11,7 +11,7 @@ import {
   useState,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 
 /** How long a refused text is explained before the field forgets about it. */
 const refusalTime = 2000
@@ -121,6 +121,15 @@ export const InlineTextField = ({
     if (typed.current === null) setDraft(shown => (shown?.trim() === value.trim() ? shown : null))
   }, [value])
 
+  /** A dialog that closes with the Escape key takes the field away before it gets the key itself. */
+  const stopEscape = useRef(() => {})
+  const watchEscape = () => {
+    stopEscape.current()
+    stopEscape.current = onKeyLayer("first", ({ key }) => {
+      if (key === "Escape") typed.current = null
+    })
+  }
+
   const latest = useRef({ commit, commitSoFar })
   useEffect(() => {
     latest.current = { commit, commitSoFar }
@@ -133,6 +142,7 @@ export const InlineTextField = ({
     document.addEventListener("visibilitychange", commitWhenHidden)
     return () => {
       document.removeEventListener("visibilitychange", commitWhenHidden)
+      stopEscape.current()
       void latest.current.commit()
     }
   }, [])
@@ -163,8 +173,12 @@ export const InlineTextField = ({
       if (wrap) joinLines(target)
       edit(target.value)
     },
-    onFocus,
+    onFocus: () => {
+      watchEscape()
+      onFocus?.()
+    },
     onBlur: async () => {
+      stopEscape.current()
       // The browser gives the focus back with the window.
       if (!document.hasFocus()) return commitSoFar()
       await commit()

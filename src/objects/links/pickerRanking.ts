@@ -13,6 +13,27 @@ const { compare } = new Intl.Collator("zh")
 export const compareTitlesZh = (a: ObjectRecord, b: ObjectRecord): number =>
   compare(a.title, b.title)
 
+/** The first ones in order; sorting ten thousand titles would take longer than a press may. */
+const firstSorted = <T>(
+  items: readonly T[],
+  limit: number,
+  compareItems: (a: T, b: T) => number,
+): T[] => {
+  const first: T[] = []
+  for (const item of items) {
+    if (first.length >= limit && !(limit > 0 && compareItems(item, first.at(-1)!) < 0)) continue
+    let [low, high] = [0, first.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (compareItems(item, first[middle]!) < 0) high = middle
+      else low = middle + 1
+    }
+    first.splice(low, 0, item)
+    if (first.length > limit) first.pop()
+  }
+  return first
+}
+
 /** When each tag was last put to use: the latest change among the objects that carry it. */
 export const tagLastUse = (objects: Iterable<ObjectRecord>): Map<string, number> => {
   const uses = new Map<string, number>()
@@ -32,16 +53,19 @@ export const tagPickerLists = (
 ): { recent: readonly ObjectRecord[]; rest: readonly ObjectRecord[] } => {
   const byId = new Map(candidates.map(object => [object.id, object]))
   const chosen = new Set(recentIds.flatMap(id => byId.get(id) ?? []).slice(0, limits.recent))
-  const used = candidates
-    .filter(object => !chosen.has(object) && recency(object) > 0)
-    .sort((a, b) => recency(b) - recency(a) || compareTitlesZh(a, b))
-  for (const object of used.slice(0, limits.recent - chosen.size)) chosen.add(object)
+  const used = firstSorted(
+    candidates.filter(object => !chosen.has(object) && recency(object) > 0),
+    limits.recent - chosen.size,
+    (a, b) => recency(b) - recency(a) || compareTitlesZh(a, b),
+  )
+  for (const object of used) chosen.add(object)
   return {
     recent: [...chosen],
-    rest: candidates
-      .filter(object => !chosen.has(object))
-      .sort(compareTitlesZh)
-      .slice(0, limits.all - chosen.size),
+    rest: firstSorted(
+      candidates.filter(object => !chosen.has(object)),
+      limits.all - chosen.size,
+      compareTitlesZh,
+    ),
   }
 }
 
@@ -63,20 +87,19 @@ export const rankObjectMatches = (
   if (!key) return []
   const places = new Map(recentIds.map((id, index) => [id, index]))
   const placeOf = ({ id }: ObjectRecord) => places.get(id) ?? recentIds.length
-  return candidates
-    .flatMap(object => {
-      const tier = tierOf(object, key)
-      return tier < 0 ? [] : [{ object, tier }]
-    })
-    .sort(
-      (a, b) =>
-        a.tier - b.tier ||
-        placeOf(a.object) - placeOf(b.object) ||
-        recency(b.object) - recency(a.object) ||
-        compareTitlesZh(a.object, b.object),
-    )
-    .slice(0, limits.found)
-    .map(({ object }) => object)
+  const matches = candidates.flatMap(object => {
+    const tier = tierOf(object, key)
+    return tier < 0 ? [] : [{ object, tier }]
+  })
+  return firstSorted(
+    matches,
+    limits.found,
+    (a, b) =>
+      a.tier - b.tier ||
+      placeOf(a.object) - placeOf(b.object) ||
+      recency(b.object) - recency(a.object) ||
+      compareTitlesZh(a.object, b.object),
+  ).map(({ object }) => object)
 }
 
 export const hasExactTitleMatch = (candidates: readonly ObjectRecord[], query: string): boolean => {

@@ -1,12 +1,38 @@
+import { flushSync } from "react-dom"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
+import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { writeTypedText } from "#editor/surface/typedText.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { openAndWrite } from "../page/openAndWrite.ts"
 
-/** Opens the note of that title, day or period, made if need be. */
+/**
+ * Opens the note of that title, day or period. A new one is written in at once: to be called in the
+ * event itself, since what is typed from then on is its text.
+ */
 export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
+  const { objects } = outlineStore.getState()
+  let leaveCaret: (() => void) | null = null
+  // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
+  flushSync(() => {})
   try {
-    navigateToObject((await findOrCreateTitled(title, classId)).id)
+    const creation = createsInstantly(title, classId)
+      ? Promise.resolve(resolveOrCreateId(title, classId))
+      : findOrCreateTitled(title, classId).then(({ id }) => id)
+    leaveCaret = expectCaret(
+      document.activeElement ?? document.body,
+      async text => writeTypedText(await creation, text),
+      title,
+    )
+    const id = await creation
+    if (objects.has(id)) {
+      leaveCaret()
+      navigateToObject(id)
+    } else await openAndWrite(id, leaveCaret)
   } catch (error) {
+    leaveCaret?.()
     toastFailure(error)
   }
 }

@@ -1,9 +1,5 @@
 import { useEffect, useRef, useState } from "react"
-import { flushSync } from "react-dom"
-import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
 import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
-import { loadBody } from "#data/notes/bodyLoading.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
@@ -14,12 +10,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { firstLineOf } from "#model/ops/blockContent.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { openAndWrite } from "../page/openAndWrite.ts"
 import { StartWriting } from "../page/StartWriting.tsx"
 import { addToDraft, writeDraft, writeOrKeep } from "../page/writingDrafts.ts"
 import { PathChildren } from "./PathTree.tsx"
@@ -29,31 +24,6 @@ const findOrCreateAt = async (path: string): Promise<ObjectRecord> =>
   isDayString(path)
     ? loadedObject(await ensureDailyNote(path))!
     : findOrCreateTitled(path, parsePeriodKey(path) ? classIds.period : classIds.page)
-
-/** The caret goes into the note that was just begun, before the browser paints it. */
-const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
-  const isWanted = () => getRouter().state.location.pathname === objectPath(objectId)
-  await loadBody(objectId)
-  if (!isWanted()) {
-    leaveCaret()
-    return
-  }
-  const tree = outlineStore.getState().trees.get(objectId)
-  const first = tree && firstLineOf(tree)
-  if (first === undefined) return leaveCaret()
-  flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
-}
-
-/** `leaveCaret` is there when the note was begun here. */
-const replaceByNote = async (objectId: string, leaveCaret: (() => void) | null): Promise<void> => {
-  try {
-    await getRouter().navigate({ href: objectPath(objectId), replace: true })
-    if (leaveCaret) await beginWriting(objectId, leaveCaret)
-  } catch (error) {
-    console.error(error)
-    leaveCaret?.()
-  }
-}
 
 const PathPlace = ({ p }: { readonly p: string }) => {
   useLanguage()
@@ -68,7 +38,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     if (!objectId) return
     const leaveCaret = begun.current
     begun.current = null
-    void replaceByNote(objectId, leaveCaret)
+    void openAndWrite(objectId, leaveCaret, { replace: true })
   }, [objectId])
 
   if (isLoading || objectId) return null
@@ -86,7 +56,9 @@ const PathPlace = ({ p }: { readonly p: string }) => {
       const object = await creation
       const isTitled = titlePathKey(object.title) === titlePathKey(title)
       // Titles without a parent and without children are in no tree that would lead there.
-      if (isOpen() && isTitled && button.isConnected) void replaceByNote(object.id, leaveCaret)
+      if (isOpen() && isTitled && button.isConnected) {
+        void openAndWrite(object.id, leaveCaret, { replace: true })
+      }
       // A note that has the path as an alias stays where it is, and so does this page.
       else if (isOpen()) leaveCaret()
       await writeDraft(title, object.id)

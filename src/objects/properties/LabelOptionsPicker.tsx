@@ -1,9 +1,8 @@
 /** Options of a label to search in; what isn't there yet can be made in passing. */
 import { Check, Plus } from "lucide-react"
 import { type ReactElement, useRef, useState } from "react"
-import { persistClass } from "#data/objects/classes.ts"
+import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { classDefinition } from "#model/objects/classRegistry.ts"
 import { addOption, optionNameTaken } from "#model/objects/labelOptions.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"
@@ -21,12 +20,15 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { nextOptionColor } from "./propertyIcons.ts"
 
+/** Changes the ids of the chosen options as they are now. */
+export type SaveChoice = (change: (ids: readonly string[]) => readonly string[]) => void
+
 interface LabelOptionsPickerProps {
   readonly object: ObjectRecord
   readonly property: LabelProperty
   readonly name: string
   readonly selected: readonly string[]
-  readonly save: (ids: readonly string[]) => void
+  readonly save: SaveChoice
   readonly trigger: ReactElement
   readonly hint?: string | undefined
 }
@@ -56,12 +58,11 @@ export const LabelOptionsPicker = ({
   }
   const create = async () => {
     settle()
-    const definition = classDefinition(object.objectClassId)
-    if (!definition) return
     const option = { id: crypto.randomUUID(), name: wanted, color: nextOptionColor(property) }
-    if (await persistClass(addOption(definition, property.id, option))) {
-      save(pickOption(selected, property, option.id))
-    }
+    const isAdded = await editClass(object.objectClassId, now =>
+      addOption(now, property.id, option),
+    )
+    if (isAdded) save(ids => pickOption(ids, property, option.id))
   }
 
   const button = <PopoverTrigger asChild>{trigger}</PopoverTrigger>
@@ -93,7 +94,7 @@ export const LabelOptionsPicker = ({
                   key={option.id}
                   value={option.id}
                   onSelect={() => {
-                    save(toggleOption(selected, property, option.id))
+                    save(ids => toggleOption(ids, property, option.id))
                     settle()
                   }}
                   note={selected.includes(option.id) && <Check aria-hidden />}
@@ -112,7 +113,7 @@ export const LabelOptionsPicker = ({
               <CommandItem
                 value="clear"
                 onSelect={() => {
-                  save([])
+                  save(() => [])
                   settle()
                 }}
                 className="text-muted-foreground"

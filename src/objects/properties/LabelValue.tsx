@@ -1,12 +1,13 @@
 /** The chosen options of a label property, and the menu that chooses others. */
 import type { ComponentProps } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isEditableProperty } from "#model/objects/classEditing.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"
-import { selectedOptions, toggleOption } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, selectedOptions, toggleOption } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import {
   Menu,
@@ -23,7 +24,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { EmptyValue, valueClass } from "./EmptyValue.tsx"
-import { LabelOptionsPicker } from "./LabelOptionsPicker.tsx"
+import { LabelOptionsPicker, type SaveChoice } from "./LabelOptionsPicker.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
 
 interface LabelValueProps {
@@ -44,8 +45,12 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
   }
   const name = propertyLabel(property)
   const ids = selected.map(({ id }) => id)
-  const save = (next: readonly string[]) => void writePropertyValue(object, property, next)
-  const choose = (id: string | null) => save(toggleOption(ids, property, id))
+  /** Another choice may have been made since this was drawn. */
+  const save: SaveChoice = change => {
+    const { properties } = outlineStore.getState().objects.get(object.id) ?? object
+    void writePropertyValue(object, property, change(linkedIdsOf(properties, property)))
+  }
+  const choose = (id: string | null) => save(now => toggleOption(now, property, id))
   const definition = classDefinition(object.objectClassId)
   const own = definition?.properties.find(({ id }) => id === property.id)
   const canCreate =
@@ -57,7 +62,7 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
   const trigger = (props: ComponentProps<"button">) => (
     <button
       type="button"
-      aria-label={[name, ...selected.map(option => option.name)].join("：")}
+      aria-label={[name, ...selected.map(option => optionLabel(option))].join("：")}
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}
@@ -88,7 +93,7 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
   return (
     <Menu>
       {plain ? <HintTooltip label={name}>{button}</HintTooltip> : button}
-      <MenuContent>
+      <MenuContent className="max-w-72">
         {!property.options.length && <MenuLabel>{translate("objectTypes.noOptionsYet")}</MenuLabel>}
         {property.multiple ? (
           property.options.map(option => (

@@ -1,11 +1,12 @@
 /** The properties of a note under its title: a table, or one line while they are collapsed. */
-import { ChevronUp, GripVertical, Settings2 } from "lucide-react"
-import { useState } from "react"
+import { ChevronUp, GripVertical, Plus, Settings2 } from "lucide-react"
+import { type ComponentProps, useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
-import { persistClass } from "#data/objects/classes.ts"
+import { editClass } from "#data/objects/classes.ts"
 import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { movePropertyBeside } from "#model/objects/classEditing.ts"
@@ -23,10 +24,30 @@ import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { ClassLabel } from "./ClassLabel.tsx"
 import { CollapsedMeta } from "./CollapsedMeta.tsx"
 import { DayPeriodRows } from "./PeriodButtons.tsx"
-import { PropertyGrid, PropertyRow } from "./PropertyGrid.tsx"
+import { PropertyGrid, PropertyName, PropertyRow } from "./PropertyGrid.tsx"
 import { PropertyValueByKind } from "./PropertyValue.tsx"
 import "./properties.css"
 import { propertyIcon } from "./propertyIcons.ts"
+
+const PropertyNameMenu = lazyComponentKeepLoaded(
+  async () => (await import("../classEditor/PropertyNameMenu.tsx")).PropertyNameMenu,
+  ({ property }) => <PropertyName name={propertyLabel(property)} icon={propertyIcon(property)} />,
+)
+
+const footClass =
+  "col-span-full -ms-1.5 inline-flex items-center gap-1.5 justify-self-start rounded-sm px-1.5 py-1 text-xs text-muted-foreground hover:bg-accent aria-expanded:bg-accent touch:min-h-11"
+
+const AddPropertyButton = (props: ComponentProps<"button">) => (
+  <button type="button" {...props} className={footClass}>
+    <Plus aria-hidden className="size-3.5" />
+    {translate("objectTypes.addProperty")}
+  </button>
+)
+
+const PropertySettingsPopover = lazyComponentKeepLoaded(
+  async () => (await import("../classEditor/PropertySettingsPopover.tsx")).PropertySettingsPopover,
+  <AddPropertyButton />,
+)
 
 interface PropertyAreaProps {
   readonly object: ObjectRecord
@@ -40,10 +61,10 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   const [isAllShown, setAllShown] = useState(false)
   const definition = classDefinition(classId)
   const isEditable = definition?.custom === true && isLive(object) && !hasCoarsePointerOnly()
-  const drag = useDragReorder<HTMLDivElement>((dragged, target, after) => {
-    if (definition?.custom)
-      void persistClass(movePropertyBeside(definition, dragged, target, after))
-  })
+  const drag = useDragReorder<HTMLDivElement>(
+    (dragged, target, after) =>
+      void editClass(classId, now => movePropertyBeside(now, dragged, target, after)),
+  )
   if (isCollapsed && properties.length) return <CollapsedMeta object={object} />
 
   const visible = visibleProperties(object)
@@ -86,6 +107,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
             name={name}
             icon={propertyIcon(property)}
             property={property.id}
+            label={isEditable && <PropertyNameMenu def={definition} property={property} />}
             dragId={isEditable ? property.id : undefined}
             marker={isTarget ? (drag.marker?.after ? "after" : "before") : undefined}
             handle={
@@ -111,7 +133,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
           type="button"
           aria-expanded={isAllShown}
           onClick={() => setAllShown(!isAllShown)}
-          className="col-span-full -ms-1.5 justify-self-start rounded-sm px-1.5 py-1 text-xs text-muted-foreground hover:bg-accent touch:min-h-11"
+          className={footClass}
         >
           {isAllShown
             ? translate("objectTypes.showLess")
@@ -119,6 +141,11 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
                 count: properties.length - visible.length,
               })}
         </button>
+      )}
+      {isEditable && (
+        <PropertySettingsPopover classId={classId}>
+          <AddPropertyButton />
+        </PropertySettingsPopover>
       )}
     </PropertyGrid>
   )

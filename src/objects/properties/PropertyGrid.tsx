@@ -16,9 +16,19 @@ export const PropertyGrid = ({ ref, children }: PropertyGridProps) => (
   </div>
 )
 
-interface PropertyRowProps {
+interface PropertyNameProps {
   readonly name: string
   readonly icon?: LucideIcon | undefined
+}
+
+export const PropertyName = ({ name, icon: Icon }: PropertyNameProps) => (
+  <span title={name} className="inline-flex min-w-0 items-center gap-1.5">
+    {Icon && <Icon aria-hidden className="size-3.5 flex-none opacity-70" />}
+    <span className="truncate">{name}</span>
+  </span>
+)
+
+interface PropertyRowProps extends PropertyNameProps {
   readonly property: string
   /** In place of icon and name. */
   readonly label?: ReactNode
@@ -32,7 +42,7 @@ interface PropertyRowProps {
 
 export const PropertyRow = ({
   name,
-  icon: Icon,
+  icon,
   property,
   label,
   handle,
@@ -47,14 +57,7 @@ export const PropertyRow = ({
     className="property-row group/property"
   >
     {handle}
-    <div className="property-name">
-      {label ?? (
-        <span title={name} className="inline-flex min-w-0 items-center gap-1.5">
-          {Icon && <Icon aria-hidden className="size-3.5 flex-none opacity-70" />}
-          <span className="truncate">{name}</span>
-        </span>
-      )}
-    </div>
+    <div className="property-name">{label || <PropertyName name={name} icon={icon} />}</div>
     <div className="property-value">{children}</div>
   </div>
 )

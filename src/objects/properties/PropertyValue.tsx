@@ -1,4 +1,5 @@
 /** The editor of a property's value, by what kind of property it is. */
+import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -70,19 +71,24 @@ const NumberValue = ({ object, property }: PropertyValueProps) => {
   )
 }
 
-/** A press on the little arrows or a typed digit may still change the year: it is written when left. */
+/** While somebody types the year 2026, the field goes through the years 2, 20 and 202. */
+const isWholeYear = (day: string): boolean => day >= "1000"
+
 const DateValue = (props: PropertyValueProps) => {
-  const stored = storedText(props)
-  const commit = (value: string) => {
-    if (value !== stored) void writePropertyValue(props.object, props.property, value || undefined)
-  }
+  const stored = storedText(props).slice(0, 10)
+  /** Empty as well while a part of it is missing. */
+  const [typed, setTyped] = useState<string | null>(null)
   return (
     <input
-      key={stored}
       type="date"
       aria-label={propertyLabel(props.property)}
-      defaultValue={stored.slice(0, 10)}
-      onBlur={event => commit(event.target.value)}
+      value={typed ?? stored}
+      onChange={({ target: { value, validity } }) => {
+        setTyped(value)
+        const isReady = value ? isWholeYear(value) : !validity.badInput
+        if (isReady) void writePropertyValue(props.object, props.property, value || undefined)
+      }}
+      onBlur={() => setTyped(null)}
       onKeyDown={event => {
         if (event.key === "Enter") event.currentTarget.blur()
       }}

@@ -8,8 +8,8 @@ import { isHttpUrl } from "#model/links/httpUrl.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
+import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { valueClass } from "./EmptyValue.tsx"
 import { shortenUrl } from "./propertyText.ts"
 import { writePropertyValue } from "./writePropertyValue.ts"
@@ -26,32 +26,25 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
   const value = object.properties[property.id]
   const stored = typeof value === "string" ? value : ""
   const [isEditing, setEditing] = useState(false)
-  const [draft, setDraft] = useState(stored)
   const name = propertyLabel(property)
   const address = stored.trim()
 
-  const stop = () => {
-    setDraft(stored)
-    setEditing(false)
-  }
-  const commit = async () => {
-    const text = draft.trim()
-    if (text && !isHttpUrl(text)) {
-      showErrorToast(translate("objectTypes.invalidUrl"))
-      return stop()
-    }
-    if (text === stored) return stop()
-    if (await writePropertyValue(object, property, text || undefined)) setEditing(false)
+  const commit = (typed: string) => {
+    const text = typed.trim()
+    if (!text || isHttpUrl(text)) return writePropertyValue(object, property, text || undefined)
+    // Half an address that is left with the window is no mistake yet.
+    if (document.hasFocus()) showErrorToast(translate("objectTypes.invalidUrl"))
+    return false
   }
 
   if (stored && !isEditing) {
     return (
-      <>
+      <span data-value="" className="flex max-w-full min-w-0 items-center gap-1">
         <button
           type="button"
           aria-label={`${name}：${stored}`}
           onClick={() => setEditing(true)}
-          className={`${valueClass} hover:bg-accent`}
+          className={`${valueClass} min-w-0 hover:bg-accent`}
         >
           <span className="truncate">{isHttpUrl(stored) ? shortenUrl(address) : stored}</span>
         </button>
@@ -75,29 +68,21 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
             <ExternalLink aria-hidden className="size-3.5" />
           </a>
         )}
-      </>
+      </span>
     )
   }
   return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: The press on the value asked for it.
-      autoFocus={isEditing}
-      type="text"
+    <InlineTextField
+      label={name}
+      value={stored}
       inputMode="url"
-      aria-label={name}
       placeholder={translate("propertyList.empty")}
-      value={draft}
-      onChange={event => setDraft(event.target.value)}
-      onBlur={() => void commit()}
-      onKeyDown={event => {
-        if (isComposingKey(event.nativeEvent)) return
-        if (event.key === "Enter") event.currentTarget.blur()
-        if (event.key === "Escape") {
-          event.stopPropagation()
-          stop()
-        }
-      }}
-      className="field-plain"
+      allowEmpty
+      autoFocus={isEditing}
+      onCommit={commit}
+      onDone={() => setEditing(false)}
+      className="w-full"
+      inputClassName="field-plain"
     />
   )
 }

@@ -7,6 +7,9 @@ import { useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 
+/** Where it opens when its trigger is something else. */
+export const PopoverAnchor = Radix.Anchor
+
 export const PopoverTrigger = (props: ComponentProps<typeof Radix.Trigger>) => (
   <Radix.Trigger onMouseDown={keepCaretOnPress} {...props} />
 )

@@ -36,7 +36,7 @@ export const LabelChipContent = ({ option }: LabelChipProps) => {
   const name = optionLabel(option, useLanguage())
   const rating = ratingLevelOf(option.id)
   const text = rating && levelText(name, rating)
-  if (!text) return <>{name}</>
+  if (!text) return <span className="truncate">{name}</span>
   const { scale, level } = rating
   const Icon = scale === "maturity" && maturityIcons[level - 1]
   const isStars = scale === "importance" && /^[★☆]+$/.test(text.rest)

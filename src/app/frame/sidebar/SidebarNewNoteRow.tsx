@@ -19,7 +19,7 @@ const iconOnlyClass = "w-8 justify-center px-0 touch:w-11"
 const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
   useEffect(hostNewNote, [])
-  const { NewNoteForm } = frameParts
+  const { NewNoteForm, openQuickAdd } = frameParts
   if (!NewNoteForm) return null
   const label = translate("appSidebar.newNote")
   const keys = shortcutHint("pageNew")
@@ -47,7 +47,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         trigger
       )}
       <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
-        <NewNoteForm onLeave={closeSidebarSheet} />
+        <NewNoteForm onLeave={closeSidebarSheet} openQuickAdd={openQuickAdd} />
       </PopoverContent>
     </Popover>
   )

@@ -64,7 +64,7 @@ export const openSettingsDialog = (
   settingsDialogStore.setState({
     open: true,
     ...(section && { section }),
-    ...(section === "types" && { classId, propertyId: null }),
+    ...(section === "types" && { classId, propertyId: null, naming: false }),
   })
 
 export const closeSettingsDialog = (): void => settingsDialogStore.setState({ open: false })

@@ -17,4 +17,28 @@ export const appSidebarTexts = {
   "appSidebar.recentlyUpdated": ["最近修改", "最近修改", "Recently edited"],
   "appSidebar.places": ["主要页面", "主要頁面", "Main pages"],
   "appSidebar.sidebar": ["侧边栏", "側邊欄", "Sidebar"],
+  "appSidebar.newNotePlaceholder": ["标题", "標題", "Title"],
+  "appSidebar.newNoteName": ["新笔记的标题", "新筆記的標題", "Title of the new note"],
+  "appSidebar.newNoteHint": [
+    "输入标题新建笔记，输入日期或周可以直接打开。",
+    "輸入標題新增筆記，輸入日期或週可以直接開啟。",
+    "Type a title, or a day such as 2026-03-05.",
+  ],
+  "appSidebar.newNoteDirect": ["也可以", "也可以", "Or go straight to"],
+  "appSidebar.newNoteTask": ["新建任务", "新增任務", "New task"],
+  "appSidebar.todayJournal": ["今天的日记", "今天的日記", "Today’s journal"],
+  "appSidebar.newNoteExists": ["已有这篇笔记", "已有這篇筆記", "This note exists already"],
+  "appSidebar.newNoteOpen": ["打开", "開啟", "Open"],
+  "appSidebar.newNoteAs": ["类型", "類型", "Type"],
+  "appSidebar.newNoteAllTypes": ["全部类型", "全部類型", "All types"],
+  "appSidebar.newNoteCreate": [
+    "新建{{type}}“{{title}}”",
+    "新增{{type}}「{{title}}」",
+    "Create {{type}} “{{title}}”",
+  ],
+  "appSidebar.newNoteKeys": [
+    "按 Tab 换类型，按回车新建",
+    "按 Tab 換類型，按 Enter 新增",
+    "Tab changes the type, Enter creates",
+  ],
 } as const satisfies TextTable

@@ -27,4 +27,10 @@ export const noteLayoutTexts = {
     "{{count}} 篇筆記已改為「{{layout}}」",
     "{{formattedCount}} notes now shown as “{{layout}}”",
   ],
+  "noteLayout.menu": ["笔记布局", "筆記版面", "Note layout"],
+  "noteLayout.typeHint": [
+    "这个类型的笔记都用它，除非某篇笔记自己选了别的。",
+    "這個類型的筆記都用它，除非某篇筆記自己選了別的。",
+    "For all notes of this type that haven’t chosen one of their own.",
+  ],
 } as const satisfies TextTable

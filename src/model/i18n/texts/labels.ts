@@ -1,0 +1,5 @@
+import type { TextTable } from "../textRow.ts"
+
+export const labelsTexts = {
+  "labels.none": ["无", "無", "None"],
+} as const satisfies TextTable

@@ -1,0 +1,108 @@
+/** Changes of a class that take values from its notes ask first, and say from how many. */
+import { type ReactNode, useState } from "react"
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { type ClassEdit, editClass } from "#data/objects/classes.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { deleteClassProperty, duplicateProperty } from "#model/objects/classEditing.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { countAffectedObjects, type PropertyMigration } from "#model/objects/propertyMigrations.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
+
+export interface ClassChangeRequest {
+  readonly title: string
+  readonly body: string
+  /** The text of the button. */
+  readonly action: string
+  readonly classId: string
+  readonly edit: ClassEdit
+  /** What happens to the values that the notes have. */
+  readonly cleanup?: PropertyMigration | undefined
+  /** Runs once it is saved. */
+  readonly then?: (() => void) | undefined
+  /** Nothing is lost. */
+  readonly plain?: boolean
+}
+
+export type AskClassChange = (request: ClassChangeRequest) => void
+
+/** The caller draws the dialog. */
+export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNode } => {
+  const [request, setRequest] = useState<ClassChangeRequest | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const confirm = async ({ classId, edit, cleanup, then }: ClassChangeRequest) => {
+    setBusy(true)
+    const isSaved = await editClass(classId, edit, cleanup)
+    setBusy(false)
+    setRequest(null)
+    if (isSaved) then?.()
+  }
+  const dialog = request && (
+    <AlertDialog
+      open
+      title={request.title}
+      description={request.body}
+      onOpenChange={open => {
+        if (!open && !isBusy) setRequest(null)
+      }}
+    >
+      <AlertDialogCancel disabled={isBusy}>{translate("dataMenu.cancel")}</AlertDialogCancel>
+      <AlertDialogAction
+        look={request.plain ? "primary" : "destructive"}
+        disabled={isBusy}
+        onClick={event => {
+          event.preventDefault()
+          void confirm(request)
+        }}
+      >
+        {request.action}
+      </AlertDialogAction>
+    </AlertDialog>
+  )
+  return { ask: setRequest, dialog }
+}
+
+/** Notes in the trash count too, since they can come back. */
+export const affectedObjectCount = ({ id }: ClassDefinition, cleanup: PropertyMigration): number =>
+  countAffectedObjects(outlineStore.getState().objects.values(), id, cleanup)
+
+/** Chinese needs no space between sentences. */
+export const withNoBackupNote = (text: string): string =>
+  [text, translate("objectTypes.noBackupNote")].join(currentLanguage() === "en" ? " " : "")
+
+export const affectedText = (count: number): string =>
+  count > 0
+    ? withNoBackupNote(translate("objectTypes.affected", { count }))
+    : translate("objectTypes.notAffected")
+
+export const confirmDeleteProperty = (
+  definition: ClassDefinition,
+  property: PropertyDefinition,
+  ask: AskClassChange,
+  then?: () => void,
+): void => {
+  const cleanup = { type: "removeProperty", propertyId: property.id } as const
+  ask({
+    title: translate("objectTypes.confirmDeleteProperty", { name: propertyLabel(property) }),
+    body: affectedText(affectedObjectCount(definition, cleanup)),
+    action: translate("objectTypes.delete"),
+    classId: definition.id,
+    edit: now => deleteClassProperty(now, property.id),
+    cleanup,
+    then,
+  })
+}
+
+/** The id of the copy; null when there is none. */
+export const duplicatePropertyAndSave = async (
+  { id: classId }: ClassDefinition,
+  property: PropertyDefinition,
+): Promise<string | null> => {
+  const copyId = crypto.randomUUID()
+  const name = translate("objectTypes.copyName", { name: propertyLabel(property) })
+  const isSaved = await editClass(classId, now =>
+    duplicateProperty(now, property.id, copyId, name, () => crypto.randomUUID()),
+  )
+  return isSaved ? copyId : null
+}

@@ -1,0 +1,161 @@
+/** The name of a property under a note's title, and what can be done with the property. */
+import { Copy, Eye, Pencil, Settings2, Trash2, X } from "lucide-react"
+import { useState } from "react"
+import { propertyLabel, visibilityLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { editClass } from "#data/objects/classes.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type ClassDefinition, isOfficialProperty } from "#model/objects/classDefinitions.ts"
+import {
+  isEditableProperty,
+  removeBuiltinProperty,
+  setPropertyVisibility,
+} from "#model/objects/classEditing.ts"
+import {
+  type PropertyDefinition,
+  type PropertyVisibility,
+  visibilities,
+} from "#model/objects/propertyKinds.ts"
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import { Popover, PopoverAnchor, PopoverContent } from "#shared/controls/Popover.tsx"
+import { propertyIcon } from "../properties/propertyIcons.ts"
+import {
+  confirmDeleteProperty,
+  duplicatePropertyAndSave,
+  useConfirmClassChange,
+} from "./ConfirmClassChange.tsx"
+import { PropertySettings } from "./PropertySettings.tsx"
+
+interface PropertyNameMenuProps {
+  readonly def: ClassDefinition
+  readonly property: PropertyDefinition
+}
+
+/** The settings that are open below the name; after a duplication they are those of the copy. */
+interface OpenSettings {
+  readonly propertyId: string
+  readonly naming: boolean
+}
+
+export const PropertyNameMenu = ({ def, property }: PropertyNameMenuProps) => {
+  const { id } = property
+  const [settings, setSettings] = useState<OpenSettings | null>(null)
+  const { ask, dialog } = useConfirmClassChange()
+  const shown = def.properties.find(other => other.id === settings?.propertyId)
+  const name = propertyLabel(property)
+  const isEditable = isEditableProperty(def, property)
+  const Icon = propertyIcon(property)
+  const open = (propertyId: string, naming: boolean) => setSettings({ propertyId, naming })
+  const duplicate = async () => {
+    const copyId = await duplicatePropertyAndSave(def, property)
+    if (copyId) open(copyId, true)
+  }
+
+  return (
+    <Popover open={shown !== undefined} onOpenChange={isOpen => !isOpen && setSettings(null)}>
+      <Menu>
+        <PopoverAnchor asChild>
+          <MenuTrigger
+            data-property-name={id}
+            aria-label={translate("objectTypes.propertyMenu", { name })}
+            title={name}
+            className="-mx-1.5 inline-flex min-h-7 min-w-0 items-center gap-1.5 rounded-sm px-1.5 hover:bg-accent aria-expanded:bg-accent"
+          >
+            <Icon aria-hidden className="size-3.5 flex-none opacity-70" />
+            <span className="truncate">{name}</span>
+          </MenuTrigger>
+        </PopoverAnchor>
+        <MenuContent className="max-w-72">
+          <MenuLabel className="truncate">{name}</MenuLabel>
+          {isEditable && (
+            <>
+              <MenuItem data-rename-property="" onSelect={() => open(id, true)}>
+                <Pencil aria-hidden />
+                {translate("objectTypes.renameProperty")}
+              </MenuItem>
+              <MenuItem data-edit-property="" onSelect={() => open(id, false)}>
+                <Settings2 aria-hidden />
+                {translate("objectTypes.editProperty")}
+              </MenuItem>
+            </>
+          )}
+          <MenuSub>
+            <MenuSubTrigger>
+              <Eye aria-hidden />
+              {translate("objectTypes.visibility")}
+            </MenuSubTrigger>
+            <MenuSubContent>
+              <MenuRadioGroup
+                value={property.visibility}
+                onValueChange={value =>
+                  void editClass(def.id, now =>
+                    setPropertyVisibility(now, id, value as PropertyVisibility),
+                  )
+                }
+              >
+                {visibilities.map(visibility => (
+                  <MenuRadioItem key={visibility} value={visibility}>
+                    {visibilityLabel(visibility)}
+                  </MenuRadioItem>
+                ))}
+              </MenuRadioGroup>
+            </MenuSubContent>
+          </MenuSub>
+          {isEditable && (
+            <>
+              <MenuItem data-duplicate-property="" onSelect={() => void duplicate()}>
+                <Copy aria-hidden />
+                {translate("objectTypes.duplicateProperty")}
+              </MenuItem>
+              <MenuSeparator />
+              <MenuItem
+                destructive
+                data-delete-property=""
+                onSelect={() => confirmDeleteProperty(def, property, ask)}
+              >
+                <Trash2 aria-hidden />
+                {translate("objectTypes.deleteProperty")}
+              </MenuItem>
+            </>
+          )}
+          {isOfficialProperty(property) && (
+            <>
+              <MenuSeparator />
+              <MenuItem
+                onSelect={() => void editClass(def.id, now => removeBuiltinProperty(now, id))}
+              >
+                <X aria-hidden />
+                {translate("objectTypes.removeOfficial", { name })}
+              </MenuItem>
+            </>
+          )}
+        </MenuContent>
+      </Menu>
+      <PopoverContent
+        label={translate("objectTypes.editProperty")}
+        className="w-80 overflow-hidden p-0!"
+      >
+        {shown && (
+          <PropertySettings
+            key={shown.id}
+            def={def}
+            property={shown}
+            naming={settings?.naming ?? false}
+            onClose={() => setSettings(null)}
+            onSwitch={propertyId => open(propertyId, true)}
+          />
+        )}
+      </PopoverContent>
+      {dialog}
+    </Popover>
+  )
+}
