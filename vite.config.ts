@@ -5,6 +5,7 @@ import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
+import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 
@@ -18,6 +19,7 @@ export default defineConfig({
     emojiFiles(),
     firstTheme(),
     preloadApplication(),
+    licenseNotices(),
     offlineBuild(),
     firstScript(),
     pagePolicy(),

@@ -2,7 +2,7 @@ import { defineConfig } from "vitest/config"
 
 export default defineConfig({
   test: {
-    include: ["src/**/*.test.{ts,tsx}", "server/**/*.test.ts", "harness/**/*.test.ts"],
+    include: ["src/**/*.test.{ts,tsx}", "{server,harness,scripts}/**/*.test.ts"],
     environment: "node",
     env: { TZ: "Asia/Shanghai" },
     // Many others may be at work on the machine.

@@ -1,5 +1,7 @@
 // Bundles the server's own code; its packages stay in node_modules.
+import { fileURLToPath } from "node:url"
 import { build } from "esbuild"
+import { stampBuild } from "./buildStamp.mjs"
 
 await build({
   entryPoints: ["server/main.ts"],
@@ -12,3 +14,5 @@ await build({
   sourcemap: true,
   logLevel: "warning",
 })
+
+stampBuild(fileURLToPath(new URL("..", import.meta.url)))

@@ -26,7 +26,7 @@ const isPrecached = (folder: string, path: string): boolean => {
 }
 
 /** Never answered from a cache. */
-const alwaysFetched: ReadonlySet<string> = new Set(["version.json", "sw.js"])
+const alwaysFetched: ReadonlySet<string> = new Set(["version.json", "sw.js", "licenses.txt"])
 
 const describeBuild = (folder: string): WorkerBuild => {
   const paths = readdirSync(folder, { recursive: true, encoding: "utf8" })
