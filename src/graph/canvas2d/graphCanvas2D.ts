@@ -442,6 +442,7 @@ export class GraphCanvas2D implements GraphCanvas {
     const reach = this.isGlobal && !isCalm ? wobbleReach / camera.scale : 0
     const floats = selection.step(graph.nodes, now, reach)
     const flies = camera.step(graph.nodes, frames, input.isPanning)
+    this.container.dataset.cameraMoving = String(flies)
     const fades = this.draw(frames)
     if (!this.isReady && graph.nodes.length > 0) {
       this.isReady = true
@@ -462,6 +463,7 @@ export class GraphCanvas2D implements GraphCanvas {
     }
     const { dragged } = this.input
     for (const node of this.graph.nodes) {
+      if (2 * node.index >= latest.length) break
       if (node === dragged) continue
       node.place[0] = latest[2 * node.index]!
       node.place[1] = latest[2 * node.index + 1]!

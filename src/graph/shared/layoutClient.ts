@@ -15,13 +15,18 @@ interface LayoutClientOptions {
 
 /** A graph's own layout worker. Buffers that were sent are gone. */
 export class LayoutClient {
-  /** The newest positions that are not drawn yet; whoever draws them takes them away. */
+  /**
+   * The newest positions that are not drawn yet; whoever draws them takes them away. Nodes that were
+   * added a moment ago may be missing at the end.
+   */
   latest: Float32Array | null = null
   /** 0 at rest. */
   heat = 0
   /** Whether there were positions since the layout was chosen. */
   hasMoved = false
   private run = 0
+  /** What was sent before a new list is of no use; what was added since only makes it longer. */
+  private firstRun = 0
   private readonly worker: Worker
 
   constructor({ name, layout, onReply }: LayoutClientOptions) {
@@ -30,8 +35,7 @@ export class LayoutClient {
       name,
     })
     this.worker.onmessage = ({ data }: MessageEvent<LayoutWorkerReply>) => {
-      // What belongs to an older list of nodes is of no use.
-      if (data.run !== this.run) return
+      if (data.run < this.firstRun) return
       this.latest = data.positions
       this.heat = data.done ? 0 : data.alpha
       this.hasMoved = true
@@ -56,7 +60,8 @@ export class LayoutClient {
    */
   replace(graph: SceneGraph, keep: Int32Array, alpha: number, positions = packPlaces(graph.nodes)) {
     this.latest = null
-    this.send({ type: "data", run: ++this.run, keep, positions, links: packLinks(graph), alpha })
+    this.firstRun = ++this.run
+    this.send({ type: "data", run: this.run, keep, positions, links: packLinks(graph), alpha })
   }
 
   /** Sends the nodes and links from these places in their lists on. */
