@@ -1,6 +1,7 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
+import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
@@ -69,6 +70,11 @@ const TaskCompletedValue = lazyComponentKeepLoaded(
   async () => (await import("#tasks/dates/TaskRepeatField.tsx")).TaskCompletedValue,
 )
 
+const ImageThumbnail = lazyComponentKeepLoaded(
+  async () => (await import("#outline/kinds/image/ImageThumbnail.tsx")).ImageThumbnail,
+  ({ caption }) => caption,
+)
+
 const fillTaskPropertyEditors = () =>
   registerTaskPropertyEditors({
     taskDate: TaskDateField,
@@ -87,6 +93,7 @@ const registrations: readonly (() => void)[] = [
   fillTaskBlocks,
   () => offerSlashItems(["database"]),
   () => setReferencePanel(BlockRefPanel),
+  () => registerReferencePreview(ImageThumbnail),
 ]
 
 export const fillSlotRegistries = (): void => {

@@ -1,0 +1,135 @@
+import { useState } from "react"
+import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
+import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
+import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
+import { contentDisplayText } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { httpSrc } from "#model/links/httpUrl.ts"
+import type { MenuPoint } from "#shared/controls/ContextMenu.tsx"
+import { CopyLinkButton } from "../../media/LinkButtons.tsx"
+import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
+import { stopPress } from "../../media/stopPress.ts"
+import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
+import type { RowContext } from "../rowKind.ts"
+import { ImagePreview } from "./ImagePreview.tsx"
+import {
+  CopyPictureButtons,
+  PictureMenu,
+  PictureSourceLabel,
+  PictureTools,
+} from "./PictureTools.tsx"
+import { pictureSize } from "./pictureSize.ts"
+import "./image.css"
+
+/** A picture that was added, or one of the web. */
+export const ImageBlock = (row: RowContext) => {
+  const { assetId, src } = row.block.props ?? {}
+  // Another picture starts anew.
+  return <Picture key={String(assetId ?? src ?? "")} {...row} />
+}
+
+const Picture = ({ id, block: { props, content }, active }: RowContext) => {
+  const assetId = typeof props?.assetId === "string" ? props.assetId : ""
+  const url = assetId ? undefined : httpSrc(props)
+  const asset = useAssetUrl(assetId ? props : null, "image/png")
+  const src = assetId ? asset.src : url
+  const [isBroken, setBroken] = useState(false)
+  const [isEnlarged, setEnlarged] = useState(false)
+  const [menuAt, setMenuAt] = useState<MenuPoint | null>(null)
+  const resize = useMediaResize(props, id)
+  const isCompact = useIsSmallFrame(resize.frame)
+
+  const size = pictureSize(props)
+  const caption = contentDisplayText(content, objectTitleOrMissing)
+  const source = { props, url }
+  const enlarge = () => setEnlarged(true)
+
+  if (isBroken || (assetId ? asset.error : !url)) return <MissingPicture url={url} />
+  return (
+    <div ref={resize.box} data-image-box="" className="media-box">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: The toolbar does the same as the menu. */}
+      <div
+        ref={resize.frame}
+        data-image-frame=""
+        data-image-width={resize.saved}
+        className="media-frame image-frame"
+        style={{ width: resize.width }}
+        onMouseDown={stopPress}
+        onContextMenu={event => {
+          event.preventDefault()
+          setMenuAt({ x: event.clientX, y: event.clientY })
+        }}
+      >
+        {src ? (
+          <button
+            type="button"
+            aria-label={translate("mediaBlock.enlargeImage")}
+            className="image-button"
+            onClick={enlarge}
+          >
+            <img
+              src={src}
+              alt={caption || translate("mediaBlock.image")}
+              width={size?.w}
+              height={size?.h}
+              loading="lazy"
+              decoding="async"
+              draggable={false}
+              data-filled={resize.width === undefined ? undefined : ""}
+              onError={() => setBroken(true)}
+            />
+          </button>
+        ) : (
+          // As large as the picture will be, so that nothing moves when it comes.
+          <div
+            className="media-notice image-loading"
+            style={size ? { width: resize.width ?? size.w, aspectRatio: size.w / size.h } : {}}
+          >
+            <span>{translate("mediaBlock.loadingImage")}</span>
+          </div>
+        )}
+        <MediaResizeHandle kind="image" resize={resize} />
+        {assetId && <AssetUploadStatus ids={[assetId]} className="image-upload" />}
+        {src && resize.dragWidth === null && (
+          <PictureTools
+            {...source}
+            isCompact={isCompact}
+            isShown={active}
+            onEnlarge={enlarge}
+            onNaturalSize={resize.saved ? () => resize.setWidth(null) : undefined}
+          />
+        )}
+        {resize.dragWidth !== null && <ResizeWidthBadge kind="image" width={resize.dragWidth} />}
+        <PictureMenu {...source} at={menuAt} onClose={() => setMenuAt(null)} onEnlarge={enlarge} />
+        {isEnlarged && src && (
+          <ImagePreview
+            src={src}
+            alt={caption || translate("mediaBlock.image")}
+            title={caption || translate("mediaBlock.imagePreview")}
+            known={size}
+            info={
+              <span data-image-source="">
+                <PictureSourceLabel {...source} />
+              </span>
+            }
+            tools={<CopyPictureButtons {...source} />}
+            onClose={() => setEnlarged(false)}
+          />
+        )}
+      </div>
+    </div>
+  )
+}
+
+const MissingPicture = ({ url }: { readonly url: string | undefined }) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
+  <div className="media-notice" data-image-missing="" onMouseDown={stopPress}>
+    {translate("mediaBlock.imageUnavailableMissingFileOrInvalidUrl")}
+    {url && (
+      <span className="image-address">
+        <span data-image-url={url}>{url}</span>
+        <CopyLinkButton url={url} label="mediaBlock.copyLink" />
+      </span>
+    )}
+  </div>
+)

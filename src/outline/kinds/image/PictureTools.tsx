@@ -1,0 +1,115 @@
+import { Copy, ExternalLink, Image, Link, Maximize2, Scaling } from "lucide-react"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { shortUrl } from "#model/links/httpUrl.ts"
+import { localImageInfo } from "#model/links/mediaFiles.ts"
+import { type MenuPoint, PointMenu } from "#shared/controls/ContextMenu.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
+import { CopyLinkButton, OpenInBrowserButton, openInBrowser } from "../../media/LinkButtons.tsx"
+import { copyPicture, copyPictureLink } from "./pictureActions.ts"
+
+export interface PictureSource {
+  readonly props: BlockProps | undefined
+  /** Of a picture on the web. */
+  readonly url: string | undefined
+}
+
+/** Where the picture comes from. */
+export const PictureSourceLabel = ({ props, url }: PictureSource) =>
+  url ? (
+    <span className="media-source" title={url} data-image-url={url}>
+      <Link aria-hidden />
+      <span>{shortUrl(url)}</span>
+    </span>
+  ) : (
+    <span className="media-source" data-image-local="">
+      <Image aria-hidden />
+      <span>{[translate("mediaBlock.localImage"), ...localImageInfo(props)].join(" · ")}</span>
+    </span>
+  )
+
+/** For the toolbar and for the dialog. */
+export const CopyPictureButtons = ({ props, url }: PictureSource) => (
+  <>
+    <IconButton
+      size="sm"
+      data-copy-image=""
+      label={translate("mediaBlock.copyImage")}
+      onClick={() => void copyPicture(props, url)}
+    >
+      <Copy aria-hidden />
+    </IconButton>
+    {url && <CopyLinkButton url={url} label="mediaBlock.copyLink" />}
+  </>
+)
+
+interface PictureToolsProps extends PictureSource {
+  readonly isCompact: boolean
+  /** Also while nobody points at the picture. */
+  readonly isShown: boolean
+  readonly onEnlarge: () => void
+  /** Given while the picture has a width of its own. */
+  readonly onNaturalSize: (() => void) | undefined
+}
+
+export const PictureTools = ({
+  isCompact,
+  isShown,
+  onEnlarge,
+  onNaturalSize,
+  ...source
+}: PictureToolsProps) => (
+  <div
+    role="toolbar"
+    aria-label={translate("mediaBlock.image")}
+    data-image-toolbar=""
+    data-compact={isCompact ? "" : undefined}
+    data-shown={isShown ? "" : undefined}
+    className="media-tools floating"
+  >
+    <PictureSourceLabel {...source} />
+    <CopyPictureButtons {...source} />
+    {source.url && <OpenInBrowserButton url={source.url} />}
+    <IconButton size="sm" label={translate("mediaBlock.viewLarger")} onClick={onEnlarge}>
+      <Maximize2 aria-hidden />
+    </IconButton>
+    {onNaturalSize && (
+      <IconButton size="sm" label={translate("mediaBlock.originalSize")} onClick={onNaturalSize}>
+        <Scaling aria-hidden />
+      </IconButton>
+    )}
+  </div>
+)
+
+interface PictureMenuProps extends PictureSource {
+  readonly at: MenuPoint | null
+  readonly onClose: () => void
+  readonly onEnlarge: () => void
+}
+
+export const PictureMenu = ({ props, url, at, onClose, onEnlarge }: PictureMenuProps) => (
+  <PointMenu at={at} onClose={onClose} data-image-menu="">
+    <MenuItem data-image-menu="copy" onSelect={() => void copyPicture(props, url)}>
+      <Copy aria-hidden />
+      {translate("mediaBlock.copyImage")}
+    </MenuItem>
+    {url && (
+      <>
+        <MenuItem data-image-menu="copyLink" onSelect={() => void copyPictureLink(url)}>
+          <Link aria-hidden />
+          {translate("mediaBlock.copyLink")}
+        </MenuItem>
+        <MenuItem data-image-menu="open" onSelect={() => openInBrowser(url)}>
+          <ExternalLink aria-hidden />
+          {translate("mediaBlock.openInBrowser")}
+        </MenuItem>
+      </>
+    )}
+    <MenuSeparator />
+    <MenuItem data-image-menu="view" onSelect={onEnlarge}>
+      <Maximize2 aria-hidden />
+      {translate("mediaBlock.viewLarger")}
+    </MenuItem>
+  </PointMenu>
+)

@@ -1,0 +1,55 @@
+/** Zooming and panning a picture in a viewport: pure arithmetic, in CSS pixels. */
+
+export interface Size {
+  readonly w: number
+  readonly h: number
+}
+
+/** The content's top left corner in the viewport, and how many times its natural size it is. */
+export interface ZoomView {
+  readonly scale: number
+  readonly x: number
+  readonly y: number
+}
+
+export const clampZoomScale = (scale: number): number => Math.min(8, Math.max(0.1, scale))
+
+export const centeredView = (viewport: Size, size: Size, wanted: number): ZoomView => {
+  const scale = clampZoomScale(wanted)
+  return { scale, x: (viewport.w - size.w * scale) / 2, y: (viewport.h - size.h * scale) / 2 }
+}
+
+/** All of the content, with some air around it. */
+export const fitView = (viewport: Size, size: Size, padding = 24, maxScale = 8): ZoomView => {
+  if (!(size.w > 0 && size.h > 0)) return { scale: 1, x: 0, y: 0 }
+  const scale = Math.min(
+    (viewport.w - 2 * padding) / size.w,
+    (viewport.h - 2 * padding) / size.h,
+    maxScale,
+  )
+  return centeredView(viewport, size, scale)
+}
+
+/** What lies under the point stays there. */
+export const zoomAbout = (
+  { scale: before, x, y }: ZoomView,
+  factor: number,
+  pointX: number,
+  pointY: number,
+): ZoomView => {
+  const scale = clampZoomScale(before * factor)
+  const ratio = scale / before
+  return { scale, x: pointX - (pointX - x) * ratio, y: pointY - (pointY - y) * ratio }
+}
+
+/** The natural size of a drawing, as its text tells it. */
+export const svgViewBoxSize = (svg: string): Size | null => {
+  const opening = /<svg\b[^>]*>/i.exec(svg)?.[0]
+  const viewBox = opening && /\sviewBox\s*=\s*(?:"([^"]*)"|'([^']*)')/i.exec(opening)
+  const numbers = (viewBox?.[1] ?? viewBox?.[2] ?? "")
+    .trim()
+    .split(/[\s,]+/)
+    .map(Number)
+  const [, , w = 0, h = 0] = numbers
+  return numbers.length === 4 && w > 0 && h > 0 ? { w, h } : null
+}
