@@ -42,6 +42,8 @@ interface FrameParts {
   }>
   readonly FindBar?: ComponentType<{ readonly side: Side }>
   readonly SettingsDialog?: ComponentType
+  /** Stands in the sidebar behind the way to the tasks. */
+  readonly TodayCount?: ComponentType
   /** Stands in the sidebar above everything that leads elsewhere. */
   readonly ReviewCard?: ComponentType<{ readonly onPick: () => void }>
   /** Stands in the sidebar above the account. */
@@ -62,6 +64,7 @@ export const frameParts: FrameParts = {
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   ),
+  TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
   panelTools: {
     graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
       onDemand: true,

@@ -17,6 +17,7 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
 import {
   sectionCount,
   sectionDefaults,
@@ -24,6 +25,7 @@ import {
   taskSections,
 } from "#model/tasks/taskSections.ts"
 import { useTaskLog } from "../log/taskLog.ts"
+import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { statusIcons } from "../rows/taskLooks.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
@@ -60,10 +62,11 @@ const groups: readonly (readonly TaskSection[])[] = [
 const withoutNewTask: ReadonlySet<TaskSection> = new Set(["done", "context", "quadrant"])
 
 const SectionList = ({ tasks, today, log, section }: SectionProps) => {
-  const counts = useMemo(
-    () => new Map(taskSections.map(each => [each, sectionCount(tasks, each, today, log)])),
-    [tasks, today, log],
-  )
+  const counts = useMemo(() => {
+    // No count has closed tasks in it, and in time most tasks are closed.
+    const open = tasks.filter(task => !isTaskClosed(task))
+    return new Map(taskSections.map(each => [each, sectionCount(open, each, today, log)]))
+  }, [tasks, today, log])
   const list = useRef<HTMLElement>(null)
   // In a narrow page the sections stand in a row, of which only a part shows.
   useLayoutEffect(() => {
@@ -129,7 +132,9 @@ export const TasksPage = () => {
           {!withoutNewTask.has(section) && (
             <NewTaskRow defaults={sectionDefaults(section, today)} />
           )}
-          <SectionBody {...shared} />
+          <LongList>
+            <SectionBody {...shared} />
+          </LongList>
         </div>
       </div>
     </div>

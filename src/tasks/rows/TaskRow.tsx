@@ -13,6 +13,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { useOccurrenceDone } from "../log/taskLog.ts"
+import { useIsDrawn } from "./LongList.tsx"
 import { TaskCheckbox } from "./TaskCheckbox.tsx"
 import { TaskMenu } from "./TaskMenu.tsx"
 import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
@@ -29,8 +30,20 @@ interface TaskRowProps extends TaskMetaOptions {
   readonly className?: string
 }
 
-/** Not drawn again while the task, its day and the language are the same. */
-export const TaskRow = memo(({ task, today, card = false, className, ...meta }: TaskRowProps) => {
+/** Not drawn again while the task and its day are the same. */
+export const TaskRow = memo((props: TaskRowProps) => {
+  const { isDrawn, place } = useIsDrawn()
+  if (isDrawn) return <DrawnRow {...props} />
+  const { task } = props
+  return (
+    <div ref={place} data-task-row={task.id} className="task-row task-sketch">
+      <span className="task-box" />
+      {task.title}
+    </div>
+  )
+})
+
+const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProps) => {
   useLanguage()
   const isDone = useOccurrenceDone(task, meta.day) !== null
   return (
@@ -63,7 +76,7 @@ export const TaskRow = memo(({ task, today, card = false, className, ...meta }: 
       />
     </div>
   )
-})
+}
 
 interface TaskLogRowProps {
   readonly item: { readonly task: ObjectRecord; readonly entry?: TaskLogEntry | undefined }

@@ -85,6 +85,7 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
 const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const path = useLocationPath()
   const href = useLocationHref()
+  const { TodayCount } = frameParts
   return (
     <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
       {destinations
@@ -97,6 +98,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             icon={<Icon aria-hidden className={sidebarIconClass} />}
             active={isActive ? isActive(path, href) : path === to}
             iconOnly={iconOnly}
+            note={to === "/tasks" && path !== to && TodayCount && <TodayCount />}
           />
         ))}
     </nav>
