@@ -1,6 +1,6 @@
 /** A task in the midst of a note: a draft while one writes it, then the task itself. */
 import "./taskBlocks.css"
-import { ArrowUpRight, Ellipsis, TriangleAlert } from "lucide-react"
+import { ArrowUpRight, TriangleAlert } from "lucide-react"
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -19,11 +19,10 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { IconButton } from "#shared/controls/IconButton.tsx"
 import { dailyNoteDay, toggleTasksNow } from "../actions/toggleTasks.ts"
 import { useOccurrenceDone } from "../log/taskLog.ts"
 import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
-import { TaskMenu } from "../rows/TaskMenu.tsx"
+import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
 import { titleMinWidth } from "../rows/TaskRow.tsx"
 import {
@@ -172,17 +171,12 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
             <ArrowUpRight aria-hidden />
           </ObjectLink>
         </HintTooltip>
-        <TaskMenu
+        <TaskMenuButton
           task={task}
           today={today}
           onDelete={() => deleteBlock(id, pane)}
           // The menu gives up the focus first.
           onRename={() => requestAnimationFrame(() => enterTaskBlock(id))}
-          trigger={
-            <IconButton label={translate("tasks.menu")} size="sm">
-              <Ellipsis aria-hidden />
-            </IconButton>
-          }
         />
       </span>
     </div>

@@ -4,8 +4,8 @@
  */
 import { createContext, type ReactNode, type RefCallback, use, useCallback, useState } from "react"
 
-/** More than fit on a screen. */
-const drawnAtFirst = 30
+/** About as many as fit on a screen. */
+const drawnAtFirst = 24
 
 const Budget = createContext<{ left: number } | null>(null)
 

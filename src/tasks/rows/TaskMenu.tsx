@@ -1,6 +1,6 @@
 /** What can be done to a task from any list: status, quadrant, dates, repeat, opening, deleting. */
-import { Check, CircleSlash2 } from "lucide-react"
-import type { ReactNode } from "react"
+import { Check, CircleSlash2, Ellipsis } from "lucide-react"
+import { type ReactNode, useState } from "react"
 import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { trashObject } from "#data/history/trash.ts"
@@ -22,6 +22,7 @@ import {
   taskStatuses,
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
 import {
   Menu,
   MenuContent,
@@ -177,6 +178,7 @@ interface TaskMenuProps {
   readonly onDelete?: (() => void) | undefined
   readonly onRename?: (() => void) | undefined
   readonly onOpenChange?: ((open: boolean) => void) | undefined
+  readonly defaultOpen?: boolean
 }
 
 const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
@@ -230,11 +232,37 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
   )
 }
 
-export const TaskMenu = (props: TaskMenuProps) => (
-  <Menu {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
+export const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
+  <Menu defaultOpen={defaultOpen} {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
     <MenuContent align="end" className="w-72" onCloseAutoFocus={event => event.preventDefault()}>
       <TaskMenuItems {...props} />
     </MenuContent>
   </Menu>
 )
+
+/** At the end of a row. Hundreds of rows have one, so the menu is there once somebody comes near. */
+export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOpen">) => {
+  const [state, setState] = useState<"far" | "near" | "pressed">("far")
+  const label = translate("tasks.menu")
+  if (state === "far") {
+    return (
+      <button
+        type="button"
+        aria-label={label}
+        aria-haspopup="menu"
+        className="task-more"
+        onPointerEnter={() => setState("near")}
+        onClick={() => setState("pressed")}
+      >
+        <Ellipsis aria-hidden />
+      </button>
+    )
+  }
+  const trigger = (
+    <IconButton label={label} size="sm" className="task-more">
+      <Ellipsis aria-hidden />
+    </IconButton>
+  )
+  return <TaskMenu {...props} defaultOpen={state === "pressed"} trigger={trigger} />
+}

@@ -1,6 +1,6 @@
 /** One task of a list, or one logged occurrence of a repeating task. */
 import "./taskRows.css"
-import { Check, Ellipsis, Repeat } from "lucide-react"
+import { Check, Repeat } from "lucide-react"
 import { type CSSProperties, memo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { useToday } from "#core/navigation/notes/currentNote.ts"
@@ -9,13 +9,12 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
-import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { useOccurrenceDone } from "../log/taskLog.ts"
 import { useIsDrawn } from "./LongList.tsx"
 import { TaskCheckbox } from "./TaskCheckbox.tsx"
-import { TaskMenu } from "./TaskMenu.tsx"
+import { TaskMenuButton } from "./TaskMenu.tsx"
 import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
 
 /** Beside its chips a title keeps room for its first letters, in half of the row at most. */
@@ -65,15 +64,7 @@ const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProp
         </ObjectLink>
         <TaskMeta task={task} today={today} {...meta} />
       </span>
-      <TaskMenu
-        task={task}
-        today={today}
-        trigger={
-          <IconButton label={translate("tasks.menu")} size="sm" className="task-more">
-            <Ellipsis aria-hidden />
-          </IconButton>
-        }
-      />
+      <TaskMenuButton task={task} today={today} />
     </div>
   )
 }
