@@ -1,4 +1,5 @@
 import { assetRoutes } from "./assets/assetRoutes.ts"
+import { historyRoutes } from "./history/historyRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
 import { failure, json, type SignedInExchange } from "./http/exchange.ts"
 import { readJson } from "./http/readBody.ts"
@@ -51,5 +52,6 @@ export const routes: readonly Route[] = [
   ...syncRoutes,
   ...assetRoutes,
   ...readRoutes,
+  ...historyRoutes,
   uploadRoute,
 ]

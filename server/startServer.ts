@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { resolve } from "node:path"
+import { pruneHistory } from "./history/pastNotes.ts"
 import {
   type Exchange,
   failure,
@@ -80,6 +81,7 @@ const startUpkeep = (store: Store): (() => void) => {
   const timer = setInterval(() => {
     try {
       foldDuplicates(store, new Date())
+      pruneHistory(store, new Date())
     } catch (error) {
       // The notes are still watched, so the next round tries again.
       console.error("upkeep", error)

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
+import { historySchema, upgradeHistory } from "../history/historySchema.ts"
 import { accountSchema } from "./accounts.ts"
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
 import { uploadSchema } from "./uploadSchema.ts"
@@ -42,7 +43,8 @@ export const openStore = (dataDir: string): Store => {
   db.pragma("synchronous = FULL")
   db.pragma("cache_size = -65536")
   addNewColumns(db)
-  db.exec(schema + rowStoreSchema + accountSchema + uploadSchema)
+  upgradeHistory(db)
+  db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
 
   let changed = new Set<string>()

@@ -8,19 +8,6 @@ export const uploadSchema = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS uploads_at ON uploads (at);
 
-  -- What changed in an object within a few minutes on one device, and the rows as they were before.
-  CREATE TABLE IF NOT EXISTS history_points (
-    id INTEGER PRIMARY KEY, object_id TEXT NOT NULL, client_id TEXT NOT NULL, kind TEXT NOT NULL,
-    started_at TEXT NOT NULL, ended_at TEXT NOT NULL
-  );
-  CREATE INDEX IF NOT EXISTS history_points_object ON history_points (object_id, id);
-  CREATE TABLE IF NOT EXISTS history_rows (
-    point_id INTEGER NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL,
-    text_version INTEGER NOT NULL, before TEXT,
-    PRIMARY KEY (point_id, row_id)
-  ) WITHOUT ROWID;
-  CREATE INDEX IF NOT EXISTS history_rows_row ON history_rows (row_id);
-
   -- Values that lost against another device's, until someone picks or drops them.
   CREATE TABLE IF NOT EXISTS conflicts (
     id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,

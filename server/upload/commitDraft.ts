@@ -1,8 +1,8 @@
+import { type HistoryEntry, type HistoryKind, recordHistory } from "../history/journal.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { textColumns } from "./blockOps.ts"
 import { moveConflicts } from "./conflicts.ts"
-import { type HistoryEntry, type HistoryKind, recordHistory } from "./journal.ts"
 import { noteRemoval } from "./reachObject.ts"
 import type { RowChange } from "./rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
@@ -44,6 +44,7 @@ const historyOf = (
 }
 
 const kindOf = (upload: Upload): HistoryKind => {
+  if (upload.historyKind) return upload.historyKind
   if (upload.quiet) return "seed"
   const isMerge = upload.rows
     .changes("object_redirects")

@@ -43,6 +43,7 @@ const statements = perStore(({ db }) => ({
     `INSERT OR REPLACE INTO conflicts (id, object_id, row_id, client_id, at, changes)
      VALUES (?, ?, ?, ?, ?, ?)`,
   ),
+  drop: db.prepare<[string]>("DELETE FROM conflicts WHERE id = ?"),
   moveRow: db.prepare<[string, string]>("UPDATE conflicts SET object_id = ? WHERE row_id = ?"),
 }))
 
@@ -119,4 +120,8 @@ export const setAside = (
 /** Conflicts go with their row into another object. */
 export const moveConflicts = (store: Store, rowId: string, objectId: string): void => {
   statements(store).moveRow.run(objectId, rowId)
+}
+
+export const dropConflict = (store: Store, id: string): void => {
+  statements(store).drop.run(id)
 }

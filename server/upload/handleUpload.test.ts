@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
-import { rowsAfterPoint } from "./journal.ts"
 import {
   addAccount,
   SimulatedDevice,

@@ -2,19 +2,15 @@ import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { measureJson } from "../http/jsonSize.ts"
-import { settleLinks } from "../links/redirects.ts"
 import type { Account } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
 import { applyBlockOp } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
-import { commitDraft } from "./commitDraft.ts"
-import { watchDuplicates } from "./datedDuplicates.ts"
 import { applyObjectOp } from "./objectOps.ts"
-import { applyPlainOp, reviveClasses } from "./plainOps.ts"
-import { settleTitles } from "./settleTitles.ts"
-import { settleTrees } from "./settleTrees.ts"
+import { applyPlainOp } from "./plainOps.ts"
+import { settleUpload } from "./settleUpload.ts"
 import {
   applied,
   clientOf,
@@ -110,12 +106,7 @@ const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] =
     }
     outcomes.push(outcome)
   })
-  settleTrees(upload)
-  settleTitles(upload)
-  settleLinks(upload)
-  reviveClasses(upload)
-  watchDuplicates(upload)
-  commitDraft(upload)
+  settleUpload(upload)
   return outcomes
 }
 

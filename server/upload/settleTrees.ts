@@ -1,6 +1,6 @@
+import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
-import { isRowEditedElsewhere } from "./journal.ts"
 import { childrenOf, keyAfter, keyAtEnd, placeColumns, samePart, topLevelOf } from "./siblings.ts"
 import {
   isObjectThere,

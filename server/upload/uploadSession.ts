@@ -1,4 +1,5 @@
 import { sameValue } from "#shared/lib/sameValue.ts"
+import type { HistoryKind } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import type { Reach } from "../store/ownRows.ts"
@@ -15,6 +16,8 @@ export interface Upload extends Reach {
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
+  /** What the version history calls it, where that doesn't show from the changes. */
+  readonly historyKind?: HistoryKind
   readonly rows: RowDraft
   /** By the place of the change in the upload. */
   readonly outcomes: Outcome[]

@@ -49,36 +49,47 @@ interface Point {
   readonly client_id: string
   readonly kind: HistoryKind
   readonly started_at: string
+  readonly is_start: number
 }
 
 const statements = perStore(({ db }) => ({
   lastPoint: db.prepare<[string], Point>(
-    `SELECT id, client_id, kind, started_at FROM history_points WHERE object_id = ?
+    `SELECT id, client_id, kind, started_at, is_start FROM history_points WHERE object_id = ?
      ORDER BY id DESC LIMIT 1`,
   ),
-  startPoint: db.prepare<[string, string, string, string, string]>(
-    `INSERT INTO history_points (object_id, client_id, kind, started_at, ended_at)
-     VALUES (?, ?, ?, ?, ?)`,
+  startPoint: db.prepare<[string, string, string, string, string, number]>(
+    `INSERT INTO history_points (object_id, client_id, kind, started_at, ended_at, is_start)
+     VALUES (?, ?, ?, ?, ?, ?)`,
   ),
-  prolongPoint: db.prepare<[string, number]>("UPDATE history_points SET ended_at = ? WHERE id = ?"),
+  endPoint: db.prepare<[string, number, number, number]>(
+    `UPDATE history_points SET ended_at = ?, blocks = blocks + ?, object = max(object, ?)
+     WHERE id = ?`,
+  ),
   // The first state within a point is the one to go back to.
-  keepRow: db.prepare<[number, string, number, number, string | null]>(
-    `INSERT INTO history_rows (point_id, row_id, version, text_version, before)
-     VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (point_id, row_id) DO UPDATE SET version = excluded.version,
-       text_version = max(text_version, excluded.text_version)`,
+  keepRow: db.prepare<[number, string, number, string | null]>(
+    "INSERT OR IGNORE INTO history_rows (point_id, row_id, version, before) VALUES (?, ?, ?, ?)",
   ),
-  editOfRow: db
-    .prepare<[string, number, string], number>(
-      `SELECT 1 FROM history_rows JOIN history_points ON id = point_id
-       WHERE row_id = ? AND version > ? AND client_id NOT IN ('', ?) AND kind <> 'seed' LIMIT 1`,
+  noteEdit: db.prepare<[string, string, number]>(
+    `INSERT INTO row_writers (row_id, client_id, version) VALUES (?, ?, ?)
+     ON CONFLICT (row_id) DO UPDATE SET
+       other_id = iif(client_id = excluded.client_id, other_id, client_id),
+       other_version = iif(client_id = excluded.client_id, other_version, version),
+       client_id = excluded.client_id, version = excluded.version`,
+  ),
+  noteText: db.prepare<[string, string]>(
+    `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
+     ON CONFLICT (row_id) DO UPDATE SET text_client_id = excluded.text_client_id`,
+  ),
+  isEditedByOther: db
+    .prepare<{ rowId: string; version: number; clientId: string }, number>(
+      `SELECT 1 FROM row_writers WHERE row_id = @rowId AND (
+         (client_id <> @clientId AND version > @version)
+         OR (other_id <> @clientId AND other_version > @version)
+       )`,
     )
     .pluck(),
   textWriter: db
-    .prepare<[string], string>(
-      `SELECT client_id FROM history_rows JOIN history_points ON id = point_id
-       WHERE row_id = ? AND text_version > 0 ORDER BY text_version DESC LIMIT 1`,
-    )
+    .prepare<[string], string | null>("SELECT text_client_id FROM row_writers WHERE row_id = ?")
     .pluck(),
   rowsSince: db.prepare<[string, number], { row_id: string; before: string | null }>(
     `SELECT row_id, before FROM history_points JOIN history_rows ON point_id = id
@@ -86,41 +97,49 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
+interface OpenPoint {
+  readonly id: number
+  readonly isStart: boolean
+  blocks: number
+  object: 0 | 1
+}
+
 export const recordHistory = (
   store: Store,
   { clientId, kind, now }: HistoryAuthor,
   entries: Iterable<HistoryEntry>,
 ): void => {
   const sql = statements(store)
-  const points = new Map<string, number>()
-  const pointOf = (objectId: string): number => {
-    let id = points.get(objectId)
-    if (id !== undefined) return id
+  const points = new Map<string, OpenPoint>()
+  const openPoint = ({ table, objectId, before }: HistoryEntry): OpenPoint => {
     const last = sql.lastPoint.get(objectId)
     const goesOn =
       last?.client_id === clientId &&
       last.kind === kind &&
+      kind !== "restore" &&
       Date.parse(now) - Date.parse(last.started_at) < pointMs
-    if (last && goesOn) {
-      sql.prolongPoint.run(now, last.id)
-      id = last.id
-    } else {
-      id = Number(sql.startPoint.run(objectId, clientId, kind, now, now).lastInsertRowid)
-    }
-    points.set(objectId, id)
-    return id
+    // The object of a new note comes before its blocks.
+    const isStart = goesOn ? last.is_start === 1 : table === "objects" && before === null
+    const id = goesOn
+      ? last.id
+      : sql.startPoint.run(objectId, clientId, kind, now, now, Number(isStart)).lastInsertRowid
+    return { id: Number(id), isStart, blocks: 0, object: 0 }
   }
-  for (const { table, objectId, rowId, before, version, isText } of entries) {
+  for (const entry of entries) {
+    const { table, objectId, rowId, before, version, isText } = entry
+    let point = points.get(objectId)
+    if (!point) points.set(objectId, (point = openPoint(entry)))
     const kept =
       before && Object.fromEntries(keptColumns[table].map(column => [column, before[column]]))
-    sql.keepRow.run(
-      pointOf(objectId),
-      rowId,
-      version,
-      isText ? version : 0,
-      kept && JSON.stringify(kept),
-    )
+    const isFirst = point.isStart
+      ? before === null
+      : sql.keepRow.run(point.id, rowId, version, kept && JSON.stringify(kept)).changes > 0
+    if (table === "objects") point.object = 1
+    else if (isFirst) point.blocks++
+    if (clientId !== "" && kind !== "seed") sql.noteEdit.run(rowId, clientId, version)
+    if (isText) sql.noteText.run(rowId, clientId)
   }
+  for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)
 }
 
 /**
@@ -131,15 +150,16 @@ export const isRowEditedElsewhere = (
   store: Store,
   clientId: string,
   rowId: string,
-  knownVersion: number,
+  version: number,
 ): boolean => {
-  const knownClient = knownVersion < 0 ? "" : clientId
-  return statements(store).editOfRow.get(rowId, knownVersion, knownClient) !== undefined
+  const knownClient = version < 0 ? "" : clientId
+  const question = { rowId, version, clientId: knownClient }
+  return statements(store).isEditedByOther.get(question) !== undefined
 }
 
 /** The device that wrote what a block says now; others may have moved it since. */
 export const textWriterOf = (store: Store, blockId: string): string | undefined =>
-  statements(store).textWriter.get(blockId)
+  statements(store).textWriter.get(blockId) ?? undefined
 
 /**
  * The rows of an object that changed after a point, as they were right after it; null where there

@@ -1,0 +1,165 @@
+import Database from "better-sqlite3"
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { conflictsOf } from "../upload/conflicts.ts"
+import {
+  SimulatedDevice,
+  startTestServer,
+  type TestServer,
+  textContent,
+} from "../upload/simulatedDevice.ts"
+import { historySchema, upgradeHistory } from "./historySchema.ts"
+import { historyPoints, noteAfterPoint, pointAt, pruneHistory } from "./pastNotes.ts"
+import { restoreNote, takeConflict } from "./restoreNote.ts"
+
+let server: TestServer
+let a: SimulatedDevice
+let b: SimulatedDevice
+
+beforeEach(() => {
+  server = startTestServer()
+  a = new SimulatedDevice(server, "a")
+  a.note("note", "Note", { properties: '{"size":1}' })
+    .block("one", "note", "one", { sort_key: "a1" })
+    .block("under", "note", "under", { parent_id: "one", sort_key: "a1" })
+    .block("two", "note", "two", { sort_key: "a2" })
+    .block("three", "note", "three", { sort_key: "a3" })
+    .note("other", "Other")
+    .sync()
+  b = new SimulatedDevice(server, "b")
+})
+
+afterEach(() => server.close())
+
+const points = (id = "note") => historyPoints(server.store, id)
+
+/** The live blocks of a note by what they say, with what their parents say. */
+const outline = (device: SimulatedDevice, objectId: string) =>
+  [...(device.rows.get("blocks")?.values() ?? [])]
+    .filter(block => block.object_id === objectId)
+    .map(({ content, parent_id }) => {
+      const said = (text: unknown) => JSON.parse(String(text))[0]?.text
+      const parent = parent_id && device.read("blocks", String(parent_id))
+      return parent ? `${said(parent.content)} > ${said(content)}` : said(content)
+    })
+    .sort()
+
+test("a note is restored whole, and what has gone to another note stays there too", () => {
+  const [created] = points()
+  expect(created).toMatchObject({ kind: "edit", blocks: 4, object: 1 })
+  b.type("two", "zwei")
+    .remove("blocks", "three")
+    .block("new", "note", "new")
+    .update("blocks", "one", { object_id: "other" })
+    .update("blocks", "under", { object_id: "other" })
+    .update("objects", "note", { title: "Notiz", properties: "{}" })
+    .sync()
+  a.download()
+  const original = ["one", "one > under", "three", "two"]
+  const past = noteAfterPoint(server.store, "note", created!.id)
+  expect([...past.blocks.keys()].sort()).toEqual(["one", "three", "two", "under"])
+
+  const restored = restoreNote(server.store, server.account, "note", created!.id)
+  expect(restored).toEqual({ titleKept: false })
+  a.download()
+  expect(outline(a, "note")).toEqual(original)
+  expect(outline(a, "other")).toEqual(["one", "one > under"])
+  expect(a.read("objects", "note")).toMatchObject({ title: "Note", properties: '{"size":1}' })
+
+  // The way back from the restoring is a point like any other.
+  expect(points().map(({ kind }) => kind)).toEqual(["restore", "edit", "edit"])
+  restoreNote(server.store, server.account, "note", points()[1]!.id)
+  expect(outline(a.download(), "note")).toEqual(["new", "zwei"])
+})
+
+test("what a device typed without knowing of the restoring is set aside", () => {
+  const [created] = points()
+  b.type("two", "zwei").sync()
+  a.download().type("two", "zwei drei")
+  restoreNote(server.store, server.account, "note", created!.id)
+  expect(a.sync()).toMatchObject([{ status: "conflict" }])
+  expect(a.read("blocks", "two")?.content).toBe(textContent("two"))
+
+  const [aside] = conflictsOf(server.store, "note")
+  takeConflict(server.store, server.account, aside!)
+  expect(a.download().read("blocks", "two")?.content).toBe(textContent("zwei drei"))
+  expect(conflictsOf(server.store, "note")).toEqual([])
+})
+
+test("a title that is taken by now stays as it is", () => {
+  const [created] = points()
+  b.update("objects", "note", { title: "Free" }).type("two", "zwei").sync()
+  b.update("objects", "other", { title: "Note" }).sync()
+  expect(restoreNote(server.store, server.account, "note", created!.id)).toEqual({
+    titleKept: true,
+  })
+  a.download()
+  expect(a.read("objects", "note")?.title).toBe("Free")
+  expect(a.read("blocks", "two")?.content).toBe(textContent("two"))
+})
+
+test("a version that was set aside brings back a block that is gone by now", () => {
+  a.type("under", "a's").sync()
+  b.type("under", "b's").sync()
+  a.download().remove("blocks", "one").remove("blocks", "under").sync()
+  takeConflict(server.store, server.account, conflictsOf(server.store, "note")[0]!)
+  expect(outline(a.download(), "note")).toEqual(["b's", "three", "two"])
+})
+
+test("history that is too old goes, and the state that it led to stays", () => {
+  const { db } = server.store
+  const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+  b.type("two", "zwei").sync()
+  const day = 86_400_000
+  const old = new Date(Date.now() - (historyRetentionDays + 1) * day).toISOString()
+  db.prepare("UPDATE history_points SET started_at = ?, ended_at = ?").run(old, old)
+  a.download().type("two", "due").sync()
+  a.remove("objects", "other").sync()
+  expect(points()).toHaveLength(3)
+
+  pruneHistory(server.store, new Date())
+  expect(points()).toMatchObject([{ blocks: 1 }, { blocks: 1 }])
+  const { blocks } = noteAfterPoint(server.store, "note", points()[1]!.id)
+  expect(blocks.get("two")?.content).toBe(textContent("zwei"))
+  expect(pointAt(server.store, "note", "2001-01-01T00:00:00.000Z")).toBeNull()
+  expect(count("history_rows")).toBe(2)
+
+  // Devices that come late still hear that others were faster.
+  const late = new SimulatedDevice(server, "late")
+  late.rows.get("blocks")!.set("two", { ...late.read("blocks", "two")!, version: 1, content: "[]" })
+  expect(late.type("two", "late").upload()).toMatchObject([{ status: "conflict" }])
+
+  pruneHistory(server.store, new Date(Date.now() + (historyRetentionDays + 1) * day))
+  expect(points("other")).toEqual([])
+  expect(points()).toHaveLength(1)
+})
+
+test("a history of the first kind is taken over with who wrote what", () => {
+  const db = new Database(":memory:")
+  db.exec(`
+    CREATE TABLE history_points (id INTEGER PRIMARY KEY, object_id, client_id, kind, started_at, ended_at);
+    CREATE TABLE history_rows (
+      point_id, row_id, version, text_version, before, PRIMARY KEY (point_id, row_id)
+    ) WITHOUT ROWID;
+    CREATE INDEX history_rows_row ON history_rows (row_id);
+    INSERT INTO history_points VALUES (1, 'o', 'a', 'edit', '1', '1'), (2, 'o', 'b', 'edit', '2', '2'),
+      (3, 'o', 'a', 'edit', '3', '3'), (4, 'o', '', 'upkeep', '4', '4');
+    INSERT INTO history_rows VALUES (1, 'o', 1, 1, NULL), (1, 'x', 1, 1, NULL), (2, 'x', 2, 2, '{}'),
+      (3, 'x', 3, 0, '{}'), (4, 'y', 4, 4, '{}');
+  `)
+  upgradeHistory(db)
+  db.exec(historySchema)
+  upgradeHistory(db)
+  expect(db.prepare("SELECT * FROM row_writers").raw().all()).toEqual([
+    ["o", "a", 1, null, null, "a"],
+    ["x", "a", 3, "b", 2, "b"],
+    ["y", null, null, null, null, ""],
+  ])
+  const counts = db.prepare("SELECT blocks, object FROM history_points").raw().all()
+  expect(counts).toEqual([
+    [1, 1],
+    [1, 0],
+    [1, 0],
+    [1, 0],
+  ])
+})

@@ -1,0 +1,147 @@
+import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { failure, HttpError, json, type SignedInExchange } from "../http/exchange.ts"
+import { readJson } from "../http/readBody.ts"
+import type { Route } from "../http/router.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { type Conflict, conflictsOf, dropConflict } from "../upload/conflicts.ts"
+import { isRowThere, isSet } from "../upload/uploadSession.ts"
+import type { PastRow } from "./journal.ts"
+import { historyPoints, noteAfterPoint, pointAt } from "./pastNotes.ts"
+import { restoreNote, takeConflict } from "./restoreNote.ts"
+
+/** The router has found the note among the account's own. */
+const noteId = ({ params }: SignedInExchange): string => params.id!
+
+const requirePoint = (exchange: SignedInExchange, at: unknown): number => {
+  const time = typeof at === "string" ? Date.parse(at) : NaN
+  if (Number.isNaN(time)) throw failure(400, "invalid_request")
+  const point = pointAt(exchange.store, noteId(exchange), new Date(time).toISOString())
+  if (point === null) {
+    throw new HttpError(json({ error: "too_old", days: historyRetentionDays }, 410))
+  }
+  return point
+}
+
+/** What is in the trash is restored from there first. */
+const requireLive = (exchange: SignedInExchange): void => {
+  const note = exchange.store.readRow("objects", noteId(exchange))
+  if (isSet(note?.deleted_at)) throw failure(409, "in_trash")
+}
+
+const parsed = (text: unknown): unknown => (typeof text === "string" ? JSON.parse(text) : null)
+
+/** A text block has no kind. */
+const kindOf = (kind: unknown) => (kind && kind !== "text" ? { kind } : {})
+
+const blockOf = ([id, block]: readonly [string, PastRow]) => ({
+  id,
+  parentId: block.parent_id,
+  part: block.part ?? "notes",
+  sortKey: block.sort_key,
+  content: parsed(block.content) ?? [],
+  ...kindOf(block.kind),
+})
+
+const textOf = (block: Row) => ({ content: parsed(block.content) ?? [], ...kindOf(block.kind) })
+
+const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Conflict) => {
+  const block = store.readRow("blocks", rowId)
+  if (!block) {
+    const { title = store.readRow("objects", objectId)?.title, properties = {} } = changes
+    return { target: "object", id, at, title, properties }
+  }
+  return {
+    target: "block",
+    id,
+    at,
+    ...textOf({ ...block, ...(changes as Partial<Row>), id: rowId }),
+    ...(isRowThere(block) && { current: textOf(block) }),
+  }
+}
+
+const requireConflict = (exchange: SignedInExchange): Conflict => {
+  const { store, params } = exchange
+  const conflict = conflictsOf(store, noteId(exchange)).find(({ id }) => id === params.conflict)
+  if (!conflict) throw failure(404, "not_found")
+  return conflict
+}
+
+const note = { id: "objects" } as const
+
+/** A conflict is looked for among those of the note. */
+const ofNote = { ...note, target: null, conflict: null } as const
+
+export const historyRoutes: readonly Route[] = [
+  {
+    method: "GET",
+    path: "/api/objects/:id/history",
+    names: note,
+    handle: exchange => {
+      const points = historyPoints(exchange.store, noteId(exchange))
+      return json({
+        points: points.map(({ at, kind, blocks, object }) => ({
+          at,
+          kind,
+          blocks,
+          object: object === 1,
+        })),
+      })
+    },
+  },
+  {
+    method: "GET",
+    path: "/api/objects/:id/history/snapshot",
+    names: note,
+    handle: exchange => {
+      const point = requirePoint(exchange, exchange.url.searchParams.get("at"))
+      const { object, blocks } = noteAfterPoint(exchange.store, noteId(exchange), point)
+      return json({
+        object: { title: object.title, properties: parsed(object.properties) },
+        blocks: Array.from(blocks, blockOf),
+      })
+    },
+  },
+  {
+    method: "POST",
+    path: "/api/objects/:id/history/restore",
+    names: note,
+    handle: async exchange => {
+      const body = await readJson(exchange.request)
+      const point = requirePoint(exchange, isRecord(body) ? body.at : null)
+      requireLive(exchange)
+      return json(restoreNote(exchange.store, exchange.account, noteId(exchange), point))
+    },
+  },
+  {
+    method: "GET",
+    path: "/api/objects/:id/conflicts",
+    names: note,
+    handle: exchange => {
+      const { store } = exchange
+      const conflicts = conflictsOf(store, noteId(exchange))
+      return json({ conflicts: conflicts.map(conflict => conflictView(store, conflict)) })
+    },
+  },
+  {
+    method: "POST",
+    path: "/api/objects/:id/conflicts/:target/:conflict/use",
+    names: ofNote,
+    handle: exchange => {
+      const conflict = requireConflict(exchange)
+      requireLive(exchange)
+      takeConflict(exchange.store, exchange.account, conflict)
+      return json({})
+    },
+  },
+  {
+    method: "DELETE",
+    path: "/api/objects/:id/conflicts/:target/:conflict",
+    names: ofNote,
+    handle: exchange => {
+      dropConflict(exchange.store, requireConflict(exchange).id)
+      return json({})
+    },
+  },
+]

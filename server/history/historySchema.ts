@@ -1,0 +1,65 @@
+import type { Database } from "better-sqlite3"
+
+const rowWriters = `
+  -- The device that edited an object or block last, and the last other one. The server isn't one.
+  CREATE TABLE IF NOT EXISTS row_writers (
+    row_id TEXT PRIMARY KEY, client_id TEXT, version INTEGER, other_id TEXT, other_version INTEGER,
+    text_client_id TEXT
+  ) WITHOUT ROWID;
+`
+
+/** The version history of the objects, and who wrote what last. */
+export const historySchema = `
+  -- What changed in an object within a few minutes on one device. \`is_start\`: the oldest state that
+  -- there is of the object, with nothing kept of what was before.
+  CREATE TABLE IF NOT EXISTS history_points (
+    id INTEGER PRIMARY KEY, object_id TEXT NOT NULL, client_id TEXT NOT NULL, kind TEXT NOT NULL,
+    started_at TEXT NOT NULL, ended_at TEXT NOT NULL, is_start INTEGER NOT NULL DEFAULT 0,
+    blocks INTEGER NOT NULL DEFAULT 0, object INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE INDEX IF NOT EXISTS history_points_object ON history_points (object_id, id);
+  CREATE INDEX IF NOT EXISTS history_points_age ON history_points (ended_at) WHERE is_start = 0;
+
+  -- The rows that changed, as they were before.
+  CREATE TABLE IF NOT EXISTS history_rows (
+    point_id INTEGER NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL, before TEXT,
+    PRIMARY KEY (point_id, row_id)
+  ) WITHOUT ROWID;
+  ${rowWriters}
+`
+
+/** An earlier version of the server looked for the last writers in the history itself. */
+export const upgradeHistory = (db: Database): void => {
+  const columns = db.prepare("SELECT name FROM pragma_table_info('history_rows')").pluck().all()
+  if (columns.includes("text_version")) db.transaction(() => db.exec(upgrade))()
+}
+
+const upgrade = `
+  ALTER TABLE history_points ADD COLUMN is_start INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE history_points ADD COLUMN blocks INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE history_points ADD COLUMN object INTEGER NOT NULL DEFAULT 0;
+  UPDATE history_points SET
+    blocks = (SELECT count(*) FROM history_rows WHERE point_id = id AND row_id <> object_id),
+    object = EXISTS (SELECT 1 FROM history_rows WHERE point_id = id AND row_id = object_id);
+  ${rowWriters}
+  WITH writers AS (
+    SELECT row_id, client_id, kind, version, text_version
+    FROM history_rows JOIN history_points ON id = point_id
+  ), edits AS (
+    SELECT row_id, client_id, max(version) AS version,
+      row_number() OVER (PARTITION BY row_id ORDER BY max(version) DESC) AS place
+    FROM writers WHERE client_id <> '' AND kind <> 'seed' GROUP BY row_id, client_id
+  ), texts AS (
+    SELECT row_id, client_id,
+      row_number() OVER (PARTITION BY row_id ORDER BY text_version DESC) AS place
+    FROM writers WHERE text_version > 0
+  )
+  INSERT INTO row_writers
+    SELECT ids.row_id, last.client_id, last.version, other.client_id, other.version, texts.client_id
+    FROM (SELECT DISTINCT row_id FROM history_rows) AS ids
+      LEFT JOIN edits AS last ON last.row_id = ids.row_id AND last.place = 1
+      LEFT JOIN edits AS other ON other.row_id = ids.row_id AND other.place = 2
+      LEFT JOIN texts ON texts.row_id = ids.row_id AND texts.place = 1;
+  DROP INDEX history_rows_row;
+  ALTER TABLE history_rows DROP COLUMN text_version;
+`

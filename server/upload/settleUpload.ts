@@ -1,0 +1,17 @@
+import { settleLinks } from "../links/redirects.ts"
+import { commitDraft } from "./commitDraft.ts"
+import { watchDuplicates } from "./datedDuplicates.ts"
+import { reviveClasses } from "./plainOps.ts"
+import { settleTitles } from "./settleTitles.ts"
+import { settleTrees } from "./settleTrees.ts"
+import type { Upload } from "./uploadSession.ts"
+
+/** Makes one whole of all that an upload changed, and writes it. */
+export const settleUpload = (upload: Upload): void => {
+  settleTrees(upload)
+  settleTitles(upload)
+  settleLinks(upload)
+  reviveClasses(upload)
+  watchDuplicates(upload)
+  commitDraft(upload)
+}
