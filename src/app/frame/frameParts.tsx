@@ -1,5 +1,6 @@
 import type { ComponentType } from "react"
 import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
+import { settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import {
   lazyComponent,
   lazyComponentKeepLoaded,
@@ -30,6 +31,11 @@ const DatabaseTargetHost = lazyWhenOpened(
 const SearchDialog = lazyWhenOpened(
   async () => (await import("#collections/search/SearchDialog.tsx")).SearchDialog,
   () => useStateStore(searchDialogStore, ({ open }) => open),
+)
+
+const SettingsDialog = lazyWhenOpened(
+  async () => (await import("#settings/dialog/SettingsDialog.tsx")).SettingsDialog,
+  () => useStateStore(settingsDialogStore, ({ open }) => open),
 )
 
 interface FrameParts {
@@ -65,6 +71,7 @@ export const frameParts: FrameParts = {
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   ),
   TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
+  SettingsDialog,
   panelTools: {
     graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
       onDemand: true,

@@ -1,3 +1,4 @@
+import { backlinksViewPref } from "#collections/backlinks/backlinksView.ts"
 import {
   graphFiltersPref,
   graphPacePref,
@@ -14,8 +15,9 @@ import { recentEmojiPref } from "#data/prefs/recentEmoji.ts"
 import { recentTagsPref } from "#data/prefs/recentTags.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
+import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
 import { languagePref } from "./language.ts"
-import { deviceTimeZonePref, followDeviceTimeZone, timeZonePref } from "./timeZone.ts"
+import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 
 /** The preferences that belong to the user and not to the device. */
 export const accountPrefList: readonly AnyPref[] = [
@@ -29,6 +31,7 @@ export const accountPrefList: readonly AnyPref[] = [
   graphSoundPref,
   graphPacePref,
   graphFiltersPref,
+  backlinksViewPref,
   recentTagsPref,
   recentEmojiPref,
   highlightColorPref,

@@ -39,7 +39,7 @@ const places: RouteTable = {
   "/pending": toJournal,
   "/templates": toJournal,
   "/shortcuts": {
-    screen: lazyRoute(() => import("../ShortcutsPage.tsx"), "ShortcutsPage"),
+    screen: lazyRoute(() => import("../../settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
   },
   "/changelog": toJournal,
   "/tasks": {

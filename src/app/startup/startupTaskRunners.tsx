@@ -2,6 +2,7 @@
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
+import { loadAiRelated, watchAiRelated } from "#core/navigation/notes/relatedNotes.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
 import { cachedAccount, currentAccount } from "#data/account/account.ts"
@@ -15,6 +16,7 @@ import { currentSpaceId } from "#data/sync/currentSpace.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
@@ -38,7 +40,6 @@ import { watchRouteEvents } from "./routeEvents.ts"
 import type { StartupTaskName } from "./startupTasks.ts"
 import { preferSystemEmoji } from "./systemEmoji.ts"
 import type { StartupContext, StartupTaskRunner } from "./taskRunner.ts"
-import { followTimeZone } from "./timeZone.ts"
 
 const drawMainRoot: StartupTaskRunner = context => {
   const root = createRoot(document.getElementById("root")!)
@@ -136,7 +137,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "task-log-watch": watchTaskLog,
   "user-themes-watch": null,
   "reading-font-watch": null,
-  "ai-related-watch": null,
+  "ai-related-watch": watchAiRelated,
   "collapse-sync": startCollapseSync,
   "sync-status": startSyncStatus,
   "official-templates": watchOfficialTemplates,
@@ -149,7 +150,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "task-log-load": loadTaskLog,
   "user-themes-load": null,
   "reading-font-load": null,
-  "ai-related-load": null,
+  "ai-related-load": loadAiRelated,
   guides: null,
 
   "report-fallback": () => setTimeout(reporter.load, 10_000),

@@ -46,6 +46,7 @@ import { inlineCodeTexts } from "./texts/inlineCode.ts"
 import { iterationTexts } from "./texts/iteration.ts"
 import { journalTexts } from "./texts/journal.ts"
 import { labelsTexts } from "./texts/labels.ts"
+import { languageTexts } from "./texts/language.ts"
 import { linkHoverTexts } from "./texts/linkHover.ts"
 import { linkMenuTexts } from "./texts/linkMenu.ts"
 import { loadableTexts } from "./texts/loadable.ts"
@@ -176,6 +177,7 @@ export const messages = {
   ...iterationTexts,
   ...journalTexts,
   ...labelsTexts,
+  ...languageTexts,
   ...linkHoverTexts,
   ...linkMenuTexts,
   ...loadableTexts,

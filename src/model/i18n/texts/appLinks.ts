@@ -23,4 +23,12 @@ export const appLinksTexts = {
     "以後都在瀏覽器裡開啟",
     "Always open links in the browser",
   ],
+  "appLinks.settingTitle": ["打开笔记链接", "開啟筆記連結", "Open links to notes"],
+  "appLinks.settingHint": [
+    "从别处点开的链接在哪里打开。",
+    "從別處點開的連結在哪裡開啟。",
+    "Where links open that you follow from elsewhere.",
+  ],
+  "appLinks.settingBrowser": ["浏览器", "瀏覽器", "Browser"],
+  "appLinks.settingApp": ["桌面应用", "桌面應用程式", "Desktop app"],
 } as const satisfies TextTable

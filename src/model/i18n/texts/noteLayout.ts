@@ -33,4 +33,25 @@ export const noteLayoutTexts = {
     "這個類型的筆記都用它，除非某篇筆記自己選了別的。",
     "For all notes of this type that haven’t chosen one of their own.",
   ],
+  "noteLayout.followSystem": [
+    "跟随默认（{{layout}}）",
+    "跟隨預設（{{layout}}）",
+    "As usual ({{layout}})",
+  ],
+  "noteLayout.systemSetting": ["默认布局", "預設版面", "Usual layout"],
+  "noteLayout.systemHint": [
+    "没有自己布局的笔记这样打开。",
+    "沒有自己版面的筆記這樣開啟。",
+    "How notes open that have no layout of their own.",
+  ],
+  "noteLayout.confirmTitle": [
+    "默认用“{{layout}}”布局？",
+    "預設用「{{layout}}」版面？",
+    "Use the {{layout}} layout from now on?",
+  ],
+  "noteLayout.confirmBody": [
+    "{{count}} 篇已有的笔记也会改用“{{layout}}”布局。文字不会变。",
+    "{{count}} 篇已有的筆記也會改用「{{layout}}」版面。文字不會變。",
+    "{{count}} notes that you have will open as {{layout}} too. Their text stays the same.",
+  ],
 } as const satisfies TextTable

@@ -1,0 +1,99 @@
+import { type GraphShape, graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
+import {
+  allThemes,
+  setColorMode,
+  setColorTheme,
+  setContrast,
+  themeStore,
+} from "#core/navigation/theme/themeStore.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { usePref } from "#data/prefs/usePref.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Choices } from "#shared/controls/Choices.tsx"
+import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import {
+  type ColorMode,
+  type ContrastChoice,
+  fixedScheme,
+  type ThemeDef,
+  themeById,
+} from "#shared/lib/theme/themes.ts"
+
+const themeLabel = (theme: ThemeDef): string =>
+  "name" in theme ? theme.name : translate(theme.labelKey)
+
+export const AppearanceSection = () => {
+  const { mode, contrast, theme } = useStateStore(themeStore, state => state)
+  const themes = allThemes()
+  const scheme = fixedScheme(themeById(theme, themes))
+  const labels = {
+    theme: translate("themeMenu.theme"),
+    scheme: translate("themeMenu.colorScheme"),
+    contrast: translate("settings.contrast"),
+    shape: translate("settings.graphShape"),
+  }
+  return (
+    <>
+      <SettingsPageHeading hint={translate("settings.appearanceHint")}>
+        {translate("themeMenu.appearance")}
+      </SettingsPageHeading>
+      <Setting name="theme" title={labels.theme} hint={translate("themeMenu.themeHint")}>
+        <Choices
+          label={labels.theme}
+          value={theme}
+          onChange={setColorTheme}
+          options={themes.map(each => ({ value: each.id, label: themeLabel(each) }))}
+        />
+      </Setting>
+      <Setting
+        name="color-scheme"
+        title={labels.scheme}
+        hint={translate(
+          scheme
+            ? scheme === "dark"
+              ? "themeMenu.themeFixedDark"
+              : "themeMenu.themeFixedLight"
+            : "themeMenu.colorSchemeHint",
+        )}
+      >
+        {!scheme && (
+          <Choices<ColorMode>
+            label={labels.scheme}
+            value={mode}
+            onChange={setColorMode}
+            options={[
+              { value: "system", label: translate("themeMenu.system") },
+              { value: "light", label: translate("themeMenu.light") },
+              { value: "dark", label: translate("themeMenu.dark") },
+            ]}
+          />
+        )}
+      </Setting>
+      <Setting name="contrast" title={labels.contrast} hint={translate("settings.contrastHint")}>
+        <Choices<ContrastChoice>
+          label={labels.contrast}
+          value={contrast}
+          onChange={setContrast}
+          options={[
+            { value: "default", label: translate("settings.contrastDefault") },
+            { value: "high", label: translate("settings.contrastHigh") },
+            { value: "system", label: translate("settings.contrastSystem") },
+          ]}
+        />
+      </Setting>
+      <Setting name="graph-shape" title={labels.shape} hint={translate("settings.graphShapeHint")}>
+        <Choices<GraphShape>
+          label={labels.shape}
+          value={usePref(graphShapePref)}
+          onChange={shape => setPref(graphShapePref, shape)}
+          options={[
+            { value: "classic", label: translate("graphView.shapeClassic") },
+            { value: "brain", label: translate("graphView.shapeBrain") },
+            { value: "3d", label: translate("graphView.shape3d") },
+          ]}
+        />
+      </Setting>
+    </>
+  )
+}

@@ -1,0 +1,94 @@
+import { type ReactNode, useState } from "react"
+import { usePref } from "#data/prefs/usePref.ts"
+import { systemTimeZone } from "#model/dates/timeZone.ts"
+import { supportedLanguages } from "#model/i18n/languages.ts"
+import { setLanguage, translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { Choices } from "#shared/controls/Choices.tsx"
+import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { Switch } from "#shared/controls/Switch.tsx"
+import { manualTimeZoneAllowed, setManualTimeZone, timeZonePref } from "./manualTimeZone.ts"
+import { TimeZonePicker } from "./TimeZonePicker.tsx"
+import { timeZoneOption } from "./timeZoneOptions.ts"
+
+interface SwitchRowProps {
+  readonly label: string
+  readonly hint?: ReactNode
+  readonly checked: boolean
+  readonly onChange: (isOn: boolean) => void
+}
+
+/** A setting that is on or off; the whole row can be pressed. */
+export const SwitchRow = ({ label, hint, checked, onChange, ...marks }: SwitchRowProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: The switch is a button that it labels.
+  <label
+    className="flex max-w-140 items-center gap-4 rounded-lg px-3.5 py-3 shadow-[inset_0_0_0_1px_var(--border)]"
+    {...marks}
+  >
+    <span className="min-w-0 flex-1">
+      {label}
+      {hint && <span className="block text-compact text-muted-foreground">{hint}</span>}
+    </span>
+    <Switch aria-label={label} checked={checked} onCheckedChange={onChange} />
+  </label>
+)
+
+const TimeZoneSetting = () => {
+  const language = useLanguage()
+  const manual = usePref(timeZonePref)
+  const device = systemTimeZone()
+  const [now] = useState(() => Date.now())
+  return (
+    <Setting
+      name="time-zone"
+      title={translate("settings.timeZone")}
+      hint={translate("settings.timeZoneHint")}
+    >
+      <div className="grid gap-2.5">
+        <SwitchRow
+          label={translate("settings.timeZoneAuto")}
+          hint={
+            <span data-device-time-zone={device}>
+              {translate("settings.timeZoneAutoHint", {
+                zone: timeZoneOption(device, now, language).label,
+              })}
+            </span>
+          }
+          checked={!manual}
+          onChange={isAuto => setManualTimeZone(isAuto ? null : device)}
+        />
+        {manual && <TimeZonePicker value={manual} device={device} now={now} language={language} />}
+        {manual && !manualTimeZoneAllowed() && (
+          <p data-time-zone-needs-update="" className="text-compact text-muted-foreground">
+            {translate("settings.timeZoneNeedsUpdate")}
+          </p>
+        )}
+      </div>
+    </Setting>
+  )
+}
+
+export const LanguageSection = () => {
+  const language = useLanguage()
+  const label = translate("language.label")
+  return (
+    <>
+      <SettingsPageHeading hint={translate("settings.languageZoneHint")}>
+        {translate("settings.languageZone")}
+      </SettingsPageHeading>
+      <Setting name="language" title={label} hint={translate("settings.languageHint")}>
+        <Choices
+          label={label}
+          value={language}
+          onChange={setLanguage}
+          options={supportedLanguages.map(({ code, name }) => ({
+            value: code,
+            label: name,
+            lang: code,
+          }))}
+        />
+      </Setting>
+      <TimeZoneSetting />
+    </>
+  )
+}

@@ -1,0 +1,29 @@
+import { setAiRelated, useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { SwitchRow } from "./LanguageSection.tsx"
+
+export const RelatedNotesSection = () => {
+  const label = translate("rightPanel.related")
+  return (
+    <>
+      <SettingsPageHeading hint={translate("aiSettings.hint")}>
+        {translate("aiSettings.section")}
+      </SettingsPageHeading>
+      <section aria-label={label} data-setting="ai-related" data-guide-anchor="ai-related">
+        <SwitchRow
+          label={label}
+          hint={
+            <>
+              {translate("aiSettings.relatedAbout")}
+              <br />
+              {translate("aiSettings.relatedStart")}
+            </>
+          }
+          checked={useRelatedNotesOn()}
+          onChange={setAiRelated}
+        />
+      </section>
+    </>
+  )
+}

@@ -1,0 +1,76 @@
+/** All settings: a list of sections, and one of them at a time. */
+import { useRef } from "react"
+import {
+  closeSettingsDialog,
+  focusSettingsClass,
+  selectSettingsSection,
+  settingsDialogStore,
+} from "#core/navigation/dialogs/dialogStores.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Dialog, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
+import { settingsPages } from "./settingsPages.ts"
+
+/** Escape is for the text first. */
+const isTyping = (): boolean => {
+  const field = document.activeElement
+  return field instanceof HTMLInputElement && field.type !== "checkbox" && field.type !== "radio"
+}
+
+export const SettingsDialog = () => {
+  useLanguage()
+  const panel = useRef<HTMLDivElement>(null)
+  const { open, section } = useStateStore(settingsDialogStore, state => state)
+  const shown = settingsPages.find(({ id }) => id === section)
+  return (
+    <Dialog open={open} onOpenChange={isOpen => !isOpen && closeSettingsDialog()}>
+      <DialogContent
+        ref={panel}
+        plain
+        data-settings=""
+        title={translate("settings.title")}
+        description={translate("settings.description")}
+        width="xl"
+        className="h-[min(720px,calc(100dvh-2rem))] max-h-none! md:flex-row!"
+        onOpenAutoFocus={event => {
+          event.preventDefault()
+          panel.current?.focus()
+        }}
+        onEscapeKeyDown={event => {
+          if (isTyping()) event.preventDefault()
+        }}
+      >
+        <nav
+          aria-label={translate("settings.sections")}
+          data-settings-nav=""
+          className="flex flex-none gap-0.5 overflow-x-auto bg-muted/60 p-2 md:w-52 md:flex-col md:p-3"
+        >
+          <DialogTitle className="px-2.5 pt-1.5 pb-3 text-base font-semibold max-md:sr-only">
+            {translate("settings.title")}
+          </DialogTitle>
+          {settingsPages.map(({ id, label, icon: Icon }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === section ? "page" : undefined}
+              onClick={() =>
+                id === "types" ? focusSettingsClass(null) : selectSettingsSection(id)
+              }
+              className="flex h-8 flex-none items-center gap-2.5 rounded-md px-2.5 text-sm whitespace-nowrap transition-colors hover:bg-accent aria-[current=page]:bg-background aria-[current=page]:font-medium aria-[current=page]:shadow-raised max-md:h-11"
+            >
+              <Icon aria-hidden className="size-4 opacity-70" />
+              {translate(label)}
+            </button>
+          ))}
+        </nav>
+        <div
+          data-settings-content={section}
+          className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-6 text-sm md:px-8"
+        >
+          {shown && <shown.Page />}
+        </div>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,35 @@
+/** The time zone that the user chose in place of the device's. */
+import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { isValidTimeZone, setTimeZone } from "#model/dates/timeZone.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { inAppShell, shellApiLevel } from "#shared/lib/platform.ts"
+
+export const zoneCodec = textCodec<string | null>({
+  parse: zone => zone || null,
+  serialize: zone => zone,
+})
+
+/** The zone that the user chose; null follows the device. */
+export const timeZonePref = accountPref(
+  "plenk-os:time-zone",
+  { item: "timeZone", followRemote: true },
+  zoneCodec,
+)
+
+/** Older shells draw dates of their own, in the zone of the device. */
+export const manualTimeZoneAllowed = (): boolean => !inAppShell() || shellApiLevel() >= 6
+
+const applyTimeZone = (): void => setTimeZone(manualTimeZoneAllowed() ? timeZonePref.read() : null)
+
+export const followTimeZone = (): void => {
+  applyTimeZone()
+  onPrefsFollowRemote([timeZonePref], applyTimeZone)
+}
+
+export const setManualTimeZone = (zone: string | null): void => {
+  const next = isValidTimeZone(zone) ? zone : null
+  if (next === timeZonePref.read()) return
+  setPref(timeZonePref, next)
+  applyTimeZone()
+  emitEvent("timeZone.changed", { mode: next ? "manual" : "auto" })
+}
