@@ -1,6 +1,6 @@
 /** The name of a property under a note's title, and what can be done with the property. */
 import { Copy, Eye, Pencil, Settings2, Trash2, X } from "lucide-react"
-import { useState } from "react"
+import { type ComponentProps, useState } from "react"
 import { propertyLabel, visibilityLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -15,6 +15,7 @@ import {
   type PropertyVisibility,
   visibilities,
 } from "#model/objects/propertyKinds.ts"
+import { keepCaretOnPress } from "#shared/controls/keepFocus.ts"
 import {
   Menu,
   MenuContent,
@@ -27,6 +28,7 @@ import {
 } from "#shared/controls/Menu.tsx"
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { Popover, PopoverAnchor, PopoverContent } from "#shared/controls/Popover.tsx"
+import { PropertyName } from "../properties/PropertyGrid.tsx"
 import { propertyIcon } from "../properties/propertyIcons.ts"
 import {
   confirmDeleteProperty,
@@ -40,20 +42,38 @@ interface PropertyNameMenuProps {
   readonly property: PropertyDefinition
 }
 
+const NameButton = ({
+  property,
+  ...props
+}: Omit<ComponentProps<"button">, "property"> & Pick<PropertyNameMenuProps, "property">) => {
+  const name = propertyLabel(property)
+  return (
+    <button
+      type="button"
+      data-property-name={property.id}
+      aria-label={translate("objectTypes.propertyMenu", { name })}
+      aria-haspopup="menu"
+      className="-mx-1.5 inline-flex min-h-7 min-w-0 items-center rounded-sm px-1.5 hover:bg-accent aria-expanded:bg-accent"
+      {...props}
+    >
+      <PropertyName name={name} icon={propertyIcon(property)} />
+    </button>
+  )
+}
+
 /** The settings that are open below the name; after a duplication they are those of the copy. */
 interface OpenSettings {
   readonly propertyId: string
   readonly naming: boolean
 }
 
-export const PropertyNameMenu = ({ def, property }: PropertyNameMenuProps) => {
+const OpenedMenu = ({ def, property }: PropertyNameMenuProps) => {
   const { id } = property
   const [settings, setSettings] = useState<OpenSettings | null>(null)
   const { ask, dialog } = useConfirmClassChange()
   const shown = def.properties.find(other => other.id === settings?.propertyId)
   const name = propertyLabel(property)
   const isEditable = isEditableProperty(def, property)
-  const Icon = propertyIcon(property)
   const open = (propertyId: string, naming: boolean) => setSettings({ propertyId, naming })
   const duplicate = async () => {
     const copyId = await duplicatePropertyAndSave(def, property)
@@ -62,16 +82,10 @@ export const PropertyNameMenu = ({ def, property }: PropertyNameMenuProps) => {
 
   return (
     <Popover open={shown !== undefined} onOpenChange={isOpen => !isOpen && setSettings(null)}>
-      <Menu>
+      <Menu defaultOpen>
         <PopoverAnchor asChild>
-          <MenuTrigger
-            data-property-name={id}
-            aria-label={translate("objectTypes.propertyMenu", { name })}
-            title={name}
-            className="-mx-1.5 inline-flex min-h-7 min-w-0 items-center gap-1.5 rounded-sm px-1.5 hover:bg-accent aria-expanded:bg-accent"
-          >
-            <Icon aria-hidden className="size-3.5 flex-none opacity-70" />
-            <span className="truncate">{name}</span>
+          <MenuTrigger asChild>
+            <NameButton property={property} />
           </MenuTrigger>
         </PopoverAnchor>
         <MenuContent className="max-w-72">
@@ -157,5 +171,18 @@ export const PropertyNameMenu = ({ def, property }: PropertyNameMenuProps) => {
       </PopoverContent>
       {dialog}
     </Popover>
+  )
+}
+
+/** Most menus are never opened, and a type may have forty properties. */
+export const PropertyNameMenu = (props: PropertyNameMenuProps) => {
+  const [wasOpened, setOpened] = useState(false)
+  if (wasOpened) return <OpenedMenu {...props} />
+  return (
+    <NameButton
+      property={props.property}
+      onMouseDown={keepCaretOnPress}
+      onClick={() => setOpened(true)}
+    />
   )
 }

@@ -58,7 +58,7 @@ export const LabelChip = ({ option }: LabelChipProps) => {
       aria-label={name}
       data-label-chip={name}
       className={classNames(
-        "inline-flex max-w-full items-center gap-1 rounded-sm px-[7px] text-xs leading-5 whitespace-nowrap",
+        "inline-flex max-w-full min-w-0 items-center gap-1 rounded-sm px-[7px] text-xs leading-5 whitespace-nowrap",
         chipClassOfOption(option),
       )}
     >
