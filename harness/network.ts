@@ -14,7 +14,7 @@ export interface Network {
   restore(): void
   /** From now on everything takes so long, in each direction. */
   slowDown(delayMs: number): void
-  /** From now on no more than this comes from the server. */
+  /** From now on no more than this comes from the server over each connection. */
   narrow(bytesPerSecond: number): void
   /**
    * Resolves when the server has begun to answer the next request that holds this text. That answer
@@ -47,6 +47,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     if (!up) return client.destroy()
     const server = connect(port, "127.0.0.1")
     let awaited = false
+    let sending = Promise.resolve()
     for (const [socket, other] of [
       [client, server],
       [server, client],
@@ -56,13 +57,13 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
       socket.on("error", () => {})
       socket.on("close", () => {
         sockets.delete(socket)
-        later(() => other.destroy())
+        void sending.then(() => later(() => other.destroy()))
       })
     }
+    const isNarrow = () => bytesPerSecond < Number.POSITIVE_INFINITY
     const trickle = async (bytes: Buffer) => {
-      server.pause()
       const size = Math.ceil(bytesPerSecond / 50)
-      for (let at = 0; at < bytes.length; at += size) {
+      for (let at = 0; at < bytes.length && !client.destroyed; at += size) {
         client.write(bytes.subarray(at, at + size))
         await pause(20)
       }
@@ -82,12 +83,16 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
         cut()
         return lost()
       }
-      if (bytesPerSecond < Number.POSITIVE_INFINITY) return trickle(bytes)
+      if (isNarrow()) {
+        server.pause()
+        sending = sending.then(() => trickle(bytes))
+        return
+      }
       later(() => {
         if (!client.write(bytes)) server.pause()
       })
     })
-    client.on("drain", () => server.resume())
+    client.on("drain", () => isNarrow() || server.resume())
   })
   await new Promise<void>(resolve => listener.listen(0, "127.0.0.1", resolve))
 
