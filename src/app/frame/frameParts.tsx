@@ -1,6 +1,6 @@
 import type { ComponentType } from "react"
 import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
-import { settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
+import { settingsDialogStore, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
 import {
   lazyComponent,
   lazyComponentKeepLoaded,
@@ -13,6 +13,7 @@ import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
@@ -36,6 +37,22 @@ const SearchDialog = lazyWhenOpened(
 const SettingsDialog = lazyWhenOpened(
   async () => (await import("#settings/dialog/SettingsDialog.tsx")).SettingsDialog,
   () => useStateStore(settingsDialogStore, ({ open }) => open),
+)
+
+const TemplateInsertDialog = lazyWhenOpened(
+  async () => (await import("#objects/templates/TemplateInsertDialog.tsx")).TemplateInsertDialog,
+  () => useStateStore(mediaInsertStore, ({ templateTarget }) => templateTarget !== null),
+)
+
+const SaveBlockTemplateDialog = lazyWhenOpened(
+  async () =>
+    (await import("#objects/templates/SaveBlockTemplateDialog.tsx")).SaveBlockTemplateDialog,
+  () => useStateStore(blockTemplateDraftStore, ({ draft }) => draft !== null),
+)
+
+const TemplateSwitchDialog = lazyWhenOpened(
+  async () => (await import("#objects/templates/TemplateSwitchDialog.tsx")).TemplateSwitchDialog,
+  () => useStateStore(templateSwitch.store, ({ objectId }) => objectId !== null),
 )
 
 interface FrameParts {
@@ -84,6 +101,9 @@ export const frameParts: FrameParts = {
     NewPagePopupHost,
     DropLine,
     DatabaseTargetHost,
+    TemplateInsertDialog,
+    SaveBlockTemplateDialog,
+    TemplateSwitchDialog,
     SearchDialog,
   ],
   overlaysAbove: [],

@@ -5,6 +5,7 @@ import {
   Columns2,
   Contrast,
   Keyboard,
+  LayoutTemplate,
   ListTodo,
   ListTree,
   type LucideIcon,
@@ -14,6 +15,7 @@ import {
   PanelLeft,
   Pin,
   Rows3,
+  SquareDashed,
   Sun,
   Waypoints,
   X,
@@ -21,13 +23,18 @@ import {
 import { inAllLanguages, type PaletteCommand } from "#collections/search/paletteCommands.ts"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { currentNote } from "#core/navigation/notes/currentNote.ts"
 import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
 import { togglePanelEvenSplit } from "#core/navigation/tabs/panel.ts"
 import { isDark, isHighContrast, toggleHighContrast } from "#core/navigation/theme/themeStore.ts"
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { toggleNoteLayout } from "#objects/page/chooseNoteLayout.ts"
+import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { frameParts } from "../frame/frameParts.tsx"
 import { hasScreen } from "../frame/hasScreen.ts"
 import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
@@ -56,6 +63,13 @@ const place = (path: string, shortcut?: ShortcutId) => ({
   isOffered: () => hasScreen(path),
   run: () => navigateToHref(path),
 })
+
+/** Says so where there is no note. */
+const onCurrentNote = (notHere: MessageKey, run: (objectId: string) => void) => () => {
+  const objectId = currentNote()?.id
+  if (objectId) run(objectId)
+  else showToast(translate(notHere))
+}
 
 const rows: readonly CommandRow[] = [
   {
@@ -144,6 +158,17 @@ const rows: readonly CommandRow[] = [
     ...page("pageTheme"),
   },
   {
+    id: "note-layout",
+    label: () =>
+      noteLayoutOf(currentNote()?.id ?? "") === "document"
+        ? "noteLayout.toOutline"
+        : "noteLayout.toDocument",
+    icon: Rows3,
+    words: ["layout", "document", "outline", "notion", "文档", "大纲", "显示方式", "圆点"],
+    wordKeys: ["noteLayout.toOutline", "noteLayout.toDocument"],
+    run: onCurrentNote("noteLayout.notHere", id => void toggleNoteLayout(id)),
+  },
+  {
     id: "contrast",
     label: () =>
       isHighContrast() ? "searchDialog.turnOffHighContrast" : "searchDialog.turnOnHighContrast",
@@ -197,6 +222,23 @@ const rows: readonly CommandRow[] = [
     words: ["zen", "fullscreen", "全屏", "专注"],
     wordKeys: ["searchDialog.toggleZen", "registry.toggleZenMode"],
     ...page("pageZen"),
+  },
+  {
+    id: "templates",
+    label: "templatesPage.title",
+    icon: LayoutTemplate,
+    words: ["template", "templates", "muban", "模板", "2w2h"],
+    wordKeys: ["templatesPage.title", "templateKinds.block", "templateKinds.page"],
+    ...place("/templates"),
+  },
+  {
+    id: "save-block-template",
+    label: "saveBlockTemplate.menu",
+    icon: SquareDashed,
+    words: ["template", "save", "模板", "存为"],
+    run: () => {
+      if (!saveBlockTemplateFromCurrent()) showToast(translate("saveBlockTemplate.nothing"))
+    },
   },
 ]
 

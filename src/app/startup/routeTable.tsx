@@ -37,7 +37,9 @@ const places: RouteTable = {
     screen: lazyRoute(() => import("#collections/trash/TrashScreen.tsx"), "TrashScreen"),
   },
   "/pending": toJournal,
-  "/templates": toJournal,
+  "/templates": {
+    screen: lazyRoute(() => import("#objects/templates/TemplatesPage.tsx"), "TemplatesPage"),
+  },
   "/shortcuts": {
     screen: lazyRoute(() => import("../../settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
   },

@@ -5,9 +5,10 @@ import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
+import { saveBlockTemplate } from "#objects/templates/blockTemplateDraft.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { registerKindWidgets } from "#outline/kinds/rowKinds.ts"
-import { registerEnterHandlers } from "#outline/state/blockRegistries.ts"
+import { registerBlockActions, registerEnterHandlers } from "#outline/state/blockRegistries.ts"
 import { setReferencePanel } from "#outline/state/referencePanel.ts"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
@@ -29,6 +30,12 @@ const fillPageSlots = () =>
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
     trashBanner: section(
       async () => (await import("#collections/trash/TrashBanner.tsx")).TrashBanner,
+    ),
+    templateBanner: section(
+      async () => (await import("#objects/templates/TemplateBanner.tsx")).TemplateBanner,
+    ),
+    templateHint: section(
+      async () => (await import("#objects/templates/TemplateHint.tsx")).TemplateHint,
     ),
     backlinks: section(
       async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
@@ -91,7 +98,8 @@ const registrations: readonly (() => void)[] = [
   fillPageSlots,
   fillTaskPropertyEditors,
   fillTaskBlocks,
-  () => offerSlashItems(["database"]),
+  () => offerSlashItems(["database", "template"]),
+  () => registerBlockActions({ saveBlockTemplate }),
   () => setReferencePanel(BlockRefPanel),
   () => registerReferencePreview(ImageThumbnail),
 ]

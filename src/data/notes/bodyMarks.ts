@@ -1,4 +1,5 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 
 /** Objects whose body is in a passing state that the screens show. */
 interface MarkedBodies {
@@ -23,3 +24,13 @@ export const setBodyMark = (marks: BodyMarks, objectId: string, isSet: boolean):
     else next.delete(objectId)
     return { ids: next }
   })
+
+/** What stands there may give way to the real body at any time. */
+export const isBodyLoading = (objectId: string): boolean =>
+  [loadingMarks, rereadMarks].some(marks => marks.getState().ids.has(objectId))
+
+export const useIsBodyLoading = (objectId: string): boolean => {
+  const loads = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
+  const isReread = useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
+  return loads || isReread
+}

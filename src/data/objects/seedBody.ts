@@ -1,7 +1,6 @@
 /** The first body of a new object, from a template or from blocks that the caller has. */
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
-import { blankSpecs, isBlankSpecs, specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
+import { isBlankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -9,17 +8,11 @@ import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.t
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { withBlockIds } from "../deterministicIds.ts"
-import {
-  defaultTemplatesStore,
-  officialTemplateFor,
-  resolveTemplateChoice,
-} from "../rows/definitionStores.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
-import { notesTreeOf } from "../rows/treesFromRows.ts"
 import { seededHere } from "../saving/creations.ts"
 import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { liveObjects } from "./findObjects.ts"
+import { defaultTemplateChoice, loadTemplateBody } from "./templateChoice.ts"
 
 export interface InitialBody {
   readonly specs: readonly BlockSpec[]
@@ -31,44 +24,13 @@ export interface InitialBody {
 export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody> => {
   if (record.objectClassId === classIds.template) return { specs: [], templateLabel: "blank" }
   const key = templateKeyOf(record.objectClassId, record.properties)
-  const choice = hasNotes(classOfTemplateKey(key))
-    ? resolveTemplateChoice(
-        key,
-        defaultTemplatesStore.getState().defaults.get(key),
-        ownTemplateIds(key),
-      )
-    : "blank"
+  const choice = hasNotes(classOfTemplateKey(key)) ? defaultTemplateChoice(key) : "blank"
   if (choice === "blank") return { specs: [], templateLabel: choice }
-  if (choice === "official") {
-    const specs = officialTemplateFor(key)?.blocks ?? blankSpecs
-    return { specs: withoutBlank(specs), templateLabel: `official:${key}` }
+  const specs = await loadTemplateBody(key, choice)
+  return {
+    specs: isBlankSpecs(specs) ? [] : specs,
+    templateLabel: choice === "official" ? `official:${key}` : choice,
   }
-  return { specs: withoutBlank(await templateSpecs(choice)), templateLabel: choice }
-}
-
-const withoutBlank = (specs: readonly BlockSpec[]) => (isBlankSpecs(specs) ? [] : specs)
-
-/** The user's templates for new objects of a kind, oldest first. */
-const ownTemplateIds = (key: string): string[] =>
-  liveObjects()
-    .filter(
-      ({ objectClassId, properties }) =>
-        objectClassId === classIds.template && properties.templateFor === key,
-    )
-    .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1))
-    .map(({ id }) => id)
-
-const templateSpecs = async (templateId: string): Promise<readonly BlockSpec[]> => {
-  const { objects, trees } = outlineStore.getState()
-  if (!objects.has(templateId)) return blankSpecs
-  const tree = trees.get(templateId) ?? (await storedNotesTree(templateId))
-  return specsFromTree(tree, childrenOf(tree, null))
-}
-
-const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
-  // The wait comes first, since a read that waits would hold up every write behind it.
-  await dataStore.waitBody({ objectId })
-  return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
 }
 
 /** The same object and template give the same blocks on every device. */

@@ -48,9 +48,10 @@ export interface BlockActions {
   }>
 }
 
-export let blockActions: BlockActions | null = null
+/** Those that are built. */
+export let blockActions: Partial<BlockActions> = {}
 
-export const registerBlockActions = (actions: BlockActions): void => {
+export const registerBlockActions = (actions: Partial<BlockActions>): void => {
   blockActions = actions
 }
 

@@ -1,6 +1,7 @@
 import { Fragment } from "react"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { NoteLayoutMenu } from "#objects/page/NoteLayoutMenu.tsx"
 import { MenuItem, MenuLabel, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
 import { wordCountLabel } from "./wordCount.ts"
@@ -30,6 +31,8 @@ export const NoteMenuList = (note: ShownNote) => (
           <MenuSeparator />
         </Fragment>
       ))}
+    <NoteLayoutMenu object={note.object} />
+    <MenuSeparator />
     <WordCountLabel {...note} />
   </>
 )

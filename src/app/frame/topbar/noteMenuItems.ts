@@ -1,4 +1,12 @@
-import { AppWindow, Link, type LucideIcon, MonitorSmartphone, Trash2 } from "lucide-react"
+import {
+  AppWindow,
+  LayoutTemplate,
+  Link,
+  type LucideIcon,
+  MonitorSmartphone,
+  Trash2,
+} from "lucide-react"
+import { templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   appLinksAvailable,
@@ -10,6 +18,7 @@ import {
 import { trashObject } from "#data/history/trash.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { hasScreen } from "../hasScreen.ts"
 
@@ -49,6 +58,14 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
       icon: AppWindow,
       isOffered: handOffAvailable,
       run: ({ object }) => openInDesktopApp(object.id),
+    },
+  ],
+  [
+    {
+      label: "templates.changeMenu",
+      icon: LayoutTemplate,
+      isOffered: ({ object }) => hasNotes(object.objectClassId),
+      run: ({ object }) => templateSwitch.open(object.id),
     },
   ],
   [

@@ -79,6 +79,11 @@ export const focusSettingsClass = (
   naming = false,
 ): void => settingsDialogStore.setState({ section: "types", classId, propertyId, naming })
 
+// Templates
+
+/** The note that is to begin from another template. */
+export const templateSwitch = dialogTargetStore("objectId")
+
 // Merging
 
 const mergePicker = dialogTargetStore("objectId")

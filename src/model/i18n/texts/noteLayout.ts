@@ -54,4 +54,20 @@ export const noteLayoutTexts = {
     "{{count}} 篇已有的筆記也會改用「{{layout}}」版面。文字不會變。",
     "{{count}} notes that you have will open as {{layout}} too. Their text stays the same.",
   ],
+  "noteLayout.toOutline": [
+    "这篇笔记用大纲布局",
+    "這篇筆記用大綱版面",
+    "Show this note as an outline",
+  ],
+  "noteLayout.toDocument": [
+    "这篇笔记用文档布局",
+    "這篇筆記用文件版面",
+    "Show this note as a document",
+  ],
+  "noteLayout.notHere": ["先打开一篇笔记", "先開啟一篇筆記", "Open a note first"],
+  "noteLayout.changed": [
+    "已改用“{{layout}}”布局",
+    "已改用「{{layout}}」版面",
+    "Now shown as {{layout}}",
+  ],
 } as const satisfies TextTable

@@ -1,3 +1,46 @@
 import type { TextTable } from "../textRow.ts"
 
-export const templatesTexts = {} as const satisfies TextTable
+export const templatesTexts = {
+  "templates.myTemplate": ["我的模板", "我的範本", "My template"],
+  "templates.emptyHint": ["从模板开始", "從範本開始", "Start from a template"],
+  "templates.official": ["官方", "官方", "Official"],
+  "templates.default": ["默认", "預設", "Usual"],
+  "templates.manage": ["管理模板", "管理範本", "Manage templates"],
+  "templates.blank": ["空白", "空白", "Blank"],
+  "templates.change": ["更换模板", "更換範本", "Change template"],
+  "templates.changeMenu": ["更换模板", "更換範本", "Change template"],
+  "templates.changeHint": [
+    "这篇笔记会从所选模板重新开始。",
+    "這篇筆記會從所選範本重新開始。",
+    "The note begins anew from the template that you choose.",
+  ],
+  "templates.changeBlocked": [
+    "这里已经写了内容，所以不能更换。",
+    "這裡已經寫了內容，所以不能更換。",
+    "You have written here already, so the template can't be changed.",
+  ],
+  "templates.current": ["使用中", "使用中", "In use"],
+  "templates.hint": ["新笔记用它开始。", "新筆記用它開始。", "What new notes begin with."],
+  "templates.defaultTemplate": ["默认模板", "預設範本", "Usual template"],
+  "templates.defaultOf": ["默认用“{{name}}”", "預設用「{{name}}」", "Use {{name}} for new notes"],
+  "templates.view": ["查看", "查看", "View"],
+  "templates.showLess": ["收起", "收起", "Show less"],
+  "templates.edit": ["编辑模板", "編輯範本", "Edit template"],
+  "templates.delete": ["删除“{{name}}”", "刪除「{{name}}」", "Delete {{name}}"],
+  "templates.new": ["新模板", "新範本", "New template"],
+  "templates.copyOfficial": ["复制“{{name}}”", "複製「{{name}}」", "Copy {{name}}"],
+  "templates.newBlank": ["从空白开始", "從空白開始", "Start blank"],
+  "templates.confirmDelete": [
+    "删除模板“{{name}}”？",
+    "刪除範本「{{name}}」？",
+    "Delete the template {{name}}?",
+  ],
+  "templates.confirmDeleteBody": [
+    "它会移到回收站。用它开始的笔记不受影响。",
+    "它會移到垃圾桶。用它開始的筆記不受影響。",
+    "It goes to the trash. Notes that began with it stay as they are.",
+  ],
+  "templates.cancel": ["取消", "取消", "Cancel"],
+  "templates.deleteAction": ["删除", "刪除", "Delete"],
+  "templates.manageAll": ["所有模板", "所有範本", "All templates"],
+} as const satisfies TextTable

@@ -1,0 +1,72 @@
+/** Templates: which there are for a kind of note, which one new notes get, and what stands in it. */
+import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
+import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isBlockTemplate } from "#model/objects/templateKeys.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import {
+  defaultTemplatesStore,
+  officialTemplateFor,
+  resolveTemplateChoice,
+  type TemplateChoice,
+} from "../rows/definitionStores.ts"
+import { notesTreeOf } from "../rows/treesFromRows.ts"
+import { dataStore } from "../store/dataStore.ts"
+import { liveObjects } from "./findObjects.ts"
+import { showSaveFailure } from "./recordChanges.ts"
+
+export const byCreation = (a: ObjectRecord, b: ObjectRecord): number =>
+  a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1)
+
+/** The user's templates for new notes of a kind, oldest first. */
+export const ownTemplates = (key: string): ObjectRecord[] =>
+  liveObjects()
+    .filter(
+      ({ objectClassId, properties }) =>
+        objectClassId === classIds.template && properties.templateFor === key,
+    )
+    .sort(byCreation)
+
+export const blockTemplates = (): ObjectRecord[] =>
+  liveObjects().filter(isBlockTemplate).sort(byCreation)
+
+export const defaultTemplateChoice = (key: string): TemplateChoice =>
+  resolveTemplateChoice(
+    key,
+    defaultTemplatesStore.getState().defaults.get(key),
+    ownTemplates(key).map(({ id }) => id),
+  )
+
+export const setDefaultTemplate = async (key: string, choice: TemplateChoice): Promise<void> => {
+  const defaults = new Map(defaultTemplatesStore.getState().defaults).set(key, choice)
+  defaultTemplatesStore.setState({ defaults })
+  try {
+    await dataStore.setSetting({
+      key: "defaultTemplates",
+      scope: "space",
+      value: JSON.stringify(Object.fromEntries(defaults)),
+    })
+  } catch (error) {
+    showSaveFailure(error)
+  }
+}
+
+const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
+  // The wait comes first, since a read that waits would hold up every write behind it.
+  await dataStore.waitBody({ objectId })
+  return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
+}
+
+export const loadTemplateBody = async (
+  key: string,
+  choice: TemplateChoice,
+): Promise<readonly BlockSpec[]> => {
+  if (choice === "official") return officialTemplateFor(key)?.blocks ?? blankSpecs
+  const { objects, trees } = outlineStore.getState()
+  if (!objects.has(choice)) return blankSpecs
+  const tree = trees.get(choice) ?? (await storedNotesTree(choice))
+  const specs = specsFromTree(tree, childrenOf(tree, null))
+  return specs.length ? specs : blankSpecs
+}

@@ -1,0 +1,47 @@
+import { Rows3 } from "lucide-react"
+import {
+  type NoteLayout,
+  noteLayoutDefaultsStore,
+  noteLayoutLabel,
+  ownLayout,
+  typeLayout,
+  useNoteLayout,
+} from "#data/objects/noteLayouts.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { MenuRadioGroup, MenuRadioItem } from "#shared/controls/Menu.tsx"
+import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import { setNoteLayout } from "./chooseNoteLayout.ts"
+
+const Muted = ({ layout }: { readonly layout: NoteLayout }) => (
+  <span className="ms-auto ps-4 text-muted-foreground">{translate(noteLayoutLabel(layout))}</span>
+)
+
+export const NoteLayoutMenu = ({ object }: { readonly object: ObjectRecord }) => {
+  const defaults = useStateStore(noteLayoutDefaultsStore, state => state.defaults)
+  return (
+    <MenuSub>
+      <MenuSubTrigger>
+        <Rows3 aria-hidden />
+        {translate("noteLayout.menu")}
+        <Muted layout={useNoteLayout(object.id)} />
+      </MenuSubTrigger>
+      <MenuSubContent className="min-w-44">
+        <MenuRadioGroup
+          value={ownLayout(object) ?? "default"}
+          onValueChange={choice =>
+            void setNoteLayout(object.id, choice === "default" ? null : (choice as NoteLayout))
+          }
+        >
+          <MenuRadioItem value="default">
+            {translate("noteLayout.followDefault")}
+            <Muted layout={typeLayout(defaults, object.objectClassId)} />
+          </MenuRadioItem>
+          <MenuRadioItem value="outline">{translate("noteLayout.outline")}</MenuRadioItem>
+          <MenuRadioItem value="document">{translate("noteLayout.document")}</MenuRadioItem>
+        </MenuRadioGroup>
+      </MenuSubContent>
+    </MenuSub>
+  )
+}

@@ -1,0 +1,95 @@
+/** On the page of a template: what it is for, and how to change that. */
+import { useState } from "react"
+import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
+import { defaultTemplateChoice, setDefaultTemplate } from "#data/objects/templateChoice.ts"
+import { defaultTemplatesStore, officialTemplateFor } from "#data/rows/definitionStores.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isBlockTemplate } from "#model/objects/templateKeys.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
+import { TemplateBadge } from "./TemplateBadge.tsx"
+import { allTemplateKeys } from "./templateKeyList.ts"
+import { setTemplateFor } from "./templateObjects.ts"
+
+const bannerClass =
+  "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
+
+const BlockTemplateBanner = ({ id }: ObjectRecord) => {
+  const use = async (key: string) => {
+    if (!(await setTemplateFor(id, key))) return
+    showToast(translate("templateBanner.nowPage", { type: classLabelWithUnit(key) }))
+  }
+  return (
+    <div data-template-banner="block" className={bannerClass}>
+      <TemplateBadge>{translate("templateKinds.block")}</TemplateBadge>
+      <span className="me-auto">{translate("templateBanner.blockUse")}</span>
+      <Menu>
+        <MenuTrigger asChild>
+          <Button size="sm" look="outline">
+            {translate("templateBanner.toPage")}
+          </Button>
+        </MenuTrigger>
+        <MenuContent align="end">
+          {allTemplateKeys().map(key => (
+            <MenuItem key={key} onSelect={() => void use(key)}>
+              {classLabelWithUnit(key)}
+            </MenuItem>
+          ))}
+        </MenuContent>
+      </Menu>
+    </div>
+  )
+}
+
+const PageTemplateBanner = ({ id, properties }: ObjectRecord) => {
+  const [isAsking, setAsking] = useState(false)
+  const key = String(properties.templateFor ?? "")
+  const isDefault = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key) === id)
+  const type = classLabelWithUnit(key)
+  const makeBlockTemplate = async () => {
+    if (await setTemplateFor(id, "block")) showToast(translate("templateBanner.nowBlock"))
+  }
+  return (
+    <div data-template-banner="page" className={bannerClass}>
+      <TemplateBadge>{`${translate("templateKinds.page")} · ${type}`}</TemplateBadge>
+      <span className="me-auto">
+        {translate(isDefault ? "templateBanner.pageDefault" : "templateBanner.pageChoice", {
+          type,
+        })}
+      </span>
+      {!isDefault && (
+        <Button size="sm" look="outline" onClick={() => void setDefaultTemplate(key, id)}>
+          {translate("templateBanner.setDefault")}
+        </Button>
+      )}
+      <Button
+        size="sm"
+        look="quiet"
+        onClick={() => (isDefault ? setAsking(true) : void makeBlockTemplate())}
+      >
+        {translate("templateBanner.toBlock")}
+      </Button>
+      <AlertDialog
+        open={isAsking}
+        onOpenChange={setAsking}
+        title={translate("templateBanner.toBlockTitle")}
+        description={translate("templateBanner.toBlockBody", {
+          type,
+          fallback: officialTemplateFor(key)?.name ?? translate("templates.blank"),
+        })}
+      >
+        <AlertDialogCancel>{translate("dataMenu.cancel")}</AlertDialogCancel>
+        <AlertDialogAction onClick={() => void makeBlockTemplate()}>
+          {translate("templateBanner.toBlock")}
+        </AlertDialogAction>
+      </AlertDialog>
+    </div>
+  )
+}
+
+export const TemplateBanner = ({ object }: { readonly object: ObjectRecord }) =>
+  isBlockTemplate(object) ? <BlockTemplateBanner {...object} /> : <PageTemplateBanner {...object} />

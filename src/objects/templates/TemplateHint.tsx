@@ -1,0 +1,126 @@
+/** Under an empty note: the templates that it could begin with. */
+import { FileText, Settings2 } from "lucide-react"
+import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { isBodyLoading, useIsBodyLoading } from "#data/notes/bodyMarks.ts"
+import {
+  defaultTemplateChoice,
+  loadTemplateBody,
+  ownTemplates,
+} from "#data/objects/templateChoice.ts"
+import {
+  defaultTemplatesStore,
+  officialTemplateFor,
+  officialTemplatesStore,
+  type TemplateChoice,
+} from "#data/rows/definitionStores.ts"
+import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { withTemplateIds } from "./templateObjects.ts"
+
+interface Entry {
+  readonly choice: TemplateChoice
+  readonly name: string
+}
+
+/** The usual one first. */
+const entriesFor = (key: string): Entry[] => {
+  const official = officialTemplateFor(key)
+  const own = ownTemplates(key).map(({ id, title }) => ({
+    choice: id,
+    name: title || translate("templates.myTemplate"),
+  }))
+  const entries = official ? [{ choice: "official", name: official.name }, ...own] : own
+  const usual = defaultTemplateChoice(key)
+  return entries.sort((a, b) => Number(b.choice === usual) - Number(a.choice === usual))
+}
+
+const isBodyBlank = ({ trees }: OutlineState, objectId: string): boolean => {
+  const tree = trees.get(objectId)
+  return tree !== undefined && isBlankTree(tree)
+}
+
+const applyTemplate = async (pane: string, object: ObjectRecord, choice: TemplateChoice) => {
+  const { id } = object
+  const key = templateKeyOf(object.objectClassId, object.properties)
+  const specs = await loadTemplateBody(key, choice)
+  // Whoever began to write meanwhile keeps that.
+  if (!isBodyBlank(outlineStore.getState(), id) || isBodyLoading(id)) return
+  setEditing(null)
+  const blocks = withTemplateIds(id, key, choice, specs)
+  const { changed, tree } = dispatch({ type: "swapTemplate", blocks, known: [] }, undefined, pane)
+  if (!changed) return
+  emitEvent("template.applied", { objectId: id, scope: "page" })
+  const first = firstEmptyBlock(tree)
+  if (first) setEditing({ pane, id: first, caret: "end" })
+}
+
+const Entries = ({ pane, object }: { readonly pane: string; readonly object: ObjectRecord }) => {
+  const key = templateKeyOf(object.objectClassId, object.properties)
+  const usual = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key))
+  useStateStore(officialTemplatesStore, ({ templates }) => templates)
+  const entries = entriesFor(key)
+  if (!entries.length) return null
+  const row =
+    "flex min-h-8 max-w-full items-center gap-2.5 rounded-md px-2 text-start transition-colors hover:bg-accent hover:text-foreground touch:min-h-11"
+  return (
+    <section
+      data-template-hint=""
+      aria-label={translate("templates.emptyHint")}
+      className="mt-6 grid justify-items-start gap-px text-sm text-muted-foreground"
+    >
+      <p className="mb-1 px-2 text-compact">{translate("templates.emptyHint")}</p>
+      {entries.map(({ choice, name }) => (
+        <button
+          key={choice}
+          type="button"
+          className={row}
+          onPointerDown={event => event.preventDefault()}
+          onClick={() => void applyTemplate(pane, object, choice).catch(toastFailure)}
+        >
+          <FileText aria-hidden className="size-4 flex-none opacity-70" />
+          <span className="truncate">{name}</span>
+          <span className="flex-none text-xs opacity-80">
+            {[
+              choice === "official" && translate("templates.official"),
+              choice === usual && translate("templates.default"),
+            ]
+              .filter(Boolean)
+              .join(" · ")}
+          </span>
+        </button>
+      ))}
+      <button
+        type="button"
+        className={row}
+        title={classLabelWithUnit(key)}
+        onClick={() => openSettingsDialog("types", classOfTemplateKey(key))}
+      >
+        <Settings2 aria-hidden className="size-4 flex-none opacity-70" />
+        {translate("templates.manage")}
+      </button>
+    </section>
+  )
+}
+
+export const TemplateHint = ({
+  pane,
+  objectId,
+}: {
+  readonly pane: string
+  readonly objectId: string
+}) => {
+  const isBlank = useOutlineStore(state => isBodyBlank(state, objectId))
+  const isLoading = useIsBodyLoading(objectId)
+  const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  if (!isBlank || isLoading || !object || !isLive(object)) return null
+  return hasNotes(object.objectClassId) ? <Entries pane={pane} object={object} /> : null
+}

@@ -1,0 +1,119 @@
+/** Inserts a template at the caret: those for outlines first, the rest on demand. */
+import { Command } from "cmdk"
+import { FileText, SquareDashed } from "lucide-react"
+import { useState } from "react"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { mediaInsertStore, reportMediaError } from "#data/assets/importFiles.ts"
+import { loadTemplateBody } from "#data/objects/templateChoice.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import {
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { insertTemplateAt, type TemplateInsertItem, templateInsertItems } from "./insertTemplate.ts"
+
+const close = (): void => mediaInsertStore.setState({ templateTarget: null })
+
+const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
+  const target = mediaInsertStore.getState().templateTarget
+  close()
+  if (!target) return
+  try {
+    insertTemplateAt(target, await loadTemplateBody(scope, choice))
+    emitEvent("template.applied", { objectId: target.objectId, scope: "block" })
+  } catch (error) {
+    reportMediaError(error)
+  }
+}
+
+const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>
+  items.map(item => (
+    <CommandItem key={item.key} value={item.key} onSelect={() => void insert(item)}>
+      {item.group === "block" ? <SquareDashed aria-hidden /> : <FileText aria-hidden />}
+      <span className="truncate">{item.name}</span>
+      <span className="ms-auto flex-none text-xs text-muted-foreground">{item.note}</span>
+    </CommandItem>
+  ))
+
+const TemplateList = () => {
+  const [query, setQuery] = useState("")
+  const [isAllShown, setAllShown] = useState(false)
+  const objects = useOutlineStore(state => state.objects)
+  const items = templateInsertItems(objects.values(), query)
+  const blocks = items.filter(({ group }) => group === "block")
+  const pages = items.filter(({ group }) => group === "page")
+  const isSearch = query.trim() !== ""
+  return (
+    <Command shouldFilter={false} loop label={translate("templateInsert.search")}>
+      <CommandInput
+        value={query}
+        onValueChange={setQuery}
+        placeholder={translate("templateInsert.placeholder")}
+      />
+      <CommandResults label={translate("templateInsert.list")} className="max-h-80">
+        <CommandGroup heading={translate("templateKinds.block")}>
+          <Items items={blocks} />
+        </CommandGroup>
+        {!blocks.length && (
+          <p className="px-3 py-2 text-compact text-muted-foreground">
+            {isSearch ? (
+              translate("templateInsert.none")
+            ) : (
+              <>
+                <span className="block font-medium">{translate("templateInsert.noBlock")}</span>
+                {translate("templateInsert.noBlockHint")}
+              </>
+            )}
+          </p>
+        )}
+        {(isAllShown || isSearch) && pages.length > 0 && (
+          <CommandGroup heading={translate("templateKinds.page")}>
+            <Items items={pages} />
+          </CommandGroup>
+        )}
+      </CommandResults>
+      <footer className="flex gap-2 border-t border-border p-1.5">
+        {!isAllShown && !isSearch && pages.length > 0 && (
+          <Button size="sm" look="quiet" onClick={() => setAllShown(true)}>
+            {translate("templateInsert.showPages", { count: pages.length })}
+          </Button>
+        )}
+        <Button
+          size="sm"
+          look="quiet"
+          className="ms-auto"
+          onClick={() => {
+            close()
+            navigateToHref("/templates")
+          }}
+        >
+          {translate("templates.manageAll")}
+        </Button>
+      </footer>
+    </Command>
+  )
+}
+
+export const TemplateInsertDialog = () => {
+  const isOpen = useStateStore(mediaInsertStore, ({ templateTarget }) => templateTarget !== null)
+  return (
+    <Dialog open={isOpen} onOpenChange={open => !open && close()}>
+      <DialogContent
+        plain
+        place="top"
+        title={translate("templateInsert.title")}
+        description={translate("templateInsert.hint")}
+        // The caret is already in the new lines.
+        onCloseAutoFocus={event => event.preventDefault()}
+      >
+        <TemplateList />
+      </DialogContent>
+    </Dialog>
+  )
+}

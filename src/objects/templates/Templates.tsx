@@ -1,0 +1,230 @@
+/** The templates for new notes of one kind: which is used, and those that the user made. */
+import { ChevronDown, Plus, Trash2 } from "lucide-react"
+import { RadioGroup } from "radix-ui"
+import { type ReactNode, useState } from "react"
+import { closeSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
+import { trashObject } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import {
+  defaultTemplateChoice,
+  ownTemplates,
+  setDefaultTemplate,
+} from "#data/objects/templateChoice.ts"
+import {
+  defaultTemplatesStore,
+  officialTemplateFor,
+  type TemplateChoice,
+} from "#data/rows/definitionStores.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { TemplateBadge } from "./TemplateBadge.tsx"
+import { createTemplateFrom, openNewTemplate } from "./templateObjects.ts"
+
+const BodyPreview = ({ specs }: { readonly specs: readonly BlockSpec[] }) => (
+  <ul className="grid gap-0.5 ps-4">
+    {specs.map(({ content, kind, children }, index) => {
+      const text = contentPlainText(content).trim()
+      return (
+        <li key={index} className={kind?.startsWith("h") ? "font-medium" : undefined}>
+          {text || <span className="opacity-60">·</span>}
+          {children && <BodyPreview specs={children} />}
+        </li>
+      )
+    })}
+  </ul>
+)
+
+interface RowProps {
+  readonly value: TemplateChoice
+  /** Tells the row from the others. */
+  readonly mark: string
+  readonly name: string
+  readonly label: ReactNode
+  readonly children?: ReactNode
+}
+
+const Row = ({ value, mark, name, label, children }: RowProps) => (
+  <div
+    data-template-row={mark}
+    className="group flex min-h-10 items-center gap-2.5 border-b border-border ps-3 pe-1.5 last:border-0"
+  >
+    <RadioGroup.Item
+      value={value}
+      aria-label={translate("templates.defaultOf", { name })}
+      title={translate("templates.default")}
+      className="size-4 flex-none rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]"
+    />
+    {label}
+    <span className="ms-auto" />
+    {children}
+  </div>
+)
+
+interface TemplatesProps {
+  /** A template key. */
+  readonly classId: string
+  readonly title?: string
+}
+
+const openTemplate = (objectId: string): void => {
+  closeSettingsDialog()
+  navigateToObject(objectId)
+}
+
+const NewTemplateButton = ({ templateKey }: { readonly templateKey: string }) => {
+  const official = officialTemplateFor(templateKey)
+  const create = (choice: TemplateChoice) =>
+    void openNewTemplate(createTemplateFrom(templateKey, choice), openTemplate)
+  const look = (
+    <>
+      <Plus aria-hidden className="size-3.5" />
+      {translate("templates.new")}
+    </>
+  )
+  if (!official) {
+    return (
+      <Button size="sm" onClick={() => create("blank")}>
+        {look}
+      </Button>
+    )
+  }
+  return (
+    <Menu>
+      <MenuTrigger asChild>
+        <Button size="sm">{look}</Button>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuItem onSelect={() => create("official")}>
+          {translate("templates.copyOfficial", { name: official.name })}
+        </MenuItem>
+        <MenuItem onSelect={() => create("blank")}>{translate("templates.newBlank")}</MenuItem>
+      </MenuContent>
+    </Menu>
+  )
+}
+
+export const Templates = ({ classId: key, title }: TemplatesProps) => {
+  useOutlineStore(({ objects }) => objects)
+  const usual = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key))
+  const [isOfficialShown, setOfficialShown] = useState(false)
+  const [pending, setPending] = useState<{ id: string; title: string } | null>(null)
+  const official = officialTemplateFor(key)
+  const kind = translate("templateKinds.page")
+  return (
+    <section data-templates={key} className="mt-7 text-sm">
+      <div className="mb-2 flex items-end gap-3">
+        <div className="me-auto">
+          <h3 className="font-medium">{title ? `${kind}：${title}` : kind}</h3>
+          {!title && (
+            <p className="text-compact text-muted-foreground">{translate("templates.hint")}</p>
+          )}
+        </div>
+        <NewTemplateButton templateKey={key} />
+      </div>
+      <RadioGroup.Root
+        aria-label={translate("templates.defaultTemplate")}
+        value={usual}
+        onValueChange={choice => void setDefaultTemplate(key, choice)}
+        className="rounded-lg shadow-[inset_0_0_0_1px_var(--border)]"
+      >
+        {official && (
+          <Row
+            value="official"
+            mark="official"
+            name={official.name}
+            label={
+              <>
+                <span className="truncate">{official.name}</span>
+                <TemplateBadge>{translate("templates.official")}</TemplateBadge>
+              </>
+            }
+          >
+            <Button
+              size="sm"
+              look="quiet"
+              aria-expanded={isOfficialShown}
+              onClick={() => setOfficialShown(!isOfficialShown)}
+            >
+              {translate(isOfficialShown ? "templates.showLess" : "templates.view")}
+              <ChevronDown
+                aria-hidden
+                className={`size-3.5 transition-transform ${isOfficialShown ? "rotate-180" : ""}`}
+              />
+            </Button>
+          </Row>
+        )}
+        {official && isOfficialShown && (
+          <div className="border-b border-border py-2.5 pe-3 ps-6 text-compact text-muted-foreground">
+            <BodyPreview specs={official.blocks} />
+          </div>
+        )}
+        {ownTemplates(key).map(template => (
+          <Row
+            key={template.id}
+            value={template.id}
+            mark={template.title}
+            name={template.title}
+            label={
+              <button
+                type="button"
+                title={translate("templates.edit")}
+                className="min-w-0 truncate underline-offset-4 hover:underline"
+                onClick={() => openTemplate(template.id)}
+              >
+                {template.title}
+              </button>
+            }
+          >
+            <IconButton
+              label={translate("templates.delete", { name: template.title })}
+              onClick={() => setPending(template)}
+            >
+              <Trash2 aria-hidden />
+            </IconButton>
+          </Row>
+        ))}
+        <Row
+          value="blank"
+          mark="blank"
+          name={translate("templates.blank")}
+          label={translate("templates.blank")}
+        />
+      </RadioGroup.Root>
+      {!title && (
+        <button
+          type="button"
+          className="mt-2.5 text-compact text-muted-foreground underline-offset-4 hover:text-foreground hover:underline"
+          onClick={() => {
+            closeSettingsDialog()
+            navigateToHref("/templates")
+          }}
+        >
+          {translate("templates.manageAll")}
+        </button>
+      )}
+      {pending && (
+        <AlertDialog
+          open
+          onOpenChange={isOpen => !isOpen && setPending(null)}
+          title={translate("templates.confirmDelete", { name: pending.title })}
+          description={translate("templates.confirmDeleteBody")}
+        >
+          <AlertDialogCancel>{translate("templates.cancel")}</AlertDialogCancel>
+          <AlertDialogAction
+            look="destructive"
+            onClick={() => void trashObject(pending.id).catch(showSaveFailure)}
+          >
+            {translate("templates.deleteAction")}
+          </AlertDialogAction>
+        </AlertDialog>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,113 @@
+/** All templates: those that are inserted into outlines, and those for new notes of each kind. */
+import { Ellipsis, Plus } from "lucide-react"
+import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { trashObject } from "#data/history/trash.ts"
+import { blockTemplates } from "#data/objects/templateChoice.ts"
+import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
+import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
+import { Templates } from "./Templates.tsx"
+import { allTemplateKeys } from "./templateKeyList.ts"
+import { createBlockTemplate, openNewTemplate } from "./templateObjects.ts"
+
+const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
+  const lines = useNotePreview(id, lastUpdated) ?? []
+  const throwAway = async () => {
+    await trashObject(id)
+    showToast(translate("templatesPage.trashed", { name: title }))
+  }
+  return (
+    <li
+      data-block-template={title}
+      className="flex min-h-12 items-center gap-2.5 border-b border-border py-1.5 ps-3.5 pe-1.5 last:border-0"
+    >
+      <span className="me-auto grid min-w-0">
+        <ObjectLink objectId={id} className="truncate underline-offset-4 hover:underline">
+          {title}
+        </ObjectLink>
+        <span className="truncate text-compact text-muted-foreground">
+          {lines.map(({ text }) => text).join(" · ")}
+        </span>
+      </span>
+      <Menu>
+        <MenuTrigger asChild>
+          <IconButton label={translate("templatesPage.more", { name: title })}>
+            <Ellipsis aria-hidden />
+          </IconButton>
+        </MenuTrigger>
+        <MenuContent align="end">
+          <MenuItem onSelect={() => navigateToObject(id)}>{translate("templates.edit")}</MenuItem>
+          <MenuItem destructive onSelect={() => void throwAway().catch(toastFailure)}>
+            {translate("templatesPage.delete")}
+          </MenuItem>
+        </MenuContent>
+      </Menu>
+    </li>
+  )
+}
+
+const BlockTemplates = () => {
+  const templates = blockTemplates()
+  const create = () =>
+    void openNewTemplate(
+      createBlockTemplate(translate("templateKinds.newBlock"), []),
+      navigateToObject,
+    )
+  return (
+    <section data-block-templates="" className="mt-8">
+      <div className="mb-2.5 flex items-end gap-3">
+        <div className="me-auto">
+          <h2 className="text-base/6 font-semibold">{translate("templateKinds.block")}</h2>
+          <p className="text-muted-foreground">{translate("templatesPage.blockHint")}</p>
+        </div>
+        <Button size="sm" onClick={create}>
+          <Plus aria-hidden className="size-3.5" />
+          {translate("templatesPage.newBlock")}
+        </Button>
+      </div>
+      {templates.length ? (
+        <ul className="rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
+          {templates.map(template => (
+            <BlockTemplateRow key={template.id} {...template} />
+          ))}
+        </ul>
+      ) : (
+        <p className="rounded-lg border border-dashed border-control/60 px-3.5 py-4 text-muted-foreground">
+          {translate("templateInsert.noBlockHint")}
+        </p>
+      )}
+    </section>
+  )
+}
+
+export const TemplatesPage = () => {
+  useLanguage()
+  useOutlineStore(({ objects }) => objects)
+  useStateStore(storedClassesStore, ({ stored }) => stored)
+  return (
+    <div data-templates-page="" className="mx-auto w-full max-w-180 px-5 pt-12 pb-24 text-sm">
+      <h1 className="text-2xl/8 font-[650] tracking-[-0.015em]">
+        {translate("templatesPage.title")}
+      </h1>
+      <p className="mt-1 text-muted-foreground">{translate("templatesPage.intro")}</p>
+      <BlockTemplates />
+      <section data-page-templates="" className="mt-10">
+        <h2 className="text-base/6 font-semibold">{translate("templateKinds.page")}</h2>
+        <p className="text-muted-foreground">{translate("templatesPage.pageHint")}</p>
+        {allTemplateKeys().map(key => (
+          <Templates key={key} classId={key} title={classLabelWithUnit(key)} />
+        ))}
+      </section>
+    </div>
+  )
+}

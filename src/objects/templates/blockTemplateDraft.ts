@@ -1,0 +1,62 @@
+/** Blocks of a note that are about to become a template. */
+import type { BlockSpec, TreeView } from "#model/blocks/block.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { topLevelBlocks } from "#model/blocks/treeReading.ts"
+import { collapseSpace, contentPlainText } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+
+export interface BlockTemplateDraft {
+  readonly specs: readonly BlockSpec[]
+  readonly name: string
+}
+
+export const blockTemplateDraftStore = createStateStore<{
+  readonly draft: BlockTemplateDraft | null
+}>({ draft: null })
+
+const longestName = 30
+
+const unfolded = (specs: readonly BlockSpec[]): BlockSpec[] =>
+  specs.map(({ collapsed: _, children, ...spec }) => ({
+    ...spec,
+    ...(children && { children: unfolded(children) }),
+  }))
+
+export const draftBlockTemplate = (
+  tree: TreeView,
+  ids: readonly string[],
+  fallbackName: string,
+): BlockTemplateDraft => {
+  // A tab by itself is nothing without its tabs.
+  const kept = topLevelBlocks(
+    tree,
+    ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab"),
+  )
+  const first = tree.blocks.get(kept[0] ?? "")
+  const text = first ? collapseSpace(contentPlainText(first.content)).trim() : ""
+  return {
+    specs: unfolded(specsFromTree(tree, kept)),
+    name: [...text].slice(0, longestName).join("") || fallbackName,
+  }
+}
+
+/** Asks for a name; false when there is nothing to save. */
+export const saveBlockTemplate = (pane: string, ids: readonly string[]): boolean => {
+  const shown = resolvePane(outlineStore.getState(), pane)
+  if (!shown || !ids.length) return false
+  const draft = draftBlockTemplate(shown.tree, ids, translate("templateKinds.newBlock"))
+  if (!draft.specs.length) return false
+  blockTemplateDraftStore.setState({ draft })
+  return true
+}
+
+/** Of the selected blocks, else of the one with the caret. */
+export const saveBlockTemplateFromCurrent = (): boolean => {
+  const state = outlineStore.getState()
+  const { selection, editing, selectedList } = state
+  if (selection) return saveBlockTemplate(selection.pane, selectedList)
+  return editing ? saveBlockTemplate(editing.pane ?? currentPane(state), [editing.id]) : false
+}

@@ -1,0 +1,82 @@
+/** Templates are notes of a class of their own: made here, and laid into notes that have no text yet. */
+import { withBlockIds } from "#data/deterministicIds.ts"
+import { persistNewObject } from "#data/objects/createObject.ts"
+import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
+import { loadTemplateBody } from "#data/objects/templateChoice.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import type { TemplateChoice } from "#data/rows/definitionStores.ts"
+import { replaceTreesQuietly } from "#data/saving/saveScheduler.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { blankSpecs, headingSpec } from "#model/blocks/blockSpecs.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { uniqueTitle } from "#model/titles/titleKeys.ts"
+
+const createTemplateObject = async (
+  templateFor: string,
+  specs: readonly BlockSpec[],
+  title: string,
+): Promise<ObjectRecord> => {
+  const free = uniqueTitle(title, name => findNoteTitled(name) !== undefined)
+  const record = newObjectRecord(free, classIds.template, { templateFor })
+  const tree = await persistNewObject(record, specs)
+  // Its lines may leave the device with the upload, for a moment, just when it opens.
+  if (!outlineStore.getState().trees.has(record.id)) {
+    replaceTreesQuietly(new Map([[record.id, tree]]))
+  }
+  return record
+}
+
+/** A template for new notes, which begins as a copy of another one. */
+export const createTemplateFrom = async (
+  key: string,
+  choice: TemplateChoice,
+): Promise<ObjectRecord> =>
+  createTemplateObject(key, await loadTemplateBody(key, choice), translate("templates.myTemplate"))
+
+/** A template that can be inserted into any outline. */
+export const createBlockTemplate = (
+  title: string,
+  specs: readonly BlockSpec[],
+): Promise<ObjectRecord> => createTemplateObject("block", specs.length ? specs : blankSpecs, title)
+
+/** Says why when there is none. */
+export const openNewTemplate = async (
+  making: Promise<ObjectRecord>,
+  open: (objectId: string) => void,
+): Promise<void> => {
+  try {
+    open((await making).id)
+  } catch (error) {
+    toastFailure(error)
+  }
+}
+
+export const setTemplateFor = (objectId: string, templateFor: string): Promise<boolean> =>
+  updateObjectFields(objectId, { properties: { templateFor } })
+
+/** The same choice for the same state of a note gives the same blocks on every device. */
+export const withTemplateIds = (
+  objectId: string,
+  key: string,
+  choice: TemplateChoice,
+  specs: readonly BlockSpec[],
+): readonly BlockSpec[] =>
+  withBlockIds(
+    {
+      objectId,
+      part: "notes",
+      templateLabel: choice === "official" ? `official:${key}` : choice,
+      salt: String(loadedObject(objectId)?.lastUpdated ?? 0),
+    },
+    specs,
+  )
+
+/** What notes began with in earlier versions. It may be replaced like any other beginning. */
+export const starterNotesBody: readonly BlockSpec[] = ["why", "what", "how", "how good"].map(
+  (word, index) => headingSpec("h2", `${index + 1}\u{fe0f}\u{20e3} ${word}`),
+)
