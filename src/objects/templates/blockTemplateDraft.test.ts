@@ -1,10 +1,11 @@
 import { expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { draftBlockTemplate } from "./blockTemplateDraft.ts"
 
-const line = (text: string, ...children: object[]) => ({
+const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
   content: textToContent(text),
   ...(children.length > 0 && { children, collapsed: true }),
 })
