@@ -85,7 +85,8 @@ export const DatePickCalendar = ({
     selected={parseDay(selected)}
     month={parseDay(`${month}-01`)}
     onMonthChange={date => onMonth(monthOf(localDayString(date)))}
-    onDayClick={date => onPick(localDayString(date))}
+    // Without it the calendar would keep a choice of its own.
+    onSelect={date => onPick(localDayString(date))}
     className={classNames(
       fill ? "w-full" : "w-53 p-2",
       large ? "[--button:40px] [--cell:40px]" : fill ? "[--cell:32px]" : "[--cell:36px]",

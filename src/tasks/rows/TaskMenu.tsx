@@ -79,12 +79,13 @@ export const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) 
 
 const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
   const current = taskStatusOf(task)
-  return ([null, ...taskStatuses] as readonly (TaskStatus | null)[]).map(status => {
+  const items = ([null, ...taskStatuses] as readonly (TaskStatus | null)[]).map(status => {
     const Icon = statusIcons[status ?? "inbox"]
     return (
       <MenuItem
         key={status}
         data-task-menu-status={status ?? "inbox"}
+        className="first:col-span-2"
         onSelect={() => void setTaskStatus(task, status)}
       >
         <Icon aria-hidden />
@@ -93,12 +94,13 @@ const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
       </MenuItem>
     )
   })
+  return <div className="grid grid-cols-2 gap-x-1">{items}</div>
 }
 
 const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
   const current = taskQuadrantOf(task)
   return (
-    <div className="grid grid-cols-2 gap-1">
+    <div className="grid grid-cols-2 gap-x-1">
       {taskQuadrants.map(quadrant => (
         <MenuItem
           key={quadrant}
@@ -252,7 +254,11 @@ export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOp
         aria-label={label}
         aria-haspopup="menu"
         className="task-more"
-        onPointerEnter={() => setState("near")}
+        // A finger comes near and presses at once: its button must stay until the click.
+        onPointerEnter={({ pointerType }) => pointerType === "mouse" && setState("near")}
+        onPointerDown={({ pointerType, button }) =>
+          pointerType === "mouse" && button === 0 && setState("pressed")
+        }
         onClick={() => setState("pressed")}
       >
         <Ellipsis aria-hidden />
