@@ -15,6 +15,7 @@ import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
+import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
@@ -32,6 +33,11 @@ const DatabaseTargetHost = lazyWhenOpened(
 const SearchDialog = lazyWhenOpened(
   async () => (await import("#collections/search/SearchDialog.tsx")).SearchDialog,
   () => useStateStore(searchDialogStore, ({ open }) => open),
+)
+
+const BlockMenu = lazyWhenOpened(
+  async () => (await import("#outline/menu/BlockMenu.tsx")).BlockMenu,
+  () => useStateStore(blockMenuStore, ({ id }) => id !== null),
 )
 
 const SettingsDialog = lazyWhenOpened(
@@ -100,6 +106,7 @@ export const frameParts: FrameParts = {
     DatePickPopup,
     NewPagePopupHost,
     DropLine,
+    BlockMenu,
     DatabaseTargetHost,
     TemplateInsertDialog,
     SaveBlockTemplateDialog,

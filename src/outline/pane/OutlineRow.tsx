@@ -1,12 +1,10 @@
 import { memo, useLayoutEffect, useState } from "react"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
-import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
-import { editingState, resolvePane } from "#model/store/outlineState.ts"
-import { type AfterEdit, dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { setSelection } from "#model/store/outlineStore.ts"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
@@ -20,6 +18,7 @@ import { Bullet } from "./Bullet.tsx"
 import { useRowView } from "./paneRows.ts"
 import { RowList } from "./RowList.tsx"
 import { columnWidth } from "./rowSketch.ts"
+import { toggleFold } from "./toggleFold.ts"
 
 /** One block, and under it the blocks that it holds. */
 export const OutlineRow = memo(({ id }: { readonly id: string }) => {
@@ -133,21 +132,6 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
     </div>
   )
 })
-
-/**
- * A caret that would be hidden moves up to the folded block, so that one can go on writing: also the
- * one on the other side, where the same note may be open.
- */
-const toggleFold = (id: string, pane: string): void => {
-  const { editing } = outlineStore.getState()
-  const moveCaret: AfterEdit = (_result, _pane, next) => {
-    const written = editing && resolvePane(next, editing.pane)
-    if (!written || !isAncestor(written.tree, id, editing.id)) return null
-    if (isVisible(written.tree, written.scope, editing.id)) return null
-    return editingState({ id, caret: "end", pane: editing.pane })
-  }
-  dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
-}
 
 interface ReferenceCountProps {
   readonly count: number

@@ -39,7 +39,7 @@ const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
   noteLayoutOf(objectId) === layout
 
 /** What `copyBlocks` and the copy event write of some blocks. */
-const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
+export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
   ctx: appMarkdownOptions,
   document: layoutIs(pane, "document"),

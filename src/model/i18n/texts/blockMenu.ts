@@ -1,11 +1,17 @@
 import type { TextTable } from "../textRow.ts"
 
 export const blockMenuTexts = {
+  "blockMenu.blockMenu": ["块菜单", "區塊選單", "Block menu"],
+  "blockMenu.zoomIn": ["聚焦到这一块", "聚焦到這個區塊", "Zoom in"],
+  "blockMenu.copy": ["复制", "複製", "Copy"],
+  "blockMenu.copyBlockLink": ["复制块链接", "複製區塊連結", "Copy block link"],
+  "blockMenu.moveToPart": ["移到", "移到", "Move to"],
   "blockMenu.displayAs": ["显示为", "顯示為", "Show as"],
   "blockMenu.copied": ["已复制", "已複製", "Copied"],
   "blockMenu.refCopied": ["已复制块引用", "已複製區塊參照", "Block reference copied"],
   "blockMenu.copyBlockReference": ["复制块引用", "複製區塊參照", "Copy block reference"],
   "blockMenu.delete": ["删除", "刪除", "Delete"],
+  "blockMenu.blockStyle": ["块样式", "區塊樣式", "Block style"],
   "blockMenu.text": ["正文", "內文", "Text"],
   "blockMenu.heading2": ["二级标题", "二級標題", "Heading 2"],
   "blockMenu.heading3": ["三级标题", "三級標題", "Heading 3"],

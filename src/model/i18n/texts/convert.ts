@@ -1,6 +1,12 @@
 import type { TextTable } from "../textRow.ts"
 
 export const convertTexts = {
+  "convert.title": ["转为笔记", "轉為筆記", "Turn into a note"],
+  "convert.supported": [
+    "一次只能转换一个文字块",
+    "一次只能轉換一個文字區塊",
+    "Works on one block of text at a time",
+  ],
   "convert.changed": [
     "内容在此期间有改动，请重试",
     "內容在此期間有變動，請重試",

@@ -1,6 +1,8 @@
 import type { TextTable } from "../textRow.ts"
 
 export const mediaBlockTexts = {
+  "mediaBlock.link": ["链接", "連結", "Link"],
+  "mediaBlock.zevrin": ["zevrin 文章", "zevrin 文章", "zevrin article"],
   "mediaBlock.objectNotFound": ["找不到该内容", "找不到該內容", "Not found"],
   "mediaBlock.inTrash": ["（在回收站）", "（在垃圾桶）", "(in the trash)"],
   "mediaBlock.video": ["视频", "影片", "Video"],

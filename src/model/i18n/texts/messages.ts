@@ -1,6 +1,11 @@
 import type { TextTable } from "../textRow.ts"
 
 export const messagesTexts = {
+  "messages.blocks": [
+    "{{formattedCount}} 个块",
+    "{{formattedCount}} 個區塊",
+    { one: "{{formattedCount}} block", other: "{{formattedCount}} blocks" },
+  ],
   "messages.graphPrompt": [
     "打开一篇笔记，这里会显示它的{{view}}。",
     "開啟一篇筆記，這裡會顯示它的{{view}}。",

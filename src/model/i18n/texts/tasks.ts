@@ -1,6 +1,7 @@
 import type { TextTable } from "../textRow.ts"
 
 export const tasksTexts = {
+  "tasks.convert": ["转为任务", "轉為任務", "Turn into a task"],
   "tasks.unitDay": ["天", "天", { one: "day", other: "days" }],
   "tasks.unitWeek": ["周", "週", { one: "week", other: "weeks" }],
   "tasks.unitMonth": ["个月", "個月", { one: "month", other: "months" }],

@@ -1,0 +1,119 @@
+/** The context menu of a block. */
+import { Fragment } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { PointMenu } from "#shared/controls/ContextMenu.tsx"
+import { MenuCheckboxItem, MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
+import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import { blockMenuStore } from "../state/blockMenuAnchor.ts"
+import { actingBlocks, type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
+import {
+  type BlockMenuChoice,
+  type BlockMenuEntry,
+  type BlockMenuEntryId,
+  blockMenuEntry,
+  blockMenuOrder,
+} from "./menuEntries.tsx"
+
+interface ChoiceProps {
+  readonly choice: BlockMenuChoice
+  readonly onSelect: () => void
+}
+
+const Choice = ({ choice, onSelect }: ChoiceProps) => {
+  const { label, icon: Icon, hint, checked, disabled = false, marks } = choice
+  const item = { ...marks, disabled, onSelect, note: hint || undefined }
+  const content = (
+    <>
+      {Icon && <Icon aria-hidden />}
+      {label}
+    </>
+  )
+  return checked === undefined ? (
+    <MenuItem {...item}>{content}</MenuItem>
+  ) : (
+    <MenuCheckboxItem {...item} checked={checked}>
+      {content}
+    </MenuCheckboxItem>
+  )
+}
+
+const Choices = ({ entry, context }: { entry: BlockMenuEntry; context: BlockMenuContext }) => (
+  <MenuSub>
+    <MenuSubTrigger disabled={entry.disabled?.(context) ?? false} {...entry.marks}>
+      <entry.icon aria-hidden />
+      {entry.label(context)}
+    </MenuSubTrigger>
+    <MenuSubContent className={entry.width}>
+      {entry.choices?.(context).map(choice => (
+        <Choice
+          key={choice.value}
+          choice={choice}
+          onSelect={() => entry.run(context, choice.value)}
+        />
+      ))}
+    </MenuSubContent>
+  </MenuSub>
+)
+
+interface BlockMenuItemProps {
+  readonly id: BlockMenuEntryId
+  readonly context: BlockMenuContext
+}
+
+const BlockMenuItem = ({ id, context }: BlockMenuItemProps) => {
+  const entry = blockMenuEntry(id)
+  if (entry.show && !entry.show(context)) return null
+  if (entry.Section) return <entry.Section entry={entry} context={context} />
+  if (entry.choices) return <Choices entry={entry} context={context} />
+  const note = entry.note?.(context)
+  return (
+    <>
+      <MenuItem
+        {...entry.marks}
+        destructive={entry.destructive ?? false}
+        disabled={entry.disabled?.(context) ?? false}
+        title={entry.title?.()}
+        note={entry.hint?.()}
+        onSelect={() => entry.run(context, "")}
+      >
+        <entry.icon aria-hidden />
+        {entry.label(context)}
+      </MenuItem>
+      {note && (
+        <p role="note" className="px-[9px] pb-1.5 text-xs text-muted-foreground">
+          {note}
+        </p>
+      )}
+    </>
+  )
+}
+
+const close = () => blockMenuStore.setState({ id: null })
+
+/** There is one for the whole page; `openBlockMenu` opens it. */
+export const BlockMenu = () => {
+  useLanguage()
+  const { id, pane, x, y } = useStateStore(blockMenuStore, anchor => anchor)
+  const context = id && buildBlockMenuContext("web", pane, id, actingBlocks(pane, id))
+  return (
+    <PointMenu
+      at={context ? { x, y } : null}
+      onClose={close}
+      className="w-52"
+      aria-label={translate("blockMenu.blockMenu")}
+      data-block-menu=""
+    >
+      {context &&
+        blockMenuOrder.map((group, index) => (
+          <Fragment key={group[0]}>
+            {index > 0 && <MenuSeparator />}
+            {group.map(entry => (
+              <BlockMenuItem key={entry} id={entry} context={context} />
+            ))}
+          </Fragment>
+        ))}
+    </PointMenu>
+  )
+}

@@ -1,0 +1,50 @@
+/** What the menu of a block is opened on. */
+import type { Block } from "#model/blocks/block.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+
+export interface BlockMenuContext {
+  /** The shells for phones draw the menu themselves. */
+  readonly surface: "web" | "native"
+  readonly pane: string
+  /** The block that was pressed, and all that the menu acts on. */
+  readonly id: string
+  readonly ids: readonly string[]
+  readonly view: ResolvedPane
+  readonly block: Block
+  /** The blocks of `ids`. */
+  readonly blocks: readonly Block[]
+  /** Undefined also for a note in the trash. */
+  readonly object: ObjectRecord | undefined
+}
+
+/** Null where the pane no longer shows the block. */
+export const buildBlockMenuContext = (
+  surface: BlockMenuContext["surface"],
+  pane: string,
+  id: string,
+  ids: readonly string[] = [id],
+): BlockMenuContext | null => {
+  const state = outlineStore.getState()
+  const view = resolvePane(state, pane)
+  const block = view?.tree.blocks.get(id)
+  if (!view || !block) return null
+  const object = state.objects.get(view.objectId)
+  return {
+    surface,
+    pane,
+    id,
+    ids,
+    view,
+    block,
+    blocks: ids.flatMap(each => view.tree.blocks.get(each) ?? []),
+    object: object && isLive(object) ? object : undefined,
+  }
+}
+
+/** A menu opened on one of the selected blocks is for all of them. */
+export const actingBlocks = (pane: string, id: string): readonly string[] => {
+  const { selection, selected, selectedList } = outlineStore.getState()
+  return selection?.pane === pane && selected.has(id) ? selectedList : [id]
+}

@@ -1,0 +1,317 @@
+/** The entries of a block's menu: when each is there, what it is called and what it does. */
+import {
+  ArrowLeftRight,
+  Box,
+  ChevronsUpDown,
+  CircleCheck,
+  Copy,
+  Link,
+  type LucideIcon,
+  MonitorSmartphone,
+  Parentheses,
+  Pilcrow,
+  RefreshCw,
+  SquareDashed,
+  Trash2,
+  ZoomIn,
+} from "lucide-react"
+import type { ComponentType } from "react"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { webLink } from "#core/navigation/links/linkForms.ts"
+import { appLinksAvailable, copyNoteAppLink, copyText } from "#core/navigation/links/linkSharing.ts"
+import { zoomPane } from "#core/navigation/routes/router.ts"
+import { copyBlocks } from "#editor/content/blockClipboard.ts"
+import {
+  blockStyleHint,
+  blockStyleLabel,
+  blockStyles,
+  setKindAction,
+} from "#editor/menus/blockStyles.ts"
+import { objectParts } from "#model/blocks/block.ts"
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  canExpandEmbed,
+  type EmbedDisplay,
+  embedDisplayOf,
+  embeddedObjectId,
+} from "#model/kinds/embedDisplay.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { hasParts } from "#model/objects/classRegistry.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
+import { editingState, resolvePane } from "#model/store/outlineState.ts"
+import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { moveSelectionToPart } from "../commands/partPanes.ts"
+import { partIcons, partLabel } from "../pane/PartLabels.tsx"
+import { toggleFold } from "../pane/toggleFold.ts"
+import { blocksToCopy } from "../selection/selectionClipboard.ts"
+import { blockActions } from "../state/blockRegistries.ts"
+import { DiagramMenuSection, EmbedMenuSection } from "./MenuSections.tsx"
+import type { BlockMenuContext } from "./menuContext.ts"
+
+/** Attributes by which others find an item. */
+type Marks = Readonly<Record<`data-${string}`, string>>
+
+export interface BlockMenuChoice {
+  /** Handed to `run`. */
+  readonly value: string
+  readonly label: string
+  readonly icon?: LucideIcon
+  readonly hint?: string
+  /** Set where one of the choices holds now. */
+  readonly checked?: boolean
+  readonly disabled?: boolean
+  readonly marks?: Marks
+}
+
+export interface BlockMenuEntry {
+  /** The name of the action in the shells for phones; their menu has no others. */
+  readonly native?: string
+  /** The shell does it itself. */
+  readonly nativeSelf?: boolean
+  /** The name of a symbol of Apple's systems. */
+  readonly symbol?: string | ((context: BlockMenuContext) => string)
+  readonly label: (context: BlockMenuContext) => string
+  readonly icon: LucideIcon
+  readonly hint?: () => string
+  readonly title?: () => string
+  /** A line under the item that says why it can't be chosen. */
+  readonly note?: (context: BlockMenuContext) => string | null
+  readonly marks?: Marks
+  /** Unless it always shows. */
+  readonly show?: (context: BlockMenuContext) => boolean
+  readonly disabled?: (context: BlockMenuContext) => boolean
+  readonly choices?: (context: BlockMenuContext) => readonly BlockMenuChoice[]
+  /** The class for the width of the menu with the choices. */
+  readonly width?: string
+  /** Draws the entry in its own way. */
+  readonly Section?: ComponentType<BlockMenuSectionProps>
+  readonly destructive?: boolean
+  readonly run: (context: BlockMenuContext, value: string) => unknown
+}
+
+export interface BlockMenuSectionProps {
+  readonly entry: BlockMenuEntry
+  readonly context: BlockMenuContext
+}
+
+const text = (key: MessageKey) => () => translate(key)
+
+const edit = ({ pane }: BlockMenuContext, op: TreeOp, after?: AfterEdit) =>
+  dispatch(op, after, pane)
+
+/** Says how many blocks it is for, unless it is the one that was pressed. */
+const withCount =
+  (key: MessageKey) =>
+  ({ ids }: BlockMenuContext): string =>
+    ids.length > 1
+      ? `${translate(key)} ${translate("messages.blocks", { count: ids.length })}`
+      : translate(key)
+
+const isOne = ({ ids }: BlockMenuContext): boolean => ids.length === 1
+
+/** A caret in one of the blocks goes where the edit points. */
+const keepCaret: AfterEdit = ({ focus }, pane, next) => {
+  const { editing } = outlineStore.getState()
+  if (!editing || resolvePane(next, editing.pane)?.tree.blocks.has(editing.id)) return null
+  return editingState(focus ? { pane, id: focus.id, caret: focus.at } : null)
+}
+
+const embeddedNote = ({ block }: BlockMenuContext) => {
+  const id = block.kind === "embed" ? embeddedObjectId(block.content) : undefined
+  const object = id ? outlineStore.getState().objects.get(id) : undefined
+  return object && isLive(object) && object.objectClassId !== classIds.database ? object : undefined
+}
+
+/** The block that the pane is zoomed into and the ones around it stay where they are. */
+const staysInZoom = ({ view: { scope, tree }, ids }: BlockMenuContext): boolean =>
+  scope !== null && ids.every(id => id === scope || isAncestor(tree, id, scope))
+
+const entries = {
+  zoomIn: {
+    native: "zoom",
+    symbol: "plus.magnifyingglass",
+    label: text("blockMenu.zoomIn"),
+    icon: ZoomIn,
+    hint: () => shortcutHint("zoomIn"),
+    run: ({ pane, id }) => zoomPane(pane, id),
+  },
+  copy: {
+    label: text("blockMenu.copy"),
+    icon: Copy,
+    hint: () => shortcutHint("copy"),
+    marks: { "data-block-menu-copy": "" },
+    run: ({ view, ids }) => copyBlocks(blocksToCopy(view, ids)),
+  },
+  copyRef: {
+    native: "copyRef",
+    nativeSelf: true,
+    symbol: "doc.on.doc",
+    label: text("blockMenu.copyBlockReference"),
+    icon: Parentheses,
+    run: ({ id }) => copyText(`((${id}))`, translate("blockMenu.refCopied")),
+  },
+  copyLink: {
+    native: "copyLink",
+    nativeSelf: true,
+    symbol: "link",
+    label: text("blockMenu.copyBlockLink"),
+    icon: Link,
+    run: ({ view, id }) =>
+      copyText(webLink(view.objectId, id), translate("mediaBlock.linkCopiedToast")),
+  },
+  copyAppLink: {
+    label: text("appLinks.copyBlockAppLink"),
+    icon: MonitorSmartphone,
+    marks: { "data-block-menu-copy-app-link": "" },
+    show: appLinksAvailable,
+    run: ({ view, id }) => copyNoteAppLink(view.objectId, id),
+  },
+  diagram: {
+    label: text("diagram.name"),
+    icon: RefreshCw,
+    show: context => isOne(context) && context.block.kind === "diagram",
+    Section: DiagramMenuSection,
+    run: () => {},
+  },
+  convertToObject: {
+    native: "convert",
+    symbol: "cube",
+    label: text("convert.title"),
+    icon: Box,
+    title: text("convert.supported"),
+    note: context =>
+      isOne(context) && canBecomeObject(context.block) ? null : translate("convert.supported"),
+    show: () => blockActions.convertToObject !== undefined,
+    disabled: context => !isOne(context) || !canBecomeObject(context.block) || !context.object,
+    run: ({ view, id, pane }) => blockActions.convertToObject?.(view.objectId, id, pane),
+  },
+  convertToTask: {
+    native: "task",
+    symbol: "checkmark.square",
+    label: withCount("tasks.convert"),
+    icon: CircleCheck,
+    marks: { "data-convert-task": "" },
+    show: () => blockActions.convertToTask !== undefined,
+    disabled: ({ blocks, object }) => !object || !blocks.some(canBecomeTask),
+    run: ({ view, ids, pane }) => blockActions.convertToTask?.(view.objectId, ids, pane),
+  },
+  saveBlockTemplate: {
+    native: "template",
+    symbol: "square.grid.2x2",
+    label: text("saveBlockTemplate.menu"),
+    icon: SquareDashed,
+    marks: { "data-save-block-template": "" },
+    show: () => blockActions.saveBlockTemplate !== undefined,
+    run: ({ pane, ids }) => blockActions.saveBlockTemplate?.(pane, ids),
+  },
+  embedDisplay: {
+    native: "embed",
+    symbol: "arrow.triangle.2.circlepath",
+    label: text("blockMenu.displayAs"),
+    icon: RefreshCw,
+    show: context => isOne(context) && embeddedNote(context) !== undefined,
+    choices: context => {
+      const now = embedDisplayOf(context.block.props)
+      const { pane, view } = context
+      const isExpandable = canExpandEmbed(pane, view.objectId, embeddedNote(context)?.id)
+      return [
+        { value: "card", label: translate("embed.card"), checked: now === "card" },
+        {
+          value: "expanded",
+          label: translate("embed.expanded"),
+          checked: now === "expanded",
+          disabled: !isExpandable,
+        },
+      ]
+    },
+    width: "w-48",
+    Section: EmbedMenuSection,
+    run: (context, display) =>
+      edit(context, {
+        type: "setEmbedDisplay",
+        id: context.id,
+        display: display as EmbedDisplay,
+      }),
+  },
+  blockStyle: {
+    native: "kind",
+    symbol: "paragraphsign",
+    label: text("blockMenu.blockStyle"),
+    icon: Pilcrow,
+    disabled: ({ blocks }) => blocks.every(({ kind }) => isMediaKind(kind)),
+    choices: ({ surface, block }) =>
+      blockStyles.map(style => ({
+        value: style.kind ?? "",
+        label: blockStyleLabel(style),
+        hint: blockStyleHint(style, "menu"),
+        ...(surface === "native" && { checked: (block.kind ?? null) === style.kind }),
+      })),
+    width: "w-52",
+    run: (context, kind) =>
+      edit(context, setKindAction(context.view.tree, context.ids, kind || null)),
+  },
+  moveToPart: {
+    native: "part",
+    symbol: "arrow.left.arrow.right",
+    label: text("blockMenu.moveToPart"),
+    icon: ArrowLeftRight,
+    marks: { "data-move-to-part": "" },
+    show: ({ object }) => object !== undefined && hasParts(object.objectClassId),
+    disabled: staysInZoom,
+    choices: ({ view }) =>
+      objectParts
+        .filter(part => part !== view.part)
+        .map(part => ({
+          value: part,
+          label: partLabel(part),
+          icon: partIcons[part],
+          marks: { "data-move-part": part },
+        })),
+    width: "w-44",
+    run: ({ pane, ids }, value) => {
+      const part = objectParts.find(each => each === value)
+      if (part) void moveSelectionToPart(pane, ids, part)
+    },
+  },
+  fold: {
+    native: "fold",
+    symbol: ({ block }) => (block.collapsed ? "chevron.down" : "chevron.up"),
+    label: ({ block }) => translate(block.collapsed ? "blockMenu.expand" : "blockMenu.collapse"),
+    icon: ChevronsUpDown,
+    hint: () => shortcutHint("toggleFold"),
+    show: ({ view, id }) => childrenOf(view.tree, id).length > 0,
+    run: ({ id, pane }) => toggleFold(id, pane),
+  },
+  delete: {
+    native: "delete",
+    symbol: "trash",
+    label: withCount("blockMenu.delete"),
+    icon: Trash2,
+    destructive: true,
+    run: context => edit(context, { type: "delete", ids: context.ids }, keepCaret),
+  },
+} satisfies Readonly<Record<string, BlockMenuEntry>>
+
+export type BlockMenuEntryId = keyof typeof entries
+
+export const blockMenuEntry = (id: BlockMenuEntryId): BlockMenuEntry => entries[id]
+
+/** In their order, a line between the groups. */
+export const blockMenuOrder: readonly (readonly BlockMenuEntryId[])[] = [
+  ["zoomIn", "copy", "copyRef", "copyLink", "copyAppLink", "diagram"],
+  [
+    "convertToObject",
+    "convertToTask",
+    "saveBlockTemplate",
+    "embedDisplay",
+    "blockStyle",
+    "moveToPart",
+    "fold",
+  ],
+  ["delete"],
+]

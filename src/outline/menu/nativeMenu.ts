@@ -1,0 +1,71 @@
+/** A block's menu as the shells for phones draw it. */
+
+import { type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
+import { type BlockMenuEntryId, blockMenuEntry } from "./menuEntries.tsx"
+
+interface NativeMenuItem {
+  readonly title: string
+  /** Absent for one that only holds others. */
+  readonly action?: string
+  readonly symbol?: string
+  readonly checked?: boolean
+  readonly disabled?: boolean
+  readonly destructive?: boolean
+  readonly children?: readonly NativeMenuItem[]
+}
+
+interface NativeMenuGroup {
+  readonly title: ""
+  readonly inline: true
+  readonly children: readonly NativeMenuItem[]
+}
+
+const order: readonly (readonly BlockMenuEntryId[])[] = [
+  ["zoomIn", "copyLink", "copyRef"],
+  ["blockStyle", "embedDisplay"],
+  ["moveToPart", "fold"],
+  ["convertToTask", "convertToObject", "saveBlockTemplate"],
+  ["delete"],
+]
+
+const toNativeMenuItem = (id: BlockMenuEntryId, context: BlockMenuContext): NativeMenuItem[] => {
+  const entry = blockMenuEntry(id)
+  const { native, symbol, choices, disabled, destructive } = entry
+  if (!native || (entry.show && !entry.show(context))) return []
+  const children = choices?.(context).map(({ value, label, checked, disabled }) => ({
+    title: label,
+    action: `${native}:${value}`,
+    ...(checked !== undefined && { checked }),
+    ...(disabled !== undefined && { disabled }),
+  }))
+  return [
+    {
+      title: entry.label(context),
+      ...(children ? { children } : { action: native }),
+      ...(symbol && { symbol: typeof symbol === "string" ? symbol : symbol(context) }),
+      ...(disabled && { disabled: disabled(context) }),
+      ...(destructive && { destructive }),
+    },
+  ]
+}
+
+/** Null where the pane doesn't show the block. */
+export const nativeBlockMenuGroups = (pane: string, id: string): NativeMenuGroup[] | null => {
+  const context = buildBlockMenuContext("native", pane, id)
+  if (!context) return null
+  return order
+    .map(group => group.flatMap(entry => toNativeMenuItem(entry, context)))
+    .filter(children => children.length > 0)
+    .map(children => ({ title: "", inline: true, children }))
+}
+
+/** What was chosen there; a choice of an entry comes with its value behind a colon. */
+export const runNativeBlockMenuAction = (pane: string, id: string, action: string): void => {
+  const [native, value = ""] = action.split(":", 2)
+  const context = buildBlockMenuContext("native", pane, id)
+  const entry = order
+    .flat()
+    .map(blockMenuEntry)
+    .find(each => each.native === native)
+  if (context && entry && !entry.nativeSelf) entry.run(context, value)
+}

@@ -1,0 +1,18 @@
+import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
+import { editingState, resolvePane } from "#model/store/outlineState.ts"
+import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+
+/**
+ * A caret that would be hidden moves up to the folded block, so that one can go on writing: also the
+ * one on the other side, where the same note may be open.
+ */
+export const toggleFold = (id: string, pane: string): void => {
+  const { editing } = outlineStore.getState()
+  const moveCaret: AfterEdit = (_result, _pane, next) => {
+    const written = editing && resolvePane(next, editing.pane)
+    if (!written || !isAncestor(written.tree, id, editing.id)) return null
+    if (isVisible(written.tree, written.scope, editing.id)) return null
+    return editingState({ id, caret: "end", pane: editing.pane })
+  }
+  dispatch({ type: "toggleCollapse", id }, moveCaret, pane)
+}

@@ -1,0 +1,19 @@
+/** Which drawing is open in the editor that covers the page. */
+import type { ObjectPart } from "#model/blocks/block.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+
+export interface DiagramTarget {
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly blockId: string
+}
+
+export const diagramEditorTarget = createStateStore<{ readonly target: DiagramTarget | null }>({
+  target: null,
+})
+
+/** The caret has to leave the text before. */
+export const openDiagramEditor = (target: DiagramTarget): void =>
+  diagramEditorTarget.setState({ target })
+
+export const closeDiagramEditor = (): void => diagramEditorTarget.setState({ target: null })
