@@ -5,6 +5,7 @@ import {
   lazyComponent,
   lazyComponentKeepLoaded,
   lazyWhenOpened,
+  useHasPreloadingBegun,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
@@ -24,6 +25,11 @@ export type PanelToolView = ComponentType<{
   /** The note in the main area, which the graph may have walked away from. */
   readonly mainId: string | null
 }>
+
+const EditorTools = lazyWhenOpened(
+  async () => (await import("#editor/EditorTools.tsx")).EditorTools,
+  useHasPreloadingBegun,
+)
 
 const DatabaseTargetHost = lazyWhenOpened(
   async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
@@ -105,6 +111,7 @@ export const frameParts: FrameParts = {
     SuggestPopup,
     DatePickPopup,
     NewPagePopupHost,
+    EditorTools,
     DropLine,
     BlockMenu,
     DatabaseTargetHost,

@@ -3,11 +3,11 @@ import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { type LinkMetadata, oembedUrl, parseOembed } from "#model/links/webEmbeds.ts"
-import { selectionState } from "#model/store/outlineState.ts"
 import { type DispatchTarget, dispatch } from "#model/store/outlineStore.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { plainFetch } from "../api/apiClient.ts"
 import { requestArticlePreview } from "../api/readEndpoints.ts"
+import { selectUnlessWriting } from "./selectUnlessWriting.ts"
 
 /** One request for each name and page; one that found nothing is made anew when asked again. */
 const keepFound = <Found>() => {
@@ -65,13 +65,7 @@ export const linkToZevrinEmbed = async (
     toastFailure(error)
     return false
   }
-  const { changed } = dispatch(
-    { type: "linkToEmbed", id: blockId, objectId },
-    (_, pane, next) => ({
-      editing: null,
-      ...selectionState(next, { pane, anchor: blockId, head: blockId }),
-    }),
-    target,
-  )
+  const op = { type: "linkToEmbed", id: blockId, objectId } as const
+  const { changed } = dispatch(op, selectUnlessWriting(blockId), target)
   return changed
 }

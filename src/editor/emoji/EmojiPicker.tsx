@@ -2,25 +2,17 @@
 import { type EmojiData, type EmojiPickerListComponents, EmojiPicker as Grid } from "frimousse"
 import { useState } from "react"
 import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
-import type { Language } from "#model/i18n/languages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import {
+  componentGroup,
+  type EmojiLocale,
+  type EmojiRecord,
+  emojiLocales,
+  fetchEmojiFile,
+} from "./emojiFiles.ts"
 import "./emojiPicker.css"
-
-const dataLocales: Readonly<Record<Language, string>> = {
-  "zh-CN": "zh",
-  "zh-TW": "zh-hant",
-  en: "en",
-}
-
-interface EmojiRecord {
-  readonly emoji: string
-  readonly label: string
-  readonly tags?: string[]
-  readonly group?: number
-  readonly version: number
-}
 
 interface EmojiMessages {
   readonly groups: readonly {
@@ -30,21 +22,13 @@ interface EmojiMessages {
   }[]
 }
 
-const fetchFile = async (path: string) => {
-  const response = await fetch(`/app/emojibase/${path}`)
-  if (!response.ok) throw new Error(`emoji ${path}: ${response.status}`)
-  return response.json()
-}
-
-/** Parts that make other emoji, such as the colours of skin. */
-const componentGroup = 2
 const newestVersion = 17
 
 /** The grid's own way of loading would fill the small storage that the whole application shares. */
 const loadEmoji = async (locale: string): Promise<EmojiData> => {
   const [emojis, { groups }] = await Promise.all([
-    fetchFile(`${locale}/data.json`) as Promise<EmojiRecord[]>,
-    fetchFile(`${locale}/messages.json`) as Promise<EmojiMessages>,
+    fetchEmojiFile(locale as EmojiLocale, "data") as Promise<EmojiRecord[]>,
+    fetchEmojiFile(locale as EmojiLocale, "messages") as Promise<EmojiMessages>,
   ])
   return {
     locale,
@@ -111,7 +95,7 @@ export const EmojiPicker = ({
   const search = translate("iconCover.searchEmoji")
   return (
     <Grid.Root
-      locale={dataLocales[useLanguage()]}
+      locale={emojiLocales[useLanguage()]}
       resolveEmojiData={loadEmoji}
       columns={9}
       onEmojiSelect={({ emoji }) => select(emoji)}

@@ -1,17 +1,7 @@
 import type { ComponentProps } from "react"
-import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { translate } from "#model/i18n/translate.ts"
 import { PopoverContent } from "#shared/controls/Popover.tsx"
 import type { EmojiPickerProps } from "./EmojiPicker.tsx"
-
-const LoadedPicker = lazyComponentKeepLoaded<EmojiPickerProps>(
-  async () => (await import("./EmojiPicker.tsx")).EmojiPicker,
-  () => (
-    <p role="status" className="grid h-[340px] w-[320px] place-items-center text-muted-foreground">
-      {translate("graphTools.loadingView")}
-    </p>
-  ),
-)
+import { LazyEmojiPicker } from "./LazyEmojiPicker.tsx"
 
 type EmojiPopoverProps = EmojiPickerProps & { readonly title: string } & Pick<
     ComponentProps<typeof PopoverContent>,
@@ -26,6 +16,6 @@ export const EmojiPopover = ({ onCloseAutoFocus, align, ...picker }: EmojiPopove
     {...(onCloseAutoFocus && { onCloseAutoFocus })}
     {...(align && { align })}
   >
-    <LoadedPicker {...picker} />
+    <LazyEmojiPicker {...picker} />
   </PopoverContent>
 )

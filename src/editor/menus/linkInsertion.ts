@@ -1,5 +1,6 @@
 /** The one way by which menus and pickers put links into the text that is being edited. */
-import type { Node } from "prosemirror-model"
+import type { Mark, Node } from "prosemirror-model"
+import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -43,7 +44,9 @@ export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
 /** What is typed next looks as it would have before. */
 const replaceText = ({ state, dispatch }: EditorView, from: number, to: number, node: Node): void =>
   historyGroup(() => {
-    dispatch(state.tr.replaceWith(from, to, node).ensureMarks(marksAtCaret(state)))
+    const change = state.tr.replaceWith(from, to, node)
+    change.setSelection(TextSelection.create(change.doc, from + node.nodeSize))
+    dispatch(change.ensureMarks(marksAtCaret(state)))
     setUndoCaret(state.selection.from - 1)
   })
 
@@ -52,9 +55,14 @@ export const insertObjectLink = (
   view: EditorView,
   from: number,
   { id, created }: LinkedObject,
-  { to = view.state.selection.from, label }: { to?: number; label?: string | undefined } = {},
+  {
+    to = view.state.selection.from,
+    label,
+    marks,
+  }: { to?: number; label?: string | undefined; marks?: readonly Mark[] } = {},
 ): void => {
-  replaceText(view, from, to, contentSchema.nodes.wikiLink.create({ id, label: label || null }))
+  const { wikiLink } = contentSchema.nodes
+  replaceText(view, from, to, wikiLink.create({ id, label: label || null }, null, marks))
   emitLinkCreated(id, created)
   view.focus()
 }

@@ -23,7 +23,7 @@ const notesAmong = oncePerObjects(objects =>
   [...objects.values()].filter(object => isLive(object) && !isTag(object)),
 )
 
-const newObjectRows = (query: string): SuggestItem[] => {
+export const newObjectRows = (query: string): SuggestItem[] => {
   const { title, direct, more } = classifyNewTitle(query)
   return [
     ...direct.map(objectClassId => ({ kind: "newObject", title, objectClassId }) as const),
@@ -65,17 +65,16 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
 registerPreload(async () => void suggestObjects("-"))
 
 /** The choice of classes for a new object. */
+export const classRows = (title: string): SuggestItem[] =>
+  createMenuClasses(title, customClassIds()).map(objectClassId => ({
+    kind: "newObject",
+    title,
+    objectClassId,
+    pick: true,
+  }))
+
 export const showMoreTypes = (title: string): void =>
-  suggestMenuState.setState({
-    moreFor: title,
-    items: createMenuClasses(title, customClassIds()).map(objectClassId => ({
-      kind: "newObject",
-      title,
-      objectClassId,
-      pick: true,
-    })),
-    index: 0,
-  })
+  suggestMenuState.setState({ moreFor: title, items: classRows(title), index: 0 })
 
 export const hideMoreTypes = (): void => {
   const items = suggestObjects(suggestMenuState.getState().query)

@@ -24,6 +24,7 @@ import {
   outlineStore,
   setEditing,
 } from "#model/store/outlineStore.ts"
+import { openEmojiPick } from "../emoji/emojiPick.ts"
 import { setKindAction } from "./blockStyles.ts"
 import { openDatePick } from "./DatePickPopup.tsx"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
@@ -74,6 +75,7 @@ const commands: { readonly [Command in SlashCommand]?: Run } = {
   blockRef: openList("(("),
   tag: openList("#"),
   newPage: openNewPagePick,
+  emoji: openEmojiPick,
   date: openDatePick,
   tabs: insertBlock(() => tabsSpec([1, 2].map(v0 => translate("tabsBlock.newTab", { v0 })))),
   table: insertBlock(() => ({ kind: "table", content: [], props: { cells: newTableCells } })),

@@ -164,6 +164,7 @@ const offered = new Set<SlashId>([
   "tag",
   "blockRef",
   "new-page",
+  "emoji",
   "date",
   "today",
   "yesterday",
@@ -173,6 +174,9 @@ const offered = new Set<SlashId>([
 export const offerSlashItems = (ids: readonly SlashId[]): void => {
   for (const id of ids) offered.add(id)
 }
+
+/** Whether the application can show what the command makes. */
+export const isOffered = (id: SlashId): boolean => offered.has(id)
 
 const offeredItems = (): readonly SlashItem[] => slashItems.filter(({ id }) => offered.has(id))
 

@@ -37,6 +37,7 @@ export type SuggestItem =
       readonly alias?: string
     }
   | { readonly kind: "newTag"; readonly title: string }
+  | { readonly kind: "emoji"; readonly emoji: string; readonly label: string }
   | { readonly kind: "slash"; readonly item: SlashItem }
 
 export type SuggestItemOf<Kind extends SuggestItem["kind"]> = Extract<
@@ -60,7 +61,7 @@ export interface DatePick extends CaretAnchor {
   readonly month: string
 }
 
-export type SuggestKind = "object" | "block" | "tag" | "slash"
+export type SuggestKind = "object" | "block" | "tag" | "emoji" | "slash"
 
 /** The anchor is the first character of the trigger: choosing a row replaces all from there on. */
 export interface SuggestMenu extends CaretAnchor {

@@ -2,16 +2,25 @@
 import type { EditorView } from "prosemirror-view"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import { findNote } from "#data/objects/findObjects.ts"
+import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
 import { recentTagsStore } from "#data/prefs/recentTags.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
+import { currentLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
+import {
+  cachedEmojiList,
+  emojiQueryAtEnd,
+  loadEmojiData,
+  searchEmoji,
+} from "../emoji/emojiLookup.ts"
+import { insertEmoji } from "../emoji/insertEmoji.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
@@ -166,6 +175,48 @@ const openTagMenu: OpenList = typed => {
 const isBehindWord = (before: string): boolean =>
   /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before)
 
+/** Escape has left a colon here as text, for as long as a name stands behind it. */
+let colonAsText: number | null = null
+
+/** The names come over the network at first; then the text is looked at once more. */
+const loadEmojiNames = async (view: EditorView): Promise<void> => {
+  try {
+    await loadEmojiData(currentLanguage())
+  } catch {
+    // The next name tries again.
+    return
+  }
+  const { editing } = outlineStore.getState()
+  if (editing && view.hasFocus()) updateSuggestions(view, editing.id)
+}
+
+const openEmojiMenu: OpenList = typed => {
+  const { view, text } = typed
+  const query = emojiQueryAtEnd(text)
+  const at = query === null ? null : text.length - query.length - 1
+  if (colonAsText !== at) colonAsText = null
+  if (query === null || at === null || colonAsText === at) return false
+  if (marksAtCaret(view.state).some(({ type }) => type.name === "code")) return false
+  const entries = cachedEmojiList(currentLanguage())
+  if (!entries) {
+    void loadEmojiNames(view)
+    return false
+  }
+  const items = searchEmoji(entries, query, readRecentEmoji()).map(
+    ({ emoji, label }) => ({ kind: "emoji", emoji, label }) as const,
+  )
+  if (!items.length) return false
+  // Directly behind Chinese a colon mostly introduces words, which Enter must leave.
+  const first = /\p{L}/u.test(text[at - 1] ?? "") ? -1 : 0
+  const found = { at, query }
+  openMenu(typed, "emoji", found, {
+    items,
+    index: keptIndex("emoji", found, items.length, first),
+    moreFor: null,
+  })
+  return true
+}
+
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
   if (!found || !slashTrigger.allows(positionOf(found.at))) return false
@@ -194,6 +245,7 @@ const lists: readonly OpenList[] = [
   openObjectMenu,
   openBlockMenu,
   openTagMenu,
+  openEmojiMenu,
   openSlashMenu,
 ]
 
@@ -216,7 +268,11 @@ export const updateSuggestions = (view: EditorView, blockId: string): void => {
 
 export const chooseSuggestion = (view: EditorView, from: number, item: SuggestItem): void => {
   if (item.kind === "slash") runSlashItem(view, from, item.item)
-  else if (item.kind === "moreTypes") showMoreTypes(item.title)
+  else if (item.kind === "emoji") {
+    closeSuggestions()
+    pushRecentEmoji(item.emoji)
+    insertEmoji(view, from, view.state.selection.from, item.emoji)
+  } else if (item.kind === "moreTypes") showMoreTypes(item.title)
   else if (item.kind === "tag" || item.kind === "newTag") insertTag(view, from, item)
   else insertSuggestion(view, from, item)
 }
@@ -226,7 +282,7 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 export const suggestKeyHandled = (key: string): boolean => {
   const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
-  if (key === "Enter" && kind === "slash" && index < 0) return false
+  if (key === "Enter" && (kind === "slash" || kind === "emoji") && index < 0) return false
   // Nothing is searched for yet, and a line may end with a sad face.
   if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
@@ -238,6 +294,7 @@ export const suggestKeyHandled = (key: string): boolean => {
 const dismiss = ({ kind, from }: SuggestMenu): void => {
   if (kind === "object") wikiLinkTrigger.cancel(from)
   if (kind === "tag") tagTrigger.cancel(from)
+  if (kind === "emoji") colonAsText = from - 1
   closeSuggestions()
 }
 

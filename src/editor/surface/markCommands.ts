@@ -1,16 +1,81 @@
 import { toggleMark as toggleMarkType } from "prosemirror-commands"
-import type { Attrs } from "prosemirror-model"
+import type { Attrs, MarkType, Node } from "prosemirror-model"
 import { type Command, type EditorState, Plugin } from "prosemirror-state"
 import type { InlineMark } from "#model/content/inlineContent.ts"
-import { isTextColor } from "../content/colors.ts"
+import { isTextColor, type TextColor } from "../content/colors.ts"
 import { contentSchema } from "../content/schema.ts"
-import { holdsCode, marksAtCaret } from "./editorText.ts"
+import { holdsCode, marksAtCaret, textStart } from "./editorText.ts"
 
-const { code, textColor } = contentSchema.marks
+const { code, link, textColor } = contentSchema.marks
 
 /** Takes the mark away when all of the selected text has it, else marks all of it. */
 export const toggleMark = (name: InlineMark["type"], attributes?: Attrs): Command =>
   toggleMarkType(contentSchema.marks[name], attributes, { removeWhenPresent: false })
+
+const selectedNodes = ({ doc, selection }: EditorState): Node[] => {
+  const nodes: Node[] = []
+  doc.nodesBetween(selection.from, selection.to, (node, start) => {
+    if (!node.isInline) return
+    const { from, to } = selection
+    nodes.push(node.isText ? node.cut(Math.max(0, from - start), to - start) : node)
+  })
+  return nodes
+}
+
+/** Whether `toggleMark` would take the mark away. Blanks have no look of their own. */
+export const isMarked = (state: EditorState, name: InlineMark["type"]): boolean => {
+  const seen = selectedNodes(state).filter(node => !node.isText || node.text!.trim())
+  return seen.length > 0 && seen.every(({ marks }) => contentSchema.marks[name].isInSet(marks))
+}
+
+/** What all of the selected text says of itself; null when texts differ. */
+const sharedAttribute = (texts: readonly Node[], mark: MarkType, name: string): unknown => {
+  const values = new Set(texts.map(({ marks }) => mark.isInSet(marks)?.attrs[name] ?? null))
+  return values.size === 1 ? [...values][0] : null
+}
+
+export const selectedTextColor = (state: EditorState): TextColor | null => {
+  const texts = selectedNodes(state).filter(node => node.isText && !code.isInSet(node.marks))
+  const color = sharedAttribute(texts, textColor, "color")
+  return isTextColor(color) ? color : null
+}
+
+/** The address of the first link, when all of the selected text is linked. */
+export const selectedLink = (state: EditorState): string | null => {
+  const hrefs = selectedNodes(state)
+    .filter(node => node.isText)
+    .map(({ marks }) => link.isInSet(marks)?.attrs.href)
+  return hrefs.every(href => typeof href === "string") ? (hrefs[0] ?? null) : null
+}
+
+/** Links the selected text, or all of the link that it lies in. Without an address it is text again. */
+export const setLink =
+  (href: string): Command =>
+  ({ doc, selection, tr }, dispatch) => {
+    let { from, to } = selection
+    const around = link.isInSet(doc.nodeAt(from)?.marks ?? [])
+    // A link may be of several texts, one of them bold.
+    const reach: [number, number][] = []
+    doc.firstChild!.forEach((node, offset) => {
+      const [start, end] = [textStart + offset, textStart + offset + node.nodeSize]
+      if (!around?.isInSet(node.marks)) return
+      const last = reach.at(-1)
+      if (last?.[1] === start) last[1] = end
+      else reach.push([start, end])
+    })
+    const whole = reach.find(([start, end]) => start <= from && to <= end)
+    if (whole) [from, to] = whole
+    if (!href) tr.removeMark(from, to, link)
+    else {
+      doc.nodesBetween(from, to, (node, start) => {
+        if (!node.isText) return
+        const end = Math.min(to, start + node.nodeSize)
+        tr.addMark(Math.max(from, start), end, link.create({ href }))
+      })
+    }
+    dispatch?.(tr)
+    return true
+  }
 
 /** What is typed at the caret becomes inline code, or the block is one of code. */
 export const isInCode = (state: EditorState): boolean =>

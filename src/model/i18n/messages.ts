@@ -121,6 +121,7 @@ import { trashBannerTexts } from "./texts/trashBanner.ts"
 import { trashPageTexts } from "./texts/trashPage.ts"
 import { treeViewTexts } from "./texts/treeView.ts"
 import { wenguTexts } from "./texts/wengu.ts"
+import { wikiEditTexts } from "./texts/wikiEdit.ts"
 import { wordCountTexts } from "./texts/wordCount.ts"
 import { workspaceTabsTexts } from "./texts/workspaceTabs.ts"
 import { zevrinTexts } from "./texts/zevrin.ts"
@@ -252,6 +253,7 @@ export const messages = {
   ...trashPageTexts,
   ...treeViewTexts,
   ...wenguTexts,
+  ...wikiEditTexts,
   ...wordCountTexts,
   ...workspaceTabsTexts,
   ...zevrinTexts,

@@ -34,4 +34,5 @@ export const fileLinksTexts = {
     "File not found: {{path}}",
   ],
   "fileLinks.failed": ["无法打开该文件", "無法開啟該檔案", "Couldn’t open the file"],
+  "fileLinks.reveal": ["在文件夹中显示", "在資料夾中顯示", "Show in folder"],
 } as const satisfies TextTable

@@ -3,6 +3,7 @@ import type { TextTable } from "../textRow.ts"
 export const slashTexts = {
   "slash.divider": ["分隔线", "分隔線", "Divider"],
   "slash.emoji": ["表情符号", "表情符號", "Emoji"],
+  "slash.emojiTitle": ["插入表情符号", "插入表情符號", "Insert an emoji"],
   "slash.formula": ["公式", "公式", "Formula"],
   "slash.insertDate": ["日期", "日期", "Date"],
   "slash.newPage": ["新建页面", "新增頁面", "New page"],

@@ -1,0 +1,60 @@
+/** The tools that appear beside written text. They load once the first note is on the screen. */
+import { useEffect } from "react"
+import { EmojiPickPopup } from "./emoji/EmojiPickPopup.tsx"
+import { type KeyHooks, keyHooks, setKeyHooks } from "./keys/keyHooks.ts"
+import { editLinkAtCaret, LinkHoverCard } from "./links/LinkHoverCard.tsx"
+import { LinkMenu } from "./links/LinkMenu.tsx"
+import { closeLinkMenu, linkPasteMenuKey, openLinkMenu } from "./links/linkPasteMenu.ts"
+import { linkAtCaret, wikiLinkAtCaret } from "./links/linkSpots.ts"
+import { editWikiLinkAtCaret, WikiEditCard } from "./links/WikiEditCard.tsx"
+import { whenSuggestionsClose } from "./menus/suggestState.ts"
+import { setEditorHooks } from "./surface/editorHooks.ts"
+import { FormatToolbar, focusToolbar } from "./toolbar/FormatToolbar.tsx"
+import {
+  closeFormatToolbar,
+  closeToolbarOnEditingChange,
+  setToolbarMode,
+  showFormatToolbar,
+} from "./toolbar/formatToolbarStore.ts"
+import { openSuperLink } from "./toolbar/superLink.ts"
+
+const linkEditorAtCaret: KeyHooks["linkEditorAtCaret"] = (view, state) => {
+  const link = linkAtCaret(view, state)
+  if (link) return () => editLinkAtCaret(link)
+  const wikiLink = wikiLinkAtCaret(view, state)
+  return wikiLink && (() => editWikiLinkAtCaret(wikiLink))
+}
+
+let installed = false
+
+const installTools = (): void => {
+  if (installed) return
+  installed = true
+  setEditorHooks({ showToolbar: showFormatToolbar, closeToolbar: closeFormatToolbar })
+  setKeyHooks({
+    menuKeys: [linkPasteMenuKey, toolbarKey, ...keyHooks.menuKeys],
+    openSuperLink,
+    editSelectionLink: () => setToolbarMode("link"),
+    linkEditorAtCaret,
+    openLinkMenu,
+  })
+  closeToolbarOnEditingChange()
+  whenSuggestionsClose(closeLinkMenu)
+}
+
+/** The key with which other editors lead to their toolbars, too. */
+const toolbarKey: KeyHooks["menuKeys"][number] = (view, { key, altKey }) =>
+  altKey && key === "F10" && !view.state.selection.empty ? focusToolbar : null
+
+export const EditorTools = () => {
+  useEffect(installTools, [])
+  return (
+    <>
+      <FormatToolbar />
+      <LinkHoverCard />
+      <WikiEditCard />
+      <LinkMenu />
+      <EmojiPickPopup />
+    </>
+  )
+}

@@ -1,0 +1,21 @@
+import { isOpenableHref, normalizeEditedLink } from "#core/navigation/links/fileLinks.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { findLinks } from "./textScanners.ts"
+
+export interface TypedAddress {
+  /** Empty when nothing was typed. */
+  readonly href: string
+  /** Why it can't be a link. */
+  readonly error: MessageKey | null
+}
+
+/** Reads the address field of a link, which showed the previous address at first. */
+export const readTypedAddress = (text: string, previous?: string | null): TypedAddress => {
+  const { href, error } = normalizeEditedLink(text, previous)
+  const isUsable: boolean = href === previous || isOpenableHref(href)
+  if (!href || error || isUsable) return { href, error }
+  const [link] = findLinks(href)
+  return link?.start === 0 && link.end === href.length
+    ? { href: link.href, error }
+    : { href, error: "formatToolbar.badAddress" }
+}

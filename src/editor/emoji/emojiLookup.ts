@@ -1,0 +1,137 @@
+/** Finds emoji by the names that one types behind a colon. */
+import type { Language } from "#model/i18n/languages.ts"
+import {
+  componentGroup,
+  type EmojiLocale,
+  type EmojiRecord,
+  emojiLocales,
+  fetchEmojiFile,
+} from "./emojiFiles.ts"
+
+export interface EmojiEntry {
+  readonly emoji: string
+  /** In the language of the interface. */
+  readonly label: string
+  /** The label and then the other names; empty where there are none. */
+  readonly zh: readonly string[]
+  readonly en: readonly string[]
+  readonly order: number
+}
+
+const queryAtEnd =
+  /(?:^|[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]):(\p{Script=Han}+|[a-z][\w+-]+)$/iu
+
+/** What was typed behind a colon at the end of the text. A time such as 10:30 is no name. */
+export const emojiQueryAtEnd = (text: string): string | null =>
+  // No name is longer, and every key asks.
+  queryAtEnd.exec(text.slice(-64))?.[1] ?? null
+
+/** Puts the emoji in the place of the colon and the name before the caret. */
+export const replaceEmojiQuery = (
+  value: string,
+  caret: number,
+  query: string,
+  emoji: string,
+): { readonly value: string; readonly caret: number } => {
+  const start = caret - query.length - 1
+  if (start < 0 || value.slice(start, caret) !== `:${query}`) return { value, caret }
+  return {
+    value: value.slice(0, start) + emoji + value.slice(caret),
+    caret: start + emoji.length,
+  }
+}
+
+// The data
+
+const namesOf = ({ label, tags = [] }: EmojiRecord): string[] =>
+  [label, ...tags].map(name => name.toLowerCase())
+
+export const buildEmojiEntries = (
+  chinese: readonly EmojiRecord[],
+  english: readonly EmojiRecord[],
+  isChinese: boolean,
+): EmojiEntry[] => {
+  const translated = new Map(chinese.map(record => [record.hexcode, record]))
+  return english
+    .filter(({ group }) => group !== undefined && group !== componentGroup)
+    .map(record => {
+      const local = translated.get(record.hexcode)
+      return {
+        emoji: record.emoji,
+        label: (isChinese && local?.label) || record.label,
+        zh: local ? namesOf(local) : [],
+        en: namesOf(record),
+        order: record.order ?? 0,
+      }
+    })
+}
+
+const readRecords = async (locale: EmojiLocale): Promise<readonly EmojiRecord[]> =>
+  (await fetchEmojiFile(locale, "data")) as readonly EmojiRecord[]
+
+const loads = new Map<Language, Promise<readonly EmojiEntry[]>>()
+const lists = new Map<Language, readonly EmojiEntry[]>()
+
+const load = async (language: Language): Promise<readonly EmojiEntry[]> => {
+  const isChinese = language !== "en"
+  const [chinese, english] = await Promise.all([
+    readRecords(isChinese ? emojiLocales[language] : "zh"),
+    readRecords("en"),
+  ])
+  const entries = buildEmojiEntries(chinese, english, isChinese)
+  lists.set(language, entries)
+  return entries
+}
+
+/** Everyone gets the same promise. Once it has failed, the next call tries again. */
+export const loadEmojiData = (language: Language): Promise<readonly EmojiEntry[]> => {
+  let loading = loads.get(language)
+  if (!loading) {
+    loading = load(language)
+    loads.set(language, loading)
+    loading.catch(() => loads.delete(language))
+  }
+  return loading
+}
+
+/** For whoever can't wait; undefined while nothing is loaded. */
+export const cachedEmojiList = (language: Language): readonly EmojiEntry[] | undefined =>
+  lists.get(language)
+
+// The search
+
+/** How well the names fit, from 0 on; null when they don't. */
+const matchClass = ([label, ...tags]: readonly string[], query: string): number | null => {
+  if (label === undefined) return null
+  const fits = [
+    label === query,
+    label.startsWith(query),
+    tags.includes(query),
+    tags.some(tag => tag.startsWith(query)),
+    label.includes(query),
+    tags.some(tag => tag.includes(query)),
+  ]
+  const best = fits.indexOf(true)
+  return best < 0 ? null : best
+}
+
+/** Emoji that were used lately come first, if they fit at all. */
+export const searchEmoji = (
+  entries: readonly EmojiEntry[],
+  query: string,
+  recent: readonly string[] = [],
+  limit = 8,
+): EmojiEntry[] => {
+  const text = query.toLowerCase()
+  const language = /\p{Script=Han}/u.test(text) ? "zh" : "en"
+  return entries
+    .flatMap(entry => {
+      const match = matchClass(entry[language], text)
+      if (match === null) return []
+      const use = recent.indexOf(entry.emoji)
+      return { entry, match, use: use < 0 ? recent.length : use }
+    })
+    .sort((a, b) => a.use - b.use || a.match - b.match || a.entry.order - b.entry.order)
+    .slice(0, limit)
+    .map(({ entry }) => entry)
+}

@@ -1,0 +1,81 @@
+import {
+  AppWindow,
+  Bookmark,
+  Link,
+  type LucideIcon,
+  MessageSquare,
+  SquarePlay,
+  Star,
+} from "lucide-react"
+import { useEffect, useRef } from "react"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { LinkDisplay } from "#model/links/linkBlocks.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { onOutsidePress } from "#shared/lib/overlays.ts"
+import { EditorPopup } from "../menus/EditorPopup.tsx"
+import {
+  chooseLinkDisplay,
+  closeLinkMenu,
+  type LinkPasteMenu,
+  linkPasteMenuState,
+} from "./linkPasteMenu.ts"
+
+const rows: Readonly<
+  Record<LinkDisplay, { readonly label: MessageKey; readonly icon: LucideIcon }>
+> = {
+  link: { label: "linkMenu.keepLink", icon: Link },
+  zevrin: { label: "linkMenu.zevrin", icon: Star },
+  video: { label: "linkMenu.video", icon: SquarePlay },
+  tweet: { label: "linkMenu.tweet", icon: MessageSquare },
+  webembed: { label: "linkMenu.webembed", icon: AppWindow },
+  bookmark: { label: "linkMenu.bookmark", icon: Bookmark },
+}
+
+const width = 220
+
+const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
+  useLanguage()
+  const menu = useRef<HTMLDivElement>(null)
+  useEffect(() => onOutsidePress(closeLinkMenu, { ref: menu }), [])
+  // At the end of the page the rows would lie below its edge.
+  const top = Math.min(y + 4, innerHeight - options.length * 34 - 18)
+  return (
+    <EditorPopup
+      ref={menu}
+      role="listbox"
+      aria-label={translate("linkMenu.label")}
+      data-link-menu=""
+      focus="editor"
+      keepFocus="always"
+      className="p-1.25"
+      style={{ width, top, left: Math.max(8, Math.min(x, innerWidth - width - 8)) }}
+    >
+      {options.map((option, at) => {
+        const { label, icon: Icon } = rows[option]
+        return (
+          // biome-ignore lint/a11y/useFocusableInteractive: The focus stays in the text.
+          <div
+            key={option}
+            role="option"
+            aria-selected={at === index}
+            className="menu-row"
+            onMouseMove={() => linkPasteMenuState.setState({ index: at })}
+            onMouseDown={event => event.button === 0 && void chooseLinkDisplay(option)}
+          >
+            <Icon aria-hidden />
+            <span className="truncate">{translate(label)}</span>
+            {option === "link" && <span className="row-note">↵</span>}
+          </div>
+        )
+      })}
+    </EditorPopup>
+  )
+}
+
+/** Asks how to show an address that was just pasted. */
+export const LinkMenu = () => {
+  const menu = useStateStore(linkPasteMenuState, state => state)
+  return menu.open && <OpenMenu {...menu} />
+}

@@ -1,0 +1,105 @@
+/** Changes links in the content of blocks, whether a block is being edited or only shown. */
+import { linkText } from "#model/content/contentText.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { dispatch, historyGroup, outlineStore } from "#model/store/outlineStore.ts"
+import { linkRuns, replaceLinkRun } from "../content/linkRuns.ts"
+import { withMarks } from "../content/markRuns.ts"
+import { editorDocToContent } from "../content/schema.ts"
+import { contentFragment, textStart } from "../surface/editorText.ts"
+import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
+import type { LinkSpot } from "./linkSpots.ts"
+
+interface NodeRange {
+  readonly start: number
+  readonly end: number
+}
+
+interface ContentEdit {
+  readonly rangeOf: (content: InlineContent) => NodeRange | undefined
+  readonly transform: (content: InlineContent) => InlineContent | null
+  /** The block's own content is meant, and not that of a cell which is being edited. */
+  readonly skipCell?: boolean
+}
+
+const sizeOf = (content: InlineContent): number =>
+  content.reduce((size, node) => size + (node.type === "text" ? node.text.length : 1), 0)
+
+/** Only the link is replaced, so that the caret stays where one writes. */
+const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
+  const { view } = activeEditor!
+  const content = editorDocToContent(view.state.doc.toJSON())
+  const range = rangeOf(content)
+  const changed = range && transform(content)
+  if (!range || !changed) return false
+  const { start, end } = range
+  const from = textStart + sizeOf(content.slice(0, start))
+  const to = from + sizeOf(content.slice(start, end))
+  const nodes = changed.slice(start, end + changed.length - content.length)
+  view.dispatch(view.state.tr.replaceWith(from, to, contentFragment(view.state, nodes)))
+  return true
+}
+
+/** Answers whether the link was still there. */
+export const editBlockContent = (spot: LinkSpot, edit: ContentEdit): boolean => {
+  const { blockId: id, objectId, part } = spot
+  const { editing } = outlineStore.getState()
+  const isEdited = activeEditor?.id === id && editing?.id === id
+  if (isEdited && !(edit.skipCell && editing.cell)) return editInEditor(edit)
+  const block = locateBlock(id)?.block
+  const content = block && edit.rangeOf(block.content) && edit.transform(block.content)
+  if (!content) return false
+  return dispatch({ type: "setContent", id, content }, undefined, { objectId, part }).changed
+}
+
+/** Without an address the text stays. One step to undo. */
+export const editLinkRun = (spot: LinkSpot, text: string, href: string | null): boolean => {
+  let isDone = false
+  historyGroup(() => {
+    isDone = editBlockContent(spot, {
+      rangeOf: content => linkRuns(content)[spot.index],
+      transform: content => replaceLinkRun(content, spot.index, text, href),
+    })
+  })
+  return isDone
+}
+
+const wikiLinkIndex = (content: InlineContent, ordinal: number): number => {
+  const places = content.flatMap(({ type }, index) => (type === "wikiLink" ? [index] : []))
+  return places[ordinal] ?? -1
+}
+
+const titleOf = (id: string): string | undefined => outlineStore.getState().objects.get(id)?.title
+
+const editedWikiLink = (node: InlineNode, change: WikiLinkChange): InlineNode[] => {
+  if (node.type !== "wikiLink") return [node]
+  if (change !== "unlink") {
+    const { label: _, ...attrs } = node.attrs
+    const label = change.label.trim() ? change.label : null
+    return [{ ...node, attrs: label ? { ...attrs, label } : attrs }]
+  }
+  const text = linkText(node.attrs, id => titleOf(id) ?? "")
+  return text ? [withMarks({ type: "text", text }, node.marks ?? [])] : []
+}
+
+/** "unlink" leaves the text that the link showed. */
+export type WikiLinkChange = "unlink" | { readonly label: string }
+
+/** One step to undo. */
+export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean => {
+  let isDone = false
+  historyGroup(() => {
+    isDone = editBlockContent(spot, {
+      skipCell: true,
+      rangeOf: content => {
+        const start = wikiLinkIndex(content, spot.index)
+        return start < 0 ? undefined : { start, end: start + 1 }
+      },
+      transform: content => {
+        const at = wikiLinkIndex(content, spot.index)
+        const link = content[at]
+        return link ? content.toSpliced(at, 1, ...editedWikiLink(link, change)) : null
+      },
+    })
+  })
+  return isDone
+}

@@ -1,0 +1,189 @@
+/** Finds the place in a block's content that a link on the page, or the one at the caret, stands for. */
+import type { Node } from "prosemirror-model"
+import type { EditorState } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { isOpenableHref } from "#core/navigation/links/fileLinks.ts"
+import type { ObjectPart } from "#model/blocks/block.ts"
+import { linkLabel } from "#model/content/contentText.ts"
+import type { InlineContent, WikiLinkNode } from "#model/content/inlineContent.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { type LinkRun, linkRuns } from "../content/linkRuns.ts"
+import { editorDocToContent } from "../content/schema.ts"
+import { holdsCode } from "../surface/editorText.ts"
+import { activeEditor, liveBlockContent, locateBlock } from "../surface/sharedEditor.ts"
+
+export interface LinkSpot {
+  readonly blockId: string
+  readonly objectId: string
+  readonly part: ObjectPart
+  /** Counts the links of the block: the runs of linked text, or the links to notes. */
+  readonly index: number
+}
+
+/** The box of a link or of the caret in the window. */
+export interface CardAnchor {
+  readonly x: number
+  readonly top: number
+  /** The bottom. */
+  readonly y: number
+}
+
+export const cardAnchorOf = ({
+  left,
+  top,
+  bottom,
+}: Pick<DOMRect, "left" | "top" | "bottom">): CardAnchor => ({ x: left, top, y: bottom })
+
+const spotIn = (blockId: string, index: number): LinkSpot | null => {
+  const found = locateBlock(blockId)
+  return found && index >= 0 ? { blockId, objectId: found.objectId, part: found.part, index } : null
+}
+
+/** The editor, when it is what shows the element. */
+const editorAround = (element: Element, blockId: string): EditorView | null => {
+  const view = activeEditor?.id === blockId ? activeEditor.view : null
+  return outlineStore.getState().editing?.id === blockId && view?.dom.contains(element)
+    ? view
+    : null
+}
+
+const textAround = (element: Element): Element | null =>
+  element.closest(attributeSelector("blockText"))
+
+const isInReference = (element: Element): boolean =>
+  element.closest(attributeSelector("blockRef")) !== null
+
+const nodeIndexAt = ({ state }: EditorView, position: number): number =>
+  state.doc.resolve(position).index()
+
+// Links to addresses
+
+const runAtNode = (runs: readonly LinkRun[], node: number): number =>
+  runs.findIndex(({ start, end }) => start <= node && node < end)
+
+const looks = "strong, em, s, u, mark, code, span[data-text-color]"
+
+/** Texts of one link with different looks are elements of their own. */
+const goesOn = (link: Element, next: Element): boolean => {
+  if (link.getAttribute("href") !== next.getAttribute("href")) return false
+  const between = document.createRange()
+  between.setStartAfter(link)
+  between.setEndBefore(next)
+  if (between.toString()) return false
+  return [...between.cloneContents().querySelectorAll("*")].every(each => each.matches(looks))
+}
+
+/** The run that the element shows, among those that are shown as links. */
+const drawnRun = (element: Element, runs: readonly LinkRun[]): number => {
+  const links = [
+    ...(textAround(element)?.querySelectorAll(attributeSelector("externalLink")) ?? []),
+  ]
+  const own = links.filter(link => !isInReference(link))
+  const at = own.indexOf(element)
+  if (at < 0) return -1
+  const ordinal = own
+    .slice(0, at + 1)
+    .filter((link, index) => index === 0 || !goesOn(own[index - 1]!, link)).length
+  const drawn = runs.flatMap(({ href }, index) => (isOpenableHref(href) ? [index] : []))
+  return drawn[ordinal - 1] ?? -1
+}
+
+/** Without a spot the link can't be edited where it is shown. */
+export const linkSpotFromElement = (
+  element: Element,
+): { readonly spot: LinkSpot | null; readonly text: string } => {
+  const shown = { spot: null, text: element.textContent }
+  const blockId = blockIdOf(textAround(element))
+  const content = blockId && locateBlock(blockId) && liveBlockContent(blockId)
+  if (!blockId || !content) return shown
+  const runs = linkRuns(content)
+  const view = editorAround(element, blockId)
+  const index = view
+    ? runAtNode(runs, nodeIndexAt(view, view.posAtDOM(element, 0)))
+    : drawnRun(element, runs)
+  const run = runs[index]
+  if (!run || run.href !== element.getAttribute("href")) return shown
+  return { spot: spotIn(blockId, index), text: run.text }
+}
+
+export interface LinkAtCaret extends CardAnchor {
+  readonly href: string
+  readonly text: string
+  readonly spot: LinkSpot | null
+}
+
+export const linkAtCaret = (view: EditorView, state: EditorState): LinkAtCaret | null => {
+  if (!activeEditor || holdsCode(state)) return null
+  const { $from, from } = state.selection
+  const runs = linkRuns(editorDocToContent(state.doc.toJSON()))
+  const behind = runAtNode(runs, $from.index())
+  const index = behind < 0 && !$from.textOffset ? runAtNode(runs, $from.index() - 1) : behind
+  const run = runs[index]
+  if (!run) return null
+  const { href, text } = run
+  const anchor = cardAnchorOf(view.coordsAtPos(from))
+  return { href, text, spot: spotIn(activeEditor.id, index), ...anchor }
+}
+
+// Links to notes
+
+export interface WikiLinkPlace {
+  /** The id of the note. */
+  readonly target: string
+  /** What is shown in place of its title; empty when nothing is. */
+  readonly label: string
+  readonly spot: LinkSpot
+}
+
+const isTagId = (id: string): boolean => {
+  const object = outlineStore.getState().objects.get(id)
+  return object !== undefined && isTag(object)
+}
+
+export const wikiLinksOf = (content: InlineContent): WikiLinkNode[] =>
+  content.filter(node => node.type === "wikiLink")
+
+const placeOf = (
+  blockId: string,
+  content: InlineContent,
+  index: number,
+  target: string,
+): WikiLinkPlace | null => {
+  const link = wikiLinksOf(content)[index]
+  const spot = spotIn(blockId, index)
+  if (!spot || link?.attrs.id !== target || isTagId(target)) return null
+  return { target, label: linkLabel(link.attrs) ?? "", spot }
+}
+
+const isEditingCell = (): boolean => outlineStore.getState().editing?.cell !== undefined
+
+export const wikiLinkSpotFromElement = (element: Element): WikiLinkPlace | null => {
+  const target = readAttribute(element, "wikiLink")
+  const text = textAround(element)
+  const blockId = blockIdOf(text)
+  const content = blockId && locateBlock(blockId) && liveBlockContent(blockId)
+  if (!target || !text || !blockId || !content) return null
+  if (isInReference(element) || isEditingCell()) return null
+  const links = [...text.querySelectorAll(attributeSelector("wikiLink"))]
+  const index = links.filter(link => !isInReference(link)).indexOf(element)
+  return placeOf(blockId, content, index, target)
+}
+
+export interface WikiLinkAtCaret extends WikiLinkPlace, CardAnchor {}
+
+const isWikiLink = (node: Node | null): node is Node => node?.type.name === "wikiLink"
+
+/** The link right before the caret. */
+export const wikiLinkAtCaret = (view: EditorView, state: EditorState): WikiLinkAtCaret | null => {
+  const { $from, from } = state.selection
+  const link = $from.nodeBefore
+  if (!activeEditor || holdsCode(state) || isEditingCell() || !isWikiLink(link)) return null
+  const content = editorDocToContent(state.doc.toJSON())
+  const index = wikiLinksOf(content.slice(0, $from.index())).length - 1
+  const place = placeOf(activeEditor.id, content, index, link.attrs.id)
+  const element = view.nodeDOM(from - 1)
+  const box = element instanceof Element ? element.getBoundingClientRect() : view.coordsAtPos(from)
+  return place && { ...place, ...cardAnchorOf(box) }
+}

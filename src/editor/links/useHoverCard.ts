@@ -1,0 +1,113 @@
+/** Opens a card when the pointer rests on a link, and closes it when the pointer goes elsewhere. */
+import { type RefObject, useEffect, useRef } from "react"
+import { elementOf } from "#shared/lib/domAttributes.ts"
+
+export interface HoverCardOptions {
+  /** The elements that have a card. */
+  readonly selector: string
+  readonly accepts: (element: Element) => boolean
+  /** Answers whether there is something to show. */
+  readonly show: (element: Element) => boolean
+  readonly mode: () => "closed" | "card" | "edit"
+  readonly close: () => void
+}
+
+const showDelay = 500
+const hideDelay = 200
+
+/** The returned ref belongs on the card. */
+export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElement | null> => {
+  const card = useRef<HTMLDivElement>(null)
+  const latest = useRef(options)
+  latest.current = options
+
+  useEffect(() => {
+    let showTimer = 0
+    let hideTimer = 0
+    let shown: Element | null = null
+    let waiting: Element | null = null
+    /** While one types, the page moves under a resting pointer. */
+    let pointer = ""
+
+    const stopShowing = () => {
+      clearTimeout(showTimer)
+      waiting = null
+    }
+    const startHiding = () => {
+      clearTimeout(hideTimer)
+      hideTimer = window.setTimeout(() => {
+        if (latest.current.mode() === "card") latest.current.close()
+      }, hideDelay)
+    }
+    const linkAt = (target: EventTarget | null): Element | null => {
+      const link = elementOf(target)?.closest(latest.current.selector)
+      return link && latest.current.accepts(link) ? link : null
+    }
+    const isInCard = (target: EventTarget | null): boolean =>
+      target instanceof Node && card.current?.contains(target) === true
+
+    const enter = (event: MouseEvent) => {
+      const { buttons, target, clientX, clientY } = event
+      const place = `${clientX} ${clientY}`
+      const hasMoved = place !== pointer
+      pointer = place
+      if (buttons) return
+      if (isInCard(target)) return clearTimeout(hideTimer)
+      const link = hasMoved && latest.current.mode() !== "edit" ? linkAt(target) : null
+      if (!link) return
+      const isShown = link === shown && latest.current.mode() === "card"
+      if (isShown) clearTimeout(hideTimer)
+      if (isShown || link === waiting) return
+      stopShowing()
+      waiting = link
+      showTimer = window.setTimeout(() => {
+        waiting = null
+        if (!link.isConnected || latest.current.mode() === "edit") return
+        clearTimeout(hideTimer)
+        if (latest.current.show(link)) shown = link
+      }, showDelay)
+    }
+    const leave = ({ target, relatedTarget }: MouseEvent) => {
+      if (isInCard(target)) {
+        if (!isInCard(relatedTarget)) startHiding()
+        return
+      }
+      const link = elementOf(target)?.closest(latest.current.selector)
+      if (!link || (relatedTarget instanceof Node && link.contains(relatedTarget))) return
+      stopShowing()
+      if (link === shown) startHiding()
+    }
+    const press = ({ target }: MouseEvent) => {
+      stopShowing()
+      if (!isInCard(target) && latest.current.mode() !== "closed") latest.current.close()
+    }
+    const scroll = () => {
+      stopShowing()
+      if (latest.current.mode() === "card") latest.current.close()
+    }
+    const key = () => {
+      stopShowing()
+      if (latest.current.mode() === "card") latest.current.close()
+    }
+
+    const listeners = [
+      ["mouseover", enter],
+      ["mouseout", leave],
+      ["mousedown", press],
+      ["scroll", scroll],
+      ["keydown", key],
+    ] as const
+    for (const [type, listener] of listeners) {
+      document.addEventListener(type, listener as EventListener, true)
+    }
+    return () => {
+      stopShowing()
+      clearTimeout(hideTimer)
+      for (const [type, listener] of listeners) {
+        document.removeEventListener(type, listener as EventListener, true)
+      }
+    }
+  }, [])
+
+  return card
+}

@@ -1,0 +1,191 @@
+import type { EditorView } from "prosemirror-view"
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
+import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { currentLanguage, translate, translateAny } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { TextInput } from "#shared/controls/Field.tsx"
+import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
+import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/linkInsertion.ts"
+import { classRows } from "../menus/objectSuggestions.ts"
+import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
+import type { SuggestItem } from "../menus/suggestState.ts"
+import { contentBetween, contentFragment } from "../surface/editorText.ts"
+import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
+import {
+  cancelSuperLink,
+  currentSuperLink,
+  type SelectionLink,
+  wikiLinkFromSelection,
+} from "./superLink.ts"
+import { superLinkItems } from "./titleScore.ts"
+
+const selectionLink = ({ state, from, to }: SuperLinkSnapshot): SelectionLink =>
+  wikiLinkFromSelection(contentBetween(state, from, to), "")
+
+const objectOf = (item: SuggestItem): LinkedObject | null => {
+  if (item.kind === "newObject") {
+    return withCreatedFlag(() => resolveOrCreateId(item.title, item.objectClassId))
+  }
+  const object = item.kind === "object" && outlineStore.getState().objects.get(item.objectId)
+  return object && isLive(object) ? { id: object.id, created: false } : null
+}
+
+const insertLink = (view: EditorView, item: SuggestItem): void => {
+  const snapshot = currentSuperLink(view)
+  const link = snapshot && !snapshot.insert ? selectionLink(snapshot) : null
+  if (link && !link.ok) return
+  const target = snapshot && objectOf(item)
+  if (snapshot && target) {
+    const { from, to } = snapshot
+    const marks = link && contentFragment(view.state, [link.node]).firstChild!.marks
+    const label = link?.node.attrs.label
+    insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
+  }
+  closeFormatToolbar()
+  if (outlineStore.getState().editing) view.focus()
+}
+
+const markNames = new Set(["bold", "italic", "underline", "strike", "highlight"])
+
+/** Why the text can't become a link, or what it would lose. */
+const noticeOf = (snapshot: SuperLinkSnapshot | null) => {
+  if (snapshot?.insert) return null
+  const link = snapshot ? selectionLink(snapshot) : ({ ok: false, reason: "empty" } as const)
+  if (!link.ok) {
+    return { kind: "blocked", text: translate(`formatToolbar.linkBlocked.${link.reason}`) } as const
+  }
+  if (!link.dropped.length) return null
+  const names = link.dropped.map(type => (markNames.has(type) ? type : "other"))
+  const marks = new Intl.ListFormat(currentLanguage(), { type: "conjunction" }).format(
+    [...new Set(names)].map(name => translateAny(`formatToolbar.markName.${name}`)),
+  )
+  const undo = combinationLabel("Mod+KeyZ")
+  return { kind: "drops", text: translate("formatToolbar.linkDrops", { undo, marks }) } as const
+}
+
+interface SuperLinkPickerProps {
+  readonly view: EditorView
+  readonly snapshot: SuperLinkSnapshot | null
+}
+
+export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
+  const objects = useOutlineStore(state => state.objects)
+  const [query, setQuery] = useState(() => snapshot?.text.trim() ?? "")
+  /** The title that a class is being chosen for. */
+  const [moreFor, setMoreFor] = useState<string | null>(null)
+  const [index, setIndex] = useState(0)
+  const list = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
+  }, [index, moreFor])
+
+  const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
+  const notice = noticeOf(snapshot)
+  const isBlocked = notice?.kind === "blocked"
+
+  const openClasses = (title: string) => {
+    setMoreFor(title)
+    setIndex(0)
+  }
+  const leaveClasses = () => {
+    setMoreFor(null)
+    const rows = superLinkItems(objects, query)
+    setIndex(
+      Math.max(
+        0,
+        rows.findIndex(({ kind }) => kind === "moreTypes"),
+      ),
+    )
+  }
+  const choose = (item: SuggestItem) => {
+    if (item.kind === "moreTypes") return openClasses(item.title)
+    try {
+      insertLink(view, item)
+    } catch (error) {
+      // The words are another name of several notes.
+      if (!(error instanceof AppError)) throw error
+      toastFailure(error)
+    }
+  }
+
+  const press = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return
+    const { key } = event
+    const item = items[index]
+    const direction = arrowDirection(key)
+    let action: (() => void) | null = null
+    if (direction && items.length) {
+      action = () => setIndex(wrapIndex(index, direction, items.length))
+    } else if (key === "Enter") action = () => item && !isBlocked && choose(item)
+    else if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
+      action = () => openClasses(item.title)
+    } else if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) action = leaveClasses
+    else if (key === "Escape") action = () => cancelSuperLink(view)
+    // There is nothing else here to go to, and on the page letters are commands.
+    else if (key === "Tab") action = () => {}
+    if (!action) return
+    event.preventDefault()
+    event.stopPropagation()
+    flushSync(action)
+  }
+
+  const name = translate("formatToolbar.superLinking")
+  return (
+    <div className="flex min-h-0 w-80 max-w-full flex-col">
+      <p className="menu-caption px-3.5 pt-2.5">{name}</p>
+      <div className="px-1.5 pb-1.5">
+        <TextInput
+          autoFocus
+          value={query}
+          role="combobox"
+          aria-expanded
+          aria-controls="super-link-list"
+          aria-activedescendant={items[index] && `super-link-${index}`}
+          aria-label={name}
+          placeholder={translate("mediaDialogs.enterATitleOrAlias")}
+          onChange={event => {
+            setQuery(event.target.value)
+            setMoreFor(null)
+            setIndex(0)
+          }}
+          onKeyDown={press}
+        />
+      </div>
+      {notice && (
+        <p
+          role="status"
+          data-mention-notice={notice.kind}
+          className="px-3.5 pb-2 text-xs text-muted-foreground"
+        >
+          {notice.text}
+        </p>
+      )}
+      <div className="min-h-0 overflow-y-auto overscroll-contain px-1.25 pb-1.25">
+        {moreFor !== null && <BackRow data-mention-back="" title={moreFor} onBack={leaveClasses} />}
+        <div
+          ref={list}
+          id="super-link-list"
+          role="listbox"
+          aria-label={translate("suggestPopup.chooseObject")}
+        >
+          {items.map((item, at) => (
+            <SuggestRow
+              key={at}
+              id={`super-link-${at}`}
+              item={item}
+              isHighlighted={at === index}
+              isDisabled={isBlocked}
+              onChoose={() => choose(item)}
+            />
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}

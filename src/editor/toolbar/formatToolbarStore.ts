@@ -1,0 +1,177 @@
+/** What the toolbar at selected text shows: where the text is, and how it looks already. */
+import type { EditorState } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import type { Block } from "#model/blocks/block.ts"
+import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { type EditingState, findBlock } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import type { TextColor } from "../content/colors.ts"
+import { holdsCode } from "../surface/editorText.ts"
+import { isMarked, selectedLink, selectedTextColor } from "../surface/markCommands.ts"
+
+export type ToolbarMode = "main" | "link" | "color" | "kind" | "mention"
+
+/** The text that is to become a link to a note, as it was when the choice of notes opened. */
+export interface SuperLinkSnapshot {
+  readonly state: EditorState
+  readonly editing: EditingState
+  readonly objectId: string
+  readonly block: Block
+  /** What to look for. */
+  readonly text: string
+  readonly from: number
+  readonly to: number
+  /** Nothing is selected: the link takes the place of a typed "@". */
+  readonly insert: boolean
+}
+
+export interface ActiveFormats {
+  readonly bold: boolean
+  readonly italic: boolean
+  readonly strike: boolean
+  readonly underline: boolean
+  readonly code: boolean
+  readonly highlight: boolean
+  /** The address. */
+  readonly link: string | null
+  readonly textColor: TextColor | null
+}
+
+export interface ToolbarAnchor {
+  readonly x: number
+  /** The top of the selected text in the window. */
+  readonly y: number
+  readonly bottom: number
+}
+
+export interface FormatToolbarState extends ToolbarAnchor {
+  readonly open: boolean
+  readonly mode: ToolbarMode
+  readonly mention: SuperLinkSnapshot | null
+  /** Positions in the editor's document. */
+  readonly from: number
+  readonly to: number
+  readonly blockId: string | null
+  /** The selected text was scrolled out of sight. */
+  readonly hidden: boolean
+  readonly kind: string | null
+  readonly active: ActiveFormats
+}
+
+const noFormats: ActiveFormats = {
+  bold: false,
+  italic: false,
+  strike: false,
+  underline: false,
+  code: false,
+  highlight: false,
+  link: null,
+  textColor: null,
+}
+
+export const formatToolbarStore = createStateStore<FormatToolbarState>({
+  open: false,
+  mode: "main",
+  mention: null,
+  x: 0,
+  y: 0,
+  bottom: 0,
+  from: 0,
+  to: 0,
+  blockId: null,
+  hidden: false,
+  kind: null,
+  active: noFormats,
+})
+
+const { getState, setState } = formatToolbarStore
+
+export const closeFormatToolbar = (): void => setState({ open: false, mode: "main", mention: null })
+
+export const setToolbarMode = (mode: ToolbarMode): void => {
+  if (getState().open) setState({ mode })
+}
+
+export const toolbarAnchor = (view: EditorView, from: number, to: number): ToolbarAnchor => {
+  const start = view.coordsAtPos(from, 1)
+  const end = view.coordsAtPos(to, -1)
+  const isOneLine = Math.abs(start.top - end.top) < 4
+  return {
+    x: isOneLine ? (start.left + end.left) / 2 : start.left + 160,
+    y: Math.min(start.top, end.top),
+    bottom: Math.max(start.bottom, end.bottom),
+  }
+}
+
+const formatsOf = (state: EditorState): ActiveFormats => ({
+  bold: isMarked(state, "bold"),
+  italic: isMarked(state, "italic"),
+  strike: isMarked(state, "strike"),
+  underline: isMarked(state, "underline"),
+  code: isMarked(state, "code"),
+  highlight: isMarked(state, "highlight"),
+  link: selectedLink(state),
+  textColor: selectedTextColor(state),
+})
+
+export const isFocusInToolbar = (): boolean => isInside(document.activeElement, ["formatToolbar"])
+
+/** Called after every change of the text and of the selection. */
+export const showFormatToolbar = (view: EditorView, blockId: string | null): void => {
+  const { open, mode } = getState()
+  const { state } = view
+  if (state.selection.empty && !open) return
+  if (mode !== "main" && isFocusInToolbar()) return
+  const isWanted = !state.selection.empty && blockId && view.hasFocus() && !view.composing
+  if (!isWanted || holdsCode(state)) {
+    closeFormatToolbar()
+    return
+  }
+  const { from, to } = state.selection
+  setState({
+    open: true,
+    hidden: false,
+    mode: "main",
+    mention: null,
+    ...toolbarAnchor(view, from, to),
+    from,
+    to,
+    blockId,
+    kind: findBlock(outlineStore.getState().trees, blockId)?.block.kind ?? null,
+    active: formatsOf(state),
+  })
+}
+
+/** Subscribes for as long as the page lives. */
+export const closeToolbarOnEditingChange = (): void => {
+  outlineStore.subscribe(({ editing }, { editing: before }) => {
+    const { open, blockId } = getState()
+    if (!open || editing === before) return
+    const isSamePlace =
+      editing?.id === blockId &&
+      (!before || (before.pane === editing.pane && String(before.cell) === String(editing.cell)))
+    if (!isSamePlace) closeFormatToolbar()
+  })
+}
+
+export type PressableItem =
+  "bold" | "italic" | "strike" | "underline" | "code" | "link" | "color" | "kind"
+
+const isPressed: Readonly<Record<PressableItem, (state: FormatToolbarState) => boolean>> = {
+  bold: ({ active }) => active.bold,
+  italic: ({ active }) => active.italic,
+  strike: ({ active }) => active.strike,
+  underline: ({ active }) => active.underline,
+  code: ({ active }) => active.code,
+  link: ({ active }) => active.link !== null,
+  color: ({ active }) => active.highlight || active.textColor !== null,
+  kind: ({ kind }) => kind !== null,
+}
+
+export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =>
+  (Object.keys(isPressed) as PressableItem[]).filter(item => isPressed[item](state))
+
+/** The style of a picture's caption is that of the picture. */
+export const canChangeKind = ({ kind }: FormatToolbarState): boolean => !hasCaption(kind)

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest"
+import { placePicker, placeToolbar } from "./placeToolbar.ts"
+
+const size = { width: 400, height: 40 }
+const room = { width: 1280, height: 800 }
+const line = (y: number, x = 640) => ({ x, y, bottom: y + 24 })
+
+test.each([
+  ["above the text", line(300), false, { left: 440, top: 252 }],
+  ["below a text at the top of the window", line(30), false, { left: 440, top: 62 }],
+  ["inside the window at its edge", line(300, 20), false, { left: 8, top: 252 }],
+  ["below the handles of a finger's selection", line(300), true, { left: 440, top: 364 }],
+  ["above a text at the bottom under a finger", line(760), true, { left: 440, top: 712 }],
+] as const)("it stands %s", (_, anchor, isTouch, place) => {
+  expect(placeToolbar(anchor, size, room, isTouch)).toEqual(place)
+})
+
+test("the choice of notes covers no selected text in the lower half of the window", () => {
+  expect(placePicker(line(200), size, room)).toMatchObject({ top: 224 })
+  expect(placePicker(line(600), size, room)).toMatchObject({ bottom: "calc(100% - 592px)" })
+})

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest"
+import { superLinkScore, titleTokens } from "./titleScore.ts"
+
+test.each([
+  ["Deep Work", "deep  work", 10_000],
+  ["Deep Work habits", "deep work", 8500],
+  ["On deep work", "deep work", 8000],
+  ["Plan 2024", "the plan for 2023", 0],
+  ["Garden and kitchen plans", "kitchen garden", 7100],
+  ["Machine learning", "an introduction to machine learning", 6016 + (500 * 15) / 31],
+  ["机器学习", "我在读机器学习的书", 6004],
+  ["Go", "go to the shop", 0],
+  ["Something else", "nothing here", 0],
+])("%s for “%s” scores %d", (title, words, score) => {
+  expect(superLinkScore(titleTokens(title), titleTokens(words))).toBeCloseTo(score, 5)
+})
