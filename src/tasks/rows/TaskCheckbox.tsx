@@ -44,7 +44,8 @@ export const TaskCheckbox = ({ task, day, className }: TaskCheckboxProps) => {
       onClick={event => {
         event.preventDefault()
         event.stopPropagation()
-        toggleTasksNow([task], day)
+        // A ticked task may leave the list: the second press of a double click would tick the next one.
+        if (event.detail < 2) toggleTasksNow([task], day)
       }}
     >
       {isTicked && <Check aria-hidden />}
