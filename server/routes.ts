@@ -1,4 +1,5 @@
 import { assetRoutes } from "./assets/assetRoutes.ts"
+import { commitTogether } from "./groupCommit.ts"
 import { historyRoutes } from "./history/historyRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
 import { failure, json, type SignedInExchange } from "./http/exchange.ts"
@@ -35,7 +36,7 @@ const uploadRoute: Route = {
     const { store, account } = exchange
     const body = await readUpload(exchange)
     try {
-      return json(handleUpload(store, account, body))
+      return json(await commitTogether(store, () => handleUpload(store, account, body)))
     } catch (error) {
       if (error instanceof MalformedUpload) throw failure(400, error.message)
       throw error

@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { commitTogether } from "./groupCommit.ts"
+import { openStore, type Store } from "./store/openStore.ts"
+
+let folder: string
+let store: Store
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "morvi-commit-"))
+  store = openStore(folder)
+})
+afterEach(() => {
+  store.close()
+  rmSync(folder, { recursive: true })
+})
+
+const write = (id: string, problem?: Error) =>
+  commitTogether(store, () => {
+    store.writeRow("objects", { id, title: id, space_id: "s" })
+    if (problem) throw problem
+    return id
+  })
+
+test("writes of one moment are committed at once, and one that fails undoes only itself", async () => {
+  let commits = 0
+  store.onCommit(() => commits++)
+  const results = await Promise.allSettled([write("a"), write("b", new Error("no")), write("c")])
+  expect(results.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled"])
+  expect(["a", "b", "c"].map(id => store.readRow("objects", id)?.title)).toEqual([
+    "a",
+    undefined,
+    "c",
+  ])
+  expect(commits).toBe(1)
+})
+
+test("nobody hears of success when the disk is full", async () => {
+  store.db.pragma(`max_page_count = ${store.db.pragma("page_count", { simple: true })}`)
+  const long = "x".repeat(100_000)
+  const results = await Promise.allSettled(["a", "b", "c"].map(id => write(id + long)))
+  expect(results.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"])
+  store.db.pragma("max_page_count = 1000000")
+  expect(await write("d")).toBe("d")
+})
