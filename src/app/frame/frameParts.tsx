@@ -1,6 +1,12 @@
 import type { ComponentType } from "react"
 import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
-import { settingsDialogStore, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
+import {
+  mergeFailureStore,
+  mergePickerStore,
+  objectMergeStore,
+  settingsDialogStore,
+  templateSwitch,
+} from "#core/navigation/dialogs/dialogStores.ts"
 import {
   lazyComponent,
   lazyComponentKeepLoaded,
@@ -14,6 +20,8 @@ import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { conversionStore } from "#objects/convert/conversionRequest.ts"
+import { ratingStore } from "#objects/rating/ratedObject.ts"
 import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
@@ -67,6 +75,30 @@ const TemplateSwitchDialog = lazyWhenOpened(
   () => useStateStore(templateSwitch.store, ({ objectId }) => objectId !== null),
 )
 
+const MergePicker = lazyWhenOpened(
+  async () => (await import("#objects/merge/MergePicker.tsx")).MergePicker,
+  () => useStateStore(mergePickerStore, ({ objectId }) => objectId !== null),
+)
+
+const ObjectMergeDialog = lazyWhenOpened(
+  async () => (await import("#objects/merge/ObjectMergeDialog.tsx")).ObjectMergeDialog,
+  () => {
+    const isAsked = useStateStore(objectMergeStore, ({ sourceId }) => sourceId !== null)
+    const hasFailed = useStateStore(mergeFailureStore, ({ error }) => error !== null)
+    return isAsked || hasFailed
+  },
+)
+
+const BlockConversionDialog = lazyWhenOpened(
+  async () => (await import("#objects/convert/BlockConversionDialog.tsx")).BlockConversionDialog,
+  () => useStateStore(conversionStore, ({ request, error }) => request !== null || error !== null),
+)
+
+const RatingDialog = lazyWhenOpened(
+  async () => (await import("#objects/rating/RatingDialog.tsx")).RatingDialog,
+  () => useStateStore(ratingStore, ({ objectId }) => objectId !== null),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -118,7 +150,9 @@ export const frameParts: FrameParts = {
     TemplateInsertDialog,
     SaveBlockTemplateDialog,
     TemplateSwitchDialog,
+    MergePicker,
+    RatingDialog,
     SearchDialog,
   ],
-  overlaysAbove: [],
+  overlaysAbove: [ObjectMergeDialog, BlockConversionDialog],
 }

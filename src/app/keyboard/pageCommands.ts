@@ -1,5 +1,6 @@
 /** What single keys do to the page and to the note in view. */
 
+import { openMergePicker } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   currentNote,
@@ -43,9 +44,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { hasIteration, hasParts } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { iterationDays, toggleDay } from "#model/objects/propertyValues.ts"
+import { offersMerge } from "#model/snapshots/mergePlan.ts"
 import { setGraphCenter } from "#model/store/graphCenter.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { openNewNote } from "#objects/newNote/newNoteState.ts"
+import { openRating } from "#objects/rating/ratedObject.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -123,6 +126,25 @@ const markIteration = (side: Side): boolean => {
   return true
 }
 
+/** The key that asked must not act on the dialog. */
+const inNextFrame = (run: () => void): true => {
+  requestAnimationFrame(run)
+  return true
+}
+
+const rateNote: PageCommand = side =>
+  inNextFrame(() => {
+    const note = currentNote(side)
+    if (!note || !openRating(note.id)) showToast(translate("singleKeys.nothingToRate"))
+  })
+
+const mergeNote: PageCommand = side =>
+  inNextFrame(() => {
+    const note = currentNote(side)
+    if (note && offersMerge(note)) openMergePicker(note.id)
+    else showToast(translate("merge.nothingToMerge"))
+  })
+
 const goByDays = (distance: number): boolean => {
   const state = outlineStore.getState()
   const { objectId, objects } = state
@@ -175,6 +197,8 @@ const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
     setPropertiesToggled(note.id, !isCollapsed)
     return true
   },
+  pageRate: side => rateNote(side),
+  pageMerge: side => mergeNote(side),
   pageIteration: markIteration,
   pagePrevDay: () => goByDays(-1),
   pageNextDay: () => goByDays(1),

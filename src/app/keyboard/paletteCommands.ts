@@ -10,12 +10,14 @@ import {
   ListTree,
   type LucideIcon,
   Maximize,
+  Merge,
   Moon,
   Network,
   PanelLeft,
   Pin,
   Rows3,
   SquareDashed,
+  Star,
   Sun,
   Waypoints,
   X,
@@ -32,6 +34,7 @@ import { isDark, isHighContrast, toggleHighContrast } from "#core/navigation/the
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { convertCurrentToTasks } from "#objects/convert/convertToTasks.ts"
 import { toggleNoteLayout } from "#objects/page/chooseNoteLayout.ts"
 import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -136,6 +139,15 @@ const rows: readonly CommandRow[] = [
     run: () => frameParts.openQuickAdd?.(),
   },
   {
+    id: "convert-task",
+    label: "tasks.convert",
+    icon: ListTodo,
+    words: ["task", "convert", "任务", "转为", "待办"],
+    run: () => {
+      if (!convertCurrentToTasks()) showToast(translate("tasks.convertNothing"))
+    },
+  },
+  {
     id: "tasks",
     label: "tasks.openPage",
     icon: ListTodo,
@@ -207,6 +219,20 @@ const rows: readonly CommandRow[] = [
     icon: Pin,
     words: ["pin", "tab", "固定", "置顶", "钉住"],
     ...page("pagePin"),
+  },
+  {
+    id: "rate",
+    label: "singleKeys.rate",
+    icon: Star,
+    words: ["maturity", "importance", "rate", "成熟度", "重要性", "评级"],
+    ...page("pageRate"),
+  },
+  {
+    id: "merge",
+    label: "merge.menu",
+    icon: Merge,
+    words: ["merge", "合并", "合併", "重复"],
+    ...page("pageMerge"),
   },
   {
     id: "even-columns",

@@ -15,6 +15,7 @@ import { recentEmojiPref } from "#data/prefs/recentEmoji.ts"
 import { recentTagsPref } from "#data/prefs/recentTags.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
+import { conversionClassPref } from "#objects/convert/conversionRequest.ts"
 import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
 import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
@@ -35,6 +36,7 @@ export const accountPrefList: readonly AnyPref[] = [
   recentTagsPref,
   recentEmojiPref,
   highlightColorPref,
+  conversionClassPref,
   timeZonePref,
   deviceTimeZonePref,
 ]

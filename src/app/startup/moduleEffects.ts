@@ -2,6 +2,7 @@ import { setPaletteCommands } from "#collections/search/paletteCommands.ts"
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
+import { setMergeHooks } from "#data/history/mergeWithUndo.ts"
 import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
@@ -10,6 +11,7 @@ import { installEditor } from "#editor/installEditor.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { setLeaveZoom, setOpenPartPane, setShowReselected } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+import { objectMergeHooks } from "#objects/merge/mergeHooks.ts"
 import { leaveZoomForCaret, showReselectedSoon } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
@@ -48,6 +50,7 @@ export const installModuleEffects = (): void => {
     settle: importsSettled,
   })
   tellImportFailures()
+  setMergeHooks(objectMergeHooks)
   setPaletteCommands(buildPaletteCommands)
   resumeExpiredSessions()
   followOwner()

@@ -3,6 +3,8 @@ import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
+import { openConversion } from "#objects/convert/conversionRequest.ts"
+import { convertSelectionToTasks } from "#objects/convert/convertToTasks.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
 import { saveBlockTemplate } from "#objects/templates/blockTemplateDraft.ts"
@@ -36,6 +38,9 @@ const fillPageSlots = () =>
     ),
     templateHint: section(
       async () => (await import("#objects/templates/TemplateHint.tsx")).TemplateHint,
+    ),
+    mergeCandidate: section(
+      async () => (await import("#objects/merge/MergeCandidateBanner.tsx")).MergeCandidateBanner,
     ),
     backlinks: section(
       async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
@@ -99,7 +104,12 @@ const registrations: readonly (() => void)[] = [
   fillTaskPropertyEditors,
   fillTaskBlocks,
   () => offerSlashItems(["database", "template"]),
-  () => registerBlockActions({ saveBlockTemplate }),
+  () =>
+    registerBlockActions({
+      saveBlockTemplate,
+      convertToObject: openConversion,
+      convertToTask: convertSelectionToTasks,
+    }),
   () => setReferencePanel(BlockRefPanel),
   () => registerReferencePreview(ImageThumbnail),
 ]

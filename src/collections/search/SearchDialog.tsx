@@ -1,7 +1,7 @@
 /** The search palette: finds notes and blocks, makes notes, and runs commands. */
 import { Command } from "cmdk"
 import { Dot, Plus } from "lucide-react"
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
@@ -27,7 +27,7 @@ import {
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { KeyCap } from "#shared/controls/KeyCap.tsx"
+import { KeyHint, KeyHints } from "#shared/controls/KeyHints.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -68,13 +68,6 @@ const creationItems = (
       ]
   return [...direct.map(item), ...(more ? others : [])]
 }
-
-const Hint = ({ keys, children }: { readonly keys: string; readonly children: ReactNode }) => (
-  <span className="inline-flex items-center gap-1.5">
-    <KeyCap>{keys}</KeyCap>
-    {children}
-  </span>
-)
 
 const Palette = () => {
   useLanguage()
@@ -285,15 +278,17 @@ const Palette = () => {
           </CommandGroup>
         )}
       </CommandResults>
-      <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden">
-        <Hint keys="↑↓">{translate("searchDialog.select")}</Hint>
-        <Hint keys="↵">{translate("searchDialog.open")}</Hint>
-        <Hint keys={combinationLabel("Shift+Enter")}>
+      <KeyHints>
+        <KeyHint keys="↑↓">{translate("searchDialog.select")}</KeyHint>
+        <KeyHint keys="↵">{translate("searchDialog.open")}</KeyHint>
+        <KeyHint keys={combinationLabel("Shift+Enter")}>
           {translate("searchDialog.openInRightPanel")}
-        </Hint>
-        <Hint keys={combinationLabel("Mod+Enter")}>{translate("searchDialog.allResults")}</Hint>
-        <Hint keys="Esc">{translate("searchDialog.close")}</Hint>
-      </footer>
+        </KeyHint>
+        <KeyHint keys={combinationLabel("Mod+Enter")}>
+          {translate("searchDialog.allResults")}
+        </KeyHint>
+        <KeyHint keys="Esc">{translate("searchDialog.close")}</KeyHint>
+      </KeyHints>
     </Command>
   )
 }

@@ -3,7 +3,7 @@ import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type Block, objectParts, treeKey } from "../blocks/block.ts"
 import { contentRefs } from "../content/contentText.ts"
-import { mergeRuleOf } from "../objects/builtinClasses.ts"
+import { classIds, mergeRuleOf } from "../objects/builtinClasses.ts"
 import { taskCompletedProperty, taskRelatedProperty } from "../objects/builtinProperties.ts"
 import {
   isLive,
@@ -63,6 +63,10 @@ export const canMerge = (
   if (rule === "sameType") return a.objectClassId === b.objectClassId
   return rule === "writing" && mergeRuleOf(b.objectClassId) === "writing"
 }
+
+/** Whether the menus speak of merging: tasks and dated notes are only merged where two meet. */
+export const offersMerge = ({ objectClassId }: Pick<ObjectRecord, "objectClassId">): boolean =>
+  mergeRuleOf(objectClassId) === "writing" || objectClassId === classIds.tag
 
 /** Names without what people write differently: punctuation, symbols and spaces. */
 const matchKeys = (object: ObjectRecord): string[] =>

@@ -3,10 +3,11 @@ import {
   LayoutTemplate,
   Link,
   type LucideIcon,
+  Merge,
   MonitorSmartphone,
   Trash2,
 } from "lucide-react"
-import { templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
+import { openMergePicker, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   appLinksAvailable,
@@ -20,6 +21,7 @@ import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { offersMerge } from "#model/snapshots/mergePlan.ts"
 import { hasScreen } from "../hasScreen.ts"
 
 /** A note as it stands in a pane. */
@@ -66,6 +68,13 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
       icon: LayoutTemplate,
       isOffered: ({ object }) => hasNotes(object.objectClassId),
       run: ({ object }) => templateSwitch.open(object.id),
+    },
+    {
+      label: "merge.menu",
+      icon: Merge,
+      shortcut: "pageMerge",
+      isOffered: ({ object }) => offersMerge(object),
+      run: ({ object }) => openMergePicker(object.id),
     },
   ],
   [

@@ -75,4 +75,5 @@ export const singleKeysTexts = {
     "已取消今天的迭代",
     "Today’s iteration removed",
   ],
+  "singleKeys.nothingToRate": ["这篇笔记没有评级", "這篇筆記沒有評級", "This note has no ratings"],
 } as const satisfies TextTable

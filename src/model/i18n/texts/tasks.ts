@@ -249,4 +249,20 @@ export const tasksTexts = {
   "tasks.upToToday": ["今天及以前", "今天及以前", "Up to today"],
   "tasks.thisWeek": ["本周", "本週", "This week"],
   "tasks.openPage": ["打开任务页", "開啟任務頁", "Open tasks"],
+  "tasks.convert": ["转为任务", "轉為任務", "Turn into tasks"],
+  "tasks.convertNothing": [
+    "这里没有能转为任务的行",
+    "這裡沒有能轉為任務的行",
+    "There is no line here to make a task of",
+  ],
+  "tasks.convertSkipped": [
+    "已有同名的笔记，没有转换：{{v0}}",
+    "已有同名的筆記，沒有轉換：{{v0}}",
+    "Not converted, since the name is taken: {{v0}}",
+  ],
+  "tasks.converting": [
+    "正在转换 {{count}} 项…",
+    "正在轉換 {{count}} 項…",
+    "Making tasks: {{count}}…",
+  ],
 } as const satisfies TextTable

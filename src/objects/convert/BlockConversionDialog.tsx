@@ -1,0 +1,188 @@
+/** Makes a note of a line; the line stays as a link to it. */
+import { useEffect, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { liveObjects } from "#data/objects/findObjects.ts"
+import { descendantIds } from "#model/blocks/treeReading.ts"
+import { collapseSpace } from "#model/content/contentText.ts"
+import { type Issue, toIssue } from "#model/errors/appError.ts"
+import { issueText } from "#model/errors/issueText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
+import {
+  conversionClasses,
+  keepsFirstBlock,
+  treeKeyOfBlock,
+} from "#model/snapshots/convertBlocks.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { titleClashes } from "#model/titles/titleConflicts.ts"
+import { normalizeTitle } from "#model/titles/titleKeys.ts"
+import { AlertDialog, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { Field, TextField } from "#shared/controls/Field.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { Select } from "#shared/controls/Select.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { NameConflicts } from "../links/NameConflicts.tsx"
+import { applyBlockConversion, conversionSnapshot } from "./blockConversion.ts"
+import { closeConversion, conversionClassPref, conversionStore } from "./conversionRequest.ts"
+import { contentToPlainText } from "./plainText.ts"
+
+interface Loaded {
+  readonly snapshot: StoreSnapshot
+  readonly text: string
+  /** Of the lines below the block. */
+  readonly below: number
+  readonly isRich: boolean
+}
+
+const load = async (sourceId: string, blockId: string): Promise<Loaded> => {
+  const snapshot = await conversionSnapshot(sourceId, blockId)
+  const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, sourceId, blockId) ?? sourceId)!
+  const { content } = tree.blocks.get(blockId)!
+  return {
+    snapshot,
+    text: await contentToPlainText(content),
+    below: [...descendantIds(tree, blockId)].length,
+    isRich: keepsFirstBlock(content),
+  }
+}
+
+interface ConversionFormProps {
+  readonly sourceId: string
+  readonly blockId: string
+  readonly pane: string
+}
+
+const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
+  const isBusy = useOutlineStore(({ mergeBusy }) => mergeBusy)
+  const [loaded, setLoaded] = useState<Loaded | null>(null)
+  const [name, setName] = useState<string | null>(null)
+  const [classId, setClassId] = useState(conversionClassPref.read)
+  const [error, setError] = useState<Issue | string | null>(null)
+  const [reads, setReads] = useState(0)
+  useEffect(() => {
+    let isShown = true
+    load(sourceId, blockId).then(
+      next => {
+        if (!isShown) return
+        setLoaded(next)
+        // What was typed stays when the note is read again.
+        setName(typed => typed ?? collapseSpace(next.text).trim())
+      },
+      failure => isShown && setError(toIssue(failure)),
+    )
+    return () => {
+      isShown = false
+    }
+  }, [sourceId, blockId, reads])
+  const title = name ?? ""
+  const conflicts = titleClashes(title, { id: "", objectClassId: classId }, liveObjects())
+  const canConvert = loaded && !isBusy && !conflicts.length && normalizeTitle(title) !== ""
+  const submit = async () => {
+    if (!canConvert) return
+    setError(null)
+    try {
+      const { snapshot, text: label } = loaded
+      await applyBlockConversion(snapshot, { sourceId, blockId, pane, title, classId, label })
+      closeConversion()
+    } catch (failure) {
+      setError(toIssue(failure))
+    }
+  }
+  const refresh = () => {
+    setLoaded(null)
+    setError(null)
+    setReads(reads + 1)
+  }
+  const keepOpen = (event: Event) => isBusy && event.preventDefault()
+  return (
+    <DialogContent
+      width="sm"
+      title={translate("convert.title")}
+      description={translate("convert.description")}
+      data-block-conversion=""
+      onEscapeKeyDown={keepOpen}
+      onInteractOutside={keepOpen}
+      actions={
+        <>
+          <Button look="outline" disabled={isBusy} onClick={closeConversion}>
+            {translate("merge.cancel")}
+          </Button>
+          <Button look="primary" disabled={!canConvert} onClick={() => void submit()}>
+            {translate(isBusy ? "convert.working" : "convert.confirm")}
+          </Button>
+        </>
+      }
+    >
+      <div className="grid gap-3.5 text-sm">
+        <TextField
+          label={translate("convert.name")}
+          value={title}
+          disabled={isBusy || !loaded}
+          onChange={event => setName(event.target.value)}
+          onKeyDown={event => {
+            if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void submit()
+          }}
+        />
+        <Field label={translate("convert.type")}>
+          {({ id }) => (
+            <Select
+              id={id}
+              value={classId}
+              disabled={isBusy}
+              onChange={setClassId}
+              options={conversionClasses.map(each => ({
+                value: each,
+                label: classLabel(each),
+                icon: <ClassIcon classId={each} className={classIconColor(each)} />,
+              }))}
+            />
+          )}
+        </Field>
+        {loaded && (
+          <p className="text-compact text-muted-foreground">
+            {loaded.below
+              ? translate("convert.children", { count: loaded.below })
+              : translate("convert.template", { count: 0 })}
+            {loaded.isRich && ` ${translate("convert.original")}`}
+          </p>
+        )}
+        <NameConflicts conflicts={conflicts} />
+        {error && (
+          <InlineAlert
+            kind="error"
+            action={
+              <Button size="sm" disabled={isBusy} onClick={refresh}>
+                {translate("convert.refresh")}
+              </Button>
+            }
+          >
+            {issueText(error)}
+          </InlineAlert>
+        )}
+      </div>
+    </DialogContent>
+  )
+}
+
+export const BlockConversionDialog = () => {
+  const { request, error } = useStateStore(conversionStore, state => state)
+  const isBusy = useOutlineStore(({ mergeBusy }) => mergeBusy)
+  return (
+    <>
+      <Dialog open={request !== null} onOpenChange={open => !open && !isBusy && closeConversion()}>
+        {request && <ConversionForm key={`${request.sourceId}:${request.blockId}`} {...request} />}
+      </Dialog>
+      <AlertDialog
+        open={error !== null}
+        onOpenChange={open => !open && conversionStore.setState({ error: null })}
+        title={translate("convert.title")}
+        description={issueText(error)}
+      >
+        <AlertDialogCancel>{translate("merge.cancel")}</AlertDialogCancel>
+      </AlertDialog>
+    </>
+  )
+}

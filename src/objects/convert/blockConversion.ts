@@ -1,0 +1,173 @@
+/** Blocks become notes or tasks in one write, and can be turned back. */
+import {
+  dropHistoryOfUnseen,
+  ensureSavedBeforeMerge,
+  type GuardOptions,
+  pushTransactionEntry,
+  runGuardedMerge,
+} from "#data/history/mergeWithUndo.ts"
+import { loadBody } from "#data/notes/bodyLoading.ts"
+import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { createdHere, seededHere } from "#data/saving/creations.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { objectParts, treeKey } from "#model/blocks/block.ts"
+import { blankSpecs } from "#model/blocks/blockSpecs.ts"
+import { hasChildren } from "#model/blocks/treeReading.ts"
+import { AppError, toIssue } from "#model/errors/appError.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { hasNotes } from "#model/objects/classRegistry.ts"
+import { isLive, type StoreSnapshot } from "#model/objects/objectRecord.ts"
+import {
+  canBecomeObject,
+  convertBlockToObject,
+  treeKeyOfBlock,
+} from "#model/snapshots/convertBlocks.ts"
+import { findBlock } from "#model/store/outlineState.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { moveWorkspace } from "../merge/workspaceTabs.ts"
+import { type ConversionClass, conversionClassPref, conversionStore } from "./conversionRequest.ts"
+
+export const conversionGuard = (notice: string): GuardOptions => ({
+  notice,
+  busy: "convert.busy",
+  writing: "convert.busy",
+})
+
+/** The note as it is stored, all of it saved. */
+export const conversionSnapshot = async (
+  sourceId: string,
+  blockId?: string,
+): Promise<StoreSnapshot> => {
+  await attachmentWrites().settle()
+  await loadBody(sourceId)
+  await ensureSavedBeforeMerge()
+  const { snapshot } = await dataStore.convertSnapshot({ ids: [sourceId] })
+  const source = snapshot.objects.get(sourceId)
+  const key = blockId && treeKeyOfBlock(snapshot, sourceId, blockId)
+  const block = key ? snapshot.trees.get(key)?.blocks.get(blockId) : undefined
+  if (!source || !isLive(source) || (blockId && !canBecomeObject(block))) {
+    throw new AppError("convert.invalid")
+  }
+  return snapshot
+}
+
+/**
+ * Shows what was written: `ids` are the notes that it tells of. Panes, tabs and the address follow
+ * the blocks that they show; where theirs is gone, they show the fallback.
+ */
+export const applyConversionSnapshot = (
+  snapshot: StoreSnapshot,
+  ids: readonly string[],
+  fallbackId: string,
+): void => {
+  const state = outlineStore.getState()
+  const objects = state.objects.edit()
+  const trees = new Map(state.trees)
+  for (const id of ids) {
+    objects.delete(id)
+    for (const part of objectParts) trees.delete(treeKey(id, part))
+  }
+  for (const [id, object] of snapshot.objects) objects.set(id, object)
+  for (const [key, tree] of snapshot.trees) trees.set(key, tree)
+  const shown = objects.finish()
+  const ownerOf = (objectId: string, blockId: string | null): string => {
+    const owner = blockId && findBlock(snapshot.trees, blockId)?.objectId
+    return owner || (shown.has(objectId) ? objectId : fallbackId)
+  }
+  const panes = state.panes.edit()
+  for (const [pane, { objectId, scope, part }] of state.panes) {
+    const moved = scope ? findBlock(snapshot.trees, scope) : null
+    const shownPart = moved ? moved.part : part
+    panes.set(pane, {
+      objectId: moved?.objectId ?? ownerOf(objectId, null),
+      scope,
+      ...(shownPart && shownPart !== "notes" && { part: shownPart }),
+    })
+  }
+  outlineStore.setState(
+    {
+      objects: shown,
+      trees,
+      panes: panes.finish(),
+      editing: null,
+      selection: null,
+      selected: new Set(),
+      selectedList: [],
+      refBlocks: PersistentMap.empty(),
+      refCounts: PersistentMap.empty(),
+      saveState: "saved",
+      saveError: null,
+      dataVersion: state.dataVersion + 1,
+    },
+    "database",
+  )
+  moveWorkspace(ownerOf)
+}
+
+const pushConversionUndo = (
+  before: StoreSnapshot,
+  after: StoreSnapshot,
+  ids: readonly string[],
+  sourceId: string,
+): void => {
+  pushTransactionEntry({
+    objectId: sourceId,
+    options: () => conversionGuard(translate("merge.saving")),
+    swap: async undone => {
+      const [from, to] = undone ? [after, before] : [before, after]
+      await dataStore.convertApply({ before: from, after: to })
+      dropHistoryOfUnseen(from)
+      applyConversionSnapshot(to, ids, sourceId)
+    },
+    onError: error => conversionStore.setState({ error: toIssue(error) }),
+  })
+}
+
+/** To be run under the guard. The new notes are those that the snapshot didn't have. */
+export const writeConversion = async (
+  before: StoreSnapshot,
+  after: StoreSnapshot,
+  sourceId: string,
+): Promise<void> => {
+  await dataStore.convertApply({ before, after })
+  const ids = [...after.objects.keys()]
+  for (const id of ids) {
+    if (before.objects.has(id)) continue
+    createdHere.add(id)
+    seededHere.add(id)
+  }
+  dropHistoryOfUnseen(before)
+  applyConversionSnapshot(after, ids, sourceId)
+  pushConversionUndo(before, after, ids, sourceId)
+}
+
+export interface BlockConversion {
+  readonly sourceId: string
+  readonly blockId: string
+  readonly pane: string
+  readonly title: string
+  readonly classId: ConversionClass
+  /** What the link that stays behind says. */
+  readonly label: string
+}
+
+export const applyBlockConversion = (
+  snapshot: StoreSnapshot,
+  { sourceId, blockId, pane, title, classId, label }: BlockConversion,
+): Promise<void> =>
+  runGuardedMerge(conversionGuard(translate("convert.applying", { title })), async () => {
+    const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, sourceId, blockId) ?? sourceId)
+    const needsTemplate = tree && !hasChildren(tree, blockId) && hasNotes(classId)
+    const template = needsTemplate
+      ? await loadTemplateBody(classId, defaultTemplateChoice(classId))
+      : blankSpecs
+    const id = crypto.randomUUID()
+    const made = { id, title, classId, label, template }
+    const after = convertBlockToObject(snapshot, sourceId, blockId, made, Date.now())
+    await writeConversion(snapshot, after, sourceId)
+    setPref(conversionClassPref, classId)
+    setSelection({ anchor: blockId, head: blockId }, pane)
+  })

@@ -1,0 +1,34 @@
+import { accountPref, textCodec } from "#data/prefs/preference.ts"
+import type { Issue } from "#model/errors/appError.ts"
+import { conversionClasses } from "#model/snapshots/convertBlocks.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+
+interface ConversionState {
+  /** The block that is to become a note; null while nothing is asked. */
+  readonly request: {
+    readonly sourceId: string
+    readonly blockId: string
+    readonly pane: string
+  } | null
+  /** Why a conversion that has no dialog of its own failed. */
+  readonly error: Issue | string | null
+}
+
+export const conversionStore = createStateStore<ConversionState>({ request: null, error: null })
+
+export const openConversion = (sourceId: string, blockId: string, pane: string): void =>
+  conversionStore.setState({ request: { sourceId, blockId, pane } })
+
+export const closeConversion = (): void => conversionStore.setState({ request: null })
+
+export type ConversionClass = (typeof conversionClasses)[number]
+
+/** The class that was chosen last. */
+export const conversionClassPref = accountPref<ConversionClass>(
+  "plenk-os:conversion-class",
+  { item: "conversionClass", followRemote: false },
+  textCodec({
+    parse: raw => conversionClasses.find(classId => classId === raw) ?? conversionClasses[0]!,
+    serialize: classId => classId,
+  }),
+)

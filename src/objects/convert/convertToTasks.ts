@@ -1,0 +1,80 @@
+/** Turns selected lines into tasks, all in one step. */
+import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
+import { findNote } from "#data/objects/findObjects.ts"
+import { topLevelBlocks } from "#model/blocks/treeReading.ts"
+import { collapseSpace } from "#model/content/contentText.ts"
+import { nowDateTimeValue } from "#model/dates/timeZone.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  canBecomeTask,
+  convertBlocksToTasks,
+  type NewTask,
+  treeKeyOfBlock,
+} from "#model/snapshots/convertBlocks.ts"
+import { currentPane } from "#model/store/outlineState.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { normalizeTitle } from "#model/titles/titleKeys.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { conversionGuard, conversionSnapshot, writeConversion } from "./blockConversion.ts"
+import { conversionStore } from "./conversionRequest.ts"
+import { contentToPlainText } from "./plainText.ts"
+
+const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
+  const snapshot = await conversionSnapshot(objectId)
+  const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, objectId, ids[0]!) ?? objectId)
+  const candidates = tree
+    ? topLevelBlocks(
+        tree,
+        ids.filter(id => tree.blocks.has(id)),
+      ).filter(id => canBecomeTask(tree.blocks.get(id)))
+    : []
+  const items: NewTask[] = []
+  const skipped: string[] = []
+  const taken = new Set<string>()
+  for (const blockId of candidates) {
+    const text = await contentToPlainText(tree!.blocks.get(blockId)!.content)
+    const title = collapseSpace(text).trim()
+    const name = normalizeTitle(title)
+    if (name === "") continue
+    if (findNote(title) || taken.has(name)) skipped.push(title)
+    else items.push({ blockId, targetId: crypto.randomUUID(), title })
+    taken.add(name)
+  }
+  const tellSkipped = () => {
+    if (skipped.length) showToast(translate("tasks.convertSkipped", { v0: skipped.join("、") }))
+  }
+  if (!items.length) {
+    if (skipped.length) tellSkipped()
+    else showToast(translate("tasks.convertNothing"))
+    return
+  }
+  const notice = translate("tasks.converting", { count: items.length })
+  await runGuardedMerge(conversionGuard(notice), async () => {
+    const after = convertBlocksToTasks(snapshot, objectId, items, Date.now(), nowDateTimeValue())
+    await writeConversion(snapshot, after, objectId)
+    setSelection({ anchor: items[0]!.blockId, head: items.at(-1)!.blockId }, pane)
+  })
+  tellSkipped()
+}
+
+export const convertSelectionToTasks = (
+  objectId: string,
+  ids: readonly string[],
+  pane: string,
+): void => {
+  if (!ids.length) return
+  convert(objectId, ids, pane).catch(error => conversionStore.setState({ error: toIssue(error) }))
+}
+
+/** The selected lines, else the one with the caret. False when there is none. */
+export const convertCurrentToTasks = (): boolean => {
+  const state = outlineStore.getState()
+  const { selection, editing, selectedList } = state
+  const pane = selection?.pane ?? editing?.pane ?? currentPane(state)
+  const ids = selection ? selectedList : editing ? [editing.id] : []
+  const objectId = state.panes.get(pane)?.objectId
+  if (!objectId || !ids.length) return false
+  convertSelectionToTasks(objectId, ids, pane)
+  return true
+}

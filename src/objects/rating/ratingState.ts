@@ -1,0 +1,65 @@
+/** How the keys of the rating dialog move through its columns. */
+
+export interface RatingState {
+  /** The column that the keys act on. */
+  readonly column: number
+  /** By column: the chosen option's index, or null. */
+  readonly picks: readonly (number | null)[]
+  readonly sizes: readonly number[]
+  /** By column: what an empty one suggests. */
+  readonly defaults: readonly number[]
+  /** The column whose pick is only suggested, and goes when one leaves it. */
+  readonly suggested: number | null
+}
+
+const withPick = (state: RatingState, column: number, pick: number | null): RatingState => ({
+  ...state,
+  picks: state.picks.with(column, pick),
+})
+
+const enter = (state: RatingState, column: number): RatingState => {
+  const size = state.sizes[column]!
+  if (state.picks[column] !== null || size === 0) return { ...state, column }
+  const suggestion = Math.min(state.defaults[column]!, size - 1)
+  return { ...withPick(state, column, suggestion), column, suggested: column }
+}
+
+const withoutSuggestion = (state: RatingState): RatingState =>
+  state.suggested === null ? state : { ...withPick(state, state.suggested, null), suggested: null }
+
+export const pickOption = (state: RatingState, column: number, option: number): RatingState => {
+  const rest = column === state.column ? state : withoutSuggestion(state)
+  return { ...withPick(rest, column, option), column, suggested: null }
+}
+
+export const startRating = (start: Pick<RatingState, "picks" | "sizes" | "defaults">) =>
+  enter({ ...start, column: 0, suggested: null }, 0)
+
+const moveColumn = (state: RatingState, step: 1 | -1): RatingState => {
+  const count = state.sizes.length
+  const next = (state.column + step + count) % count
+  return next === state.column ? state : enter(withoutSuggestion(state), next)
+}
+
+const moveOption = (state: RatingState, step: 1 | -1): RatingState => {
+  const { column } = state
+  const size = state.sizes[column]!
+  if (size === 0) return state
+  const pick = state.picks[column] ?? (step > 0 ? -1 : size)
+  return pickOption(state, column, Math.min(Math.max(pick + step, 0), size - 1))
+}
+
+/** Null for a key that means nothing here. */
+export const pressRatingKey = (
+  state: RatingState,
+  { key, shiftKey }: { readonly key: string; readonly shiftKey: boolean },
+): RatingState | null => {
+  if (key === "ArrowDown") return moveOption(state, 1)
+  if (key === "ArrowUp") return moveOption(state, -1)
+  if (key === "ArrowRight") return moveColumn(state, 1)
+  if (key === "ArrowLeft") return moveColumn(state, -1)
+  if (key === "Tab") return moveColumn(state, shiftKey ? -1 : 1)
+  if (!/^[1-9]$/.test(key)) return null
+  const option = Number(key) - 1
+  return option < state.sizes[state.column]! ? pickOption(state, state.column, option) : state
+}

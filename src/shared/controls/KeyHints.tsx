@@ -1,0 +1,21 @@
+import type { ReactNode } from "react"
+import { KeyCap } from "./KeyCap.tsx"
+
+/** Says at the foot of a dialog what its keys do. */
+export const KeyHints = ({ children }: { readonly children: ReactNode }) => (
+  <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden">
+    {children}
+  </footer>
+)
+
+interface KeyHintProps {
+  readonly keys: string
+  readonly children: ReactNode
+}
+
+export const KeyHint = ({ keys, children }: KeyHintProps) => (
+  <span className="flex items-center gap-1.5">
+    <KeyCap>{keys}</KeyCap>
+    {children}
+  </span>
+)
