@@ -18,7 +18,6 @@ export const convertTexts = {
     "Two titles are the same. Change one of them first.",
   ],
   "convert.invalid": ["这里的内容不能转换", "這裡的內容不能轉換", "This can't be converted"],
-  "convert.title": ["转为笔记", "轉為筆記", "Turn into a note"],
   "convert.description": [
     "这一行会变成链接，通到新笔记。",
     "這一行會變成連結，通到新筆記。",

@@ -249,7 +249,6 @@ export const tasksTexts = {
   "tasks.upToToday": ["今天及以前", "今天及以前", "Up to today"],
   "tasks.thisWeek": ["本周", "本週", "This week"],
   "tasks.openPage": ["打开任务页", "開啟任務頁", "Open tasks"],
-  "tasks.convert": ["转为任务", "轉為任務", "Turn into tasks"],
   "tasks.convertNothing": [
     "这里没有能转为任务的行",
     "這裡沒有能轉為任務的行",
