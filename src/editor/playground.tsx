@@ -1,5 +1,5 @@
 // The editor in an outline that lives in memory, for the browser tests:
-// /editor/playground.html?blocks=100
+// /editor/playground.html?blocks=100, and with &tools the toolbar and the cards
 
 import { memo } from "react"
 import { createRoot } from "react-dom/client"
@@ -20,6 +20,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
+import { EditorTools } from "./EditorTools.tsx"
 import { installEditor } from "./installEditor.ts"
 import { loadPaste } from "./keys/paste.ts"
 import { DatePickPopup } from "./menus/DatePickPopup.tsx"
@@ -90,7 +91,8 @@ const titles = { [noteId]: "A note", foo: "Foo", kyoto: "Places/Kyoto" }
 setObjects(
   Object.entries(titles).map(([id, title]) => newObjectRecord(title, classIds.concept, {}, id)),
 )
-const count = Number(new URLSearchParams(location.search).get("blocks") ?? 100)
+const query = new URLSearchParams(location.search)
+const count = Number(query.get("blocks") ?? 100)
 showSpecs(
   Array.from({ length: count }, (_, index) => ({
     id: `b${index}`,
@@ -106,5 +108,6 @@ createRoot(document.querySelector("#root")!).render(
     <SuggestPopup />
     <DatePickPopup />
     <NewPagePopupHost />
+    {query.has("tools") && <EditorTools />}
   </TooltipProvider>,
 )

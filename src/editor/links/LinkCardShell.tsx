@@ -1,18 +1,12 @@
 /** What the cards beside links have in common. */
 import type { KeyboardEvent, ReactNode, RefObject } from "react"
-import { outlineStore } from "#model/store/outlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { placePopup } from "#shared/lib/placePopup.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
-import { activeEditor } from "../surface/sharedEditor.ts"
 import type { CardAnchor } from "./linkSpots.ts"
+import { returnToText } from "./returnToText.ts"
 
 export type CardMode = "card" | "edit"
-
-/** Whoever wrote in the text before goes on there. */
-export const returnToText = (): void => {
-  if (outlineStore.getState().editing) activeEditor?.view.focus()
-}
 
 interface LinkCardShellProps {
   readonly card: RefObject<HTMLDivElement | null>

@@ -16,7 +16,7 @@ import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { readTypedAddress } from "../content/typedAddress.ts"
 import { editLinkRun } from "./editLinks.ts"
-import { type CardMode, LinkCardShell, returnToText } from "./LinkCardShell.tsx"
+import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
 import {
   type CardAnchor,
   cardAnchorOf,
@@ -24,6 +24,7 @@ import {
   type LinkSpot,
   linkSpotFromElement,
 } from "./linkSpots.ts"
+import { returnToText } from "./returnToText.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
 export interface LinkCard extends CardAnchor {

@@ -15,7 +15,7 @@ import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { editWikiLink } from "./editLinks.ts"
-import { type CardMode, LinkCardShell, returnToText } from "./LinkCardShell.tsx"
+import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
 import {
   type CardAnchor,
   cardAnchorOf,
@@ -23,6 +23,7 @@ import {
   type WikiLinkAtCaret,
   wikiLinkSpotFromElement,
 } from "./linkSpots.ts"
+import { returnToText } from "./returnToText.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
 export interface WikiEdit extends CardAnchor {

@@ -1,6 +1,7 @@
 /** Opens a card when the pointer rests on a link, and closes it when the pointer goes elsewhere. */
 import { type RefObject, useEffect, useRef } from "react"
 import { elementOf } from "#shared/lib/domAttributes.ts"
+import { returnToText } from "./returnToText.ts"
 
 export interface HoverCardOptions {
   /** The elements that have a card. */
@@ -79,7 +80,11 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
     }
     const press = ({ target }: MouseEvent) => {
       stopShowing()
-      if (!isInCard(target) && latest.current.mode() !== "closed") latest.current.close()
+      const mode = latest.current.mode()
+      if (mode === "closed" || isInCard(target)) return
+      latest.current.close()
+      // From there the press takes the focus on, and editing ends or not, as ever.
+      if (mode === "edit") returnToText()
     }
     const scroll = () => {
       stopShowing()

@@ -42,7 +42,11 @@ export const EditorPopup = ({
   return createPortal(
     <div
       className={classNames("floating fixed", className)}
-      {...keepPopupEvents({ ...props, onMouseDown: press, ...(focus === "popup" && ownKeys) })}
+      {...keepPopupEvents({
+        ...props,
+        onMouseDown: press,
+        ...(focus === "popup" ? ownKeys : { onKeyDown }),
+      })}
     />,
     document.body,
   )

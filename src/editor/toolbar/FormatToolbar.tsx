@@ -276,10 +276,15 @@ const Toolbar = ({ view }: { readonly view: EditorView }) => {
     // The button that had the focus went with its panel.
     if (mode !== "mention" && document.activeElement === document.body) focusToolbar()
   }, [mode])
-  useEffect(
-    () => onOutsidePress(closeFormatToolbar, { ref: element, inside: keepsToolbar(view) }),
-    [view],
-  )
+  useEffect(() => {
+    const leave = () => {
+      const hadFocus = isFocusInToolbar()
+      closeFormatToolbar()
+      // From there the press takes it on, and editing ends or not, as ever.
+      if (hadFocus) view.focus()
+    }
+    return onOutsidePress(leave, { ref: element, inside: keepsToolbar(view) })
+  }, [view])
   const hasField = mode === "link" || mode === "mention"
   useEffect(
     () => (hasField ? showHeldSelection(view, from, to) : undefined),

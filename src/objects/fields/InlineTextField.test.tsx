@@ -136,3 +136,21 @@ test("whoever looks at another window goes on in the field", async () => {
   await draw({ value: "new" })
   expect(field().value).toBe("new ")
 })
+
+test("a name behind a colon becomes an emoji, and Escape closes only the list", async () => {
+  const record = { hexcode: "1", emoji: "😂", label: "joy", group: 0, version: 1 }
+  vi.stubGlobal("fetch", async () => Response.json([record]))
+  const options = () => document.querySelectorAll("[role=option]").length
+  await draw({ emoji: true })
+  await type("so :jo")
+  await vi.waitFor(() => expect(options()).toBe(1))
+  await press("Escape")
+  expect(options()).toBe(0)
+  expect(field().value).toBe("so :jo")
+  await type("so :joy")
+  await press("Enter")
+  expect(field().value).toBe("so 😂")
+  expect(onCommit).not.toHaveBeenCalled()
+  await press("Enter")
+  expect(onCommit).toHaveBeenCalledWith("so 😂")
+})

@@ -2,9 +2,11 @@ import {
   type ChangeEvent,
   type ClipboardEvent,
   type ComponentProps,
+  type CompositionEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefCallback,
+  type SyntheticEvent,
   useCallback,
   useEffect,
   useRef,
@@ -12,6 +14,7 @@ import {
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
 
 /** How long a refused text is explained before the field forgets about it. */
 const refusalTime = 2000
@@ -33,6 +36,8 @@ export interface InlineTextFieldProps
   /** A refused text stays to be mended. */
   readonly keepRejectedDraft?: boolean
   readonly allowEmpty?: boolean
+  /** Completes the names of emoji behind a colon. */
+  readonly emoji?: boolean
   /** Long texts go on in the next line, and the field grows. The text stays one paragraph. */
   readonly wrap?: boolean
   /** Both take the focus when the field appears. */
@@ -42,10 +47,12 @@ export interface InlineTextFieldProps
   readonly inputClassName?: string | undefined
 }
 
+type Control = HTMLInputElement | HTMLTextAreaElement
+
 const asOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ")
 
 /** The caret stays behind what was pasted; a new value from outside would send it to the end. */
-const joinLines = (field: HTMLInputElement | HTMLTextAreaElement): void => {
+const joinLines = (field: Control): void => {
   if (!/[\r\n]/.test(field.value)) return
   const { length } = asOneLine(field.value.slice(0, field.selectionEnd ?? undefined))
   field.value = asOneLine(field.value)
@@ -73,6 +80,7 @@ export const InlineTextField = ({
   errorFor,
   keepRejectedDraft = false,
   allowEmpty = false,
+  emoji = false,
   wrap = false,
   autoSelect = false,
   autoFocus = false,
@@ -90,6 +98,11 @@ export const InlineTextField = ({
     typed.current = text
     setDraft(text)
     setRefused(null)
+  }
+
+  const completion = useEmojiCompletion(edit)
+  const complete = (field: Control) => {
+    if (emoji) completion.update(field)
   }
 
   const isChange = (text: string | null): text is string =>
@@ -126,7 +139,7 @@ export const InlineTextField = ({
   const watchEscape = () => {
     stopEscape.current()
     stopEscape.current = onKeyLayer("first", ({ key }) => {
-      if (key === "Escape") typed.current = null
+      if (key === "Escape" && !completion.isOpen()) typed.current = null
     })
   }
 
@@ -153,7 +166,7 @@ export const InlineTextField = ({
     return () => clearTimeout(timer)
   }, [refused, keepRejectedDraft])
 
-  const takeFocus: RefCallback<HTMLInputElement | HTMLTextAreaElement> = useCallback(field => {
+  const takeFocus: RefCallback<Control> = useCallback(field => {
     if (!field || !(autoFocus || autoSelect)) return
     field.focus()
     if (autoSelect) field.select()
@@ -169,9 +182,14 @@ export const InlineTextField = ({
     autoComplete: "off",
     enterKeyHint: "done",
     ...input,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+    onChange: ({ target, nativeEvent }: ChangeEvent<Control>) => {
       if (wrap) joinLines(target)
       edit(target.value)
+      if (!(nativeEvent as InputEvent).isComposing) complete(target)
+    },
+    onCompositionEnd: ({ currentTarget }: CompositionEvent<Control>) => complete(currentTarget),
+    onSelect: ({ currentTarget }: SyntheticEvent<Control>) => {
+      if (completion.isOpen()) complete(currentTarget)
     },
     onFocus: () => {
       watchEscape()
@@ -179,6 +197,7 @@ export const InlineTextField = ({
     },
     onBlur: async () => {
       stopEscape.current()
+      completion.close()
       // The browser gives the focus back with the window.
       if (!document.hasFocus()) return commitSoFar()
       await commit()
@@ -194,7 +213,7 @@ export const InlineTextField = ({
     },
   } as const
   return (
-    <span className={classNames("block min-w-0", className)}>
+    <span className={classNames("block min-w-0", emoji && "relative", className)}>
       {wrap ? (
         // The copy behind the text area gives it its height.
         <span
@@ -214,6 +233,7 @@ export const InlineTextField = ({
       ) : (
         <input {...control} className={inputClassName} />
       )}
+      {completion.list}
       {refused !== null && errorFor && (
         <span
           role="alert"

@@ -139,6 +139,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
       >
         <InlineTextField
           wrap
+          emoji
           keepRejectedDraft
           readOnly={isReading}
           autoFocus={!isPlain}

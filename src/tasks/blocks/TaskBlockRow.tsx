@@ -83,6 +83,7 @@ const TitleField = ({ blockId, task }: TitleFieldProps) => {
   return (
     <InlineTextField
       autoFocus
+      emoji
       keepRejectedDraft
       label={translate("objects.task")}
       value={task.title}

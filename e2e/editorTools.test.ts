@@ -1,0 +1,110 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import type { InlineContent, TextNode } from "../src/model/content/inlineContent.ts"
+import { openPlayground, type Playground } from "./playground.ts"
+
+let playground: Playground
+
+beforeAll(async () => {
+  playground = await openPlayground("?tools")
+  const record = { hexcode: "1", emoji: "😂", label: "joy", tags: ["laugh"], group: 0, version: 1 }
+  await playground.page.route("**/app/emojibase/**", route => route.fulfill({ json: [record] }))
+})
+
+afterAll(() => playground?.close())
+
+/** Opens a note of two lines with the caret behind the first one. */
+const edit = (content: InlineContent): Promise<void> =>
+  playground.show(
+    [
+      { id: "a", content },
+      { id: "b", content: [] },
+    ],
+    "a",
+  )
+
+const text = (value: string, href?: string): TextNode => ({
+  type: "text",
+  text: value,
+  ...(href && { marks: [{ type: "link", attrs: { href } }] }),
+})
+
+const press = async (...keys: readonly string[]) => {
+  for (const key of keys) await playground.page.keyboard.press(key)
+}
+
+const type = (value: string) => playground.page.keyboard.type(value)
+
+const toolbar = () => playground.page.getByRole("toolbar")
+
+/** Each piece of the first line with its looks; links to notes by their labels. */
+const written = async (): Promise<string[]> => {
+  const [block] = await playground.read()
+  return block!.content.map(node => {
+    const marks = (node.marks ?? []).map(mark =>
+      mark.type === "link" ? mark.attrs.href : mark.type,
+    )
+    const shown = node.type === "wikiLink" ? `<${node.attrs.label ?? node.attrs.id}>` : ""
+    return [node.type === "text" ? node.text : shown, ...marks].join()
+  })
+}
+
+test("the toolbar changes the selected text, each time as one step to undo", async () => {
+  await edit([text("some words")])
+  await press("Control+Shift+ArrowLeft")
+  await toolbar().getByRole("button", { name: "Bold" }).click()
+  expect(await written()).toEqual(["some ", "words,bold"])
+  await press("Control+k")
+  await type("javascript:alert(1)")
+  await press("Enter")
+  expect(await written()).toEqual(["some ", "words,bold"])
+  await press("Control+a")
+  await type("example.com")
+  await press("Enter")
+  expect(await written()).toEqual(["some ", "words,http://example.com,bold"])
+  await press("Control+z")
+  expect(await written()).toEqual(["some ", "words,bold"])
+  await press("End")
+  await toolbar().waitFor({ state: "detached" })
+  await type("!")
+  expect(await written()).toEqual(["some ", "words!,bold"])
+})
+
+test("the keyboard reaches the toolbar and leads back to the text", async () => {
+  await edit([text("some words")])
+  await press("Control+Shift+ArrowLeft", "Alt+F10", "ArrowRight", "Enter")
+  expect(await written()).toEqual(["some ", "words,italic"])
+  await press("ArrowRight")
+  await type("!")
+  expect(await written()).toEqual(["some ", "words!,italic"])
+})
+
+test("selected words and a typed at sign become links to notes", async () => {
+  await edit([text("about foo")])
+  await press("Control+Shift+ArrowLeft", "@", "Enter")
+  await type(" and @Kyo")
+  await press("Enter")
+  await type(" @")
+  await press("Escape")
+  await type("home")
+  expect(await written()).toEqual(["about ", "<foo>", " and ", "<kyoto>", " @home"])
+})
+
+test("the card of a link edits all of it while one writes elsewhere", async () => {
+  await edit([text("see "), text("the docs", "https://a.org"), text(" now")])
+  await playground.page.locator("a[data-external-link]").hover()
+  await playground.page.getByRole("button", { name: "Edit link" }).click()
+  await press("Control+a")
+  await type("this")
+  await press("Enter")
+  await type("!")
+  expect(await written()).toEqual(["see ", "this,https://a.org", " now!"])
+})
+
+test("emoji complete behind a colon", async () => {
+  await edit([])
+  await type("so :jo")
+  await playground.page.getByRole("option", { name: "joy" }).waitFor()
+  await press("Enter")
+  await type("!")
+  expect(await written()).toEqual(["so 😂!"])
+})
