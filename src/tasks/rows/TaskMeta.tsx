@@ -1,6 +1,6 @@
 /** The chips behind a task's title: what it belongs to, its status and its dates. */
 import { CalendarDays, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
-import type { ReactNode } from "react"
+import { type ReactNode, useRef } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
@@ -52,13 +52,19 @@ const RelatedChip = ({ object }: { readonly object: ObjectRecord }) => (
   </ObjectLink>
 )
 
-/** Answers a list with the same members for as long as these are the same objects. */
+/** The same list as long as its objects are the same: others change with every word one writes. */
 const useRelated = (task: ObjectRecord, hidden: string | undefined): readonly ObjectRecord[] => {
-  const ids = taskRelatedIds(task).filter(id => id !== hidden)
-  const objects = useOutlineStore(state => (ids.length ? state.objects : null))
-  return ids.flatMap(id => {
-    const object = objects?.get(id)
-    return object && isLive(object) ? [object] : []
+  const last = useRef<readonly ObjectRecord[]>([])
+  return useOutlineStore(({ objects }) => {
+    const related = taskRelatedIds(task).flatMap(id => {
+      const object = id === hidden ? undefined : objects.get(id)
+      return object && isLive(object) ? [object] : []
+    })
+    const isSame =
+      related.length === last.current.length &&
+      related.every((object, index) => object === last.current[index])
+    if (!isSame) last.current = related
+    return last.current
   })
 }
 
