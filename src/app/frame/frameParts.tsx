@@ -25,6 +25,7 @@ import { ratingStore } from "#objects/rating/ratedObject.ts"
 import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
+import { findStore } from "#outline/state/findState.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
@@ -99,6 +100,16 @@ const RatingDialog = lazyWhenOpened(
   () => useStateStore(ratingStore, ({ objectId }) => objectId !== null),
 )
 
+/** One types at once into a bar that a key has opened. */
+const LoadedFindBar = lazyComponentKeepLoaded(
+  async () => (await import("#outline/find/FindBar.tsx")).FindBar,
+)
+
+const FindBar = ({ side }: { readonly side: Side }) => {
+  const isOpen = useStateStore(findStore, find => find.open && find.side === side)
+  return isOpen ? <LoadedFindBar side={side} /> : null
+}
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -128,6 +139,7 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   openSearch: openSearchDialog,
+  FindBar,
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   ),

@@ -19,6 +19,7 @@ import {
   SquareDashed,
   Star,
   Sun,
+  TextSearch,
   Waypoints,
   X,
 } from "lucide-react"
@@ -41,6 +42,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { frameParts } from "../frame/frameParts.tsx"
 import { hasScreen } from "../frame/hasScreen.ts"
 import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
+import { openFindBar } from "./openFindBar.ts"
 import { runPageCommand } from "./pageCommands.ts"
 
 interface CommandRow {
@@ -226,6 +228,19 @@ const rows: readonly CommandRow[] = [
     icon: Star,
     words: ["maturity", "importance", "rate", "成熟度", "重要性", "评级"],
     ...page("pageRate"),
+  },
+  {
+    id: "find-replace",
+    label: "noteFind.menu",
+    icon: TextSearch,
+    words: ["find", "replace", "search", "查找", "替换", "搜尋", "取代"],
+    shortcut: "replaceInNote",
+    run: () => {
+      const side = focusedSide()
+      const isOpen =
+        openFindBar(side, true) || openFindBar(side === "main" ? "panel" : "main", true)
+      if (!isOpen) showToast(translate("noteFind.notHere"))
+    },
   },
   {
     id: "merge",

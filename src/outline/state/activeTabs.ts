@@ -21,3 +21,10 @@ export const openTabOf = (tabs: readonly string[], last: string | undefined): st
 
 /** The pane that shows what is inside the open tab. */
 export const tabPaneKey = (pane: string, tabsId: string): string => `tabs:${pane}:${tabsId}`
+
+/** The pane around all tabs that a pane stands in. */
+export const paneAroundTabs = (pane: string): string => {
+  let around = pane
+  while (around.startsWith("tabs:")) around = around.slice(5, around.lastIndexOf(":"))
+  return around
+}

@@ -5,6 +5,7 @@ import {
   type LucideIcon,
   Merge,
   MonitorSmartphone,
+  TextSearch,
   Trash2,
 } from "lucide-react"
 import { openMergePicker, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
@@ -22,6 +23,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { offersMerge } from "#model/snapshots/mergePlan.ts"
+import { openFindBar } from "../../keyboard/openFindBar.ts"
 import { hasScreen } from "../hasScreen.ts"
 
 /** A note as it stands in a pane. */
@@ -75,6 +77,12 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
       shortcut: "pageMerge",
       isOffered: ({ object }) => offersMerge(object),
       run: ({ object }) => openMergePicker(object.id),
+    },
+    {
+      label: "noteFind.menu",
+      icon: TextSearch,
+      shortcut: "replaceInNote",
+      run: ({ pane }) => openFindBar(pane === "main" ? "main" : "panel", true),
     },
   ],
   [

@@ -1,0 +1,223 @@
+/** Find and replace in the note of one side of the window. */
+import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
+import { useRoute } from "#core/navigation/routes/useRoute.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import { panelStore } from "#core/navigation/tabs/panel.ts"
+import { zenStore } from "#core/navigation/tabs/zen.ts"
+import type { FindMatch } from "#model/find/findMatches.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { TextInput } from "#shared/controls/Field.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { type FindState, findStore } from "../state/findState.ts"
+import { closeFindBar } from "./closeFindBar.ts"
+import { currentIndex, findInNote } from "./findInNote.ts"
+import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
+import { replaceAll, replaceCurrent } from "./findReplace.ts"
+import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
+
+const useFindHost = (side: Side): FindHost | null => {
+  useRoute(({ location }) => location)
+  useStateStore(panelStore, state => state)
+  const host = useOutlineStore(() => getFindHost(side)?.host)
+  const objectId = useOutlineStore(() => getFindHost(side)?.objectId)
+  return useMemo(() => (host && objectId ? { side, host, objectId } : null), [side, host, objectId])
+}
+
+/** Keeps the marks on the rows that come and change. */
+const useFindMarks = (host: FindHost | null, matches: readonly FindMatch[], current: number) => {
+  useLayoutEffect(() => {
+    if (host) drawFindMarks(host, matches, current)
+  }, [host, matches, current])
+  useEffect(() => {
+    const scroller = host && findScroller(host.side)
+    if (!scroller) return
+    let frame = 0
+    const observer = new MutationObserver(() => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(() => {
+        const now = findInNote(host)
+        drawFindMarks(host, now, currentIndex(now))
+      })
+    })
+    observer.observe(scroller, { childList: true, subtree: true, characterData: true })
+    return () => {
+      observer.disconnect()
+      cancelAnimationFrame(frame)
+      stopRevealing()
+      clearFindMarks()
+    }
+  }, [host])
+}
+
+const noMatches: readonly FindMatch[] = []
+
+const change = (fields: Partial<FindState>, host: FindHost | null): void => {
+  findStore.setState({ ...fields, activeIndex: 0 })
+  if (host && findStore.getState().query) revealCurrentMatch(host)
+}
+
+/** Runs for every change of the value, not for the first one. */
+const useOnChange = (value: unknown, run: () => void): void => {
+  const seen = useRef(value)
+  useEffect(() => {
+    if (seen.current === value) return
+    seen.current = value
+    run()
+  }, [value])
+}
+
+/** There only while it is open on this side. */
+export const FindBar = ({ side }: { readonly side: Side }) => {
+  useLanguage()
+  const state = useStateStore(findStore, find => find)
+  const { query, replacement, matchCase, replaceOpen, focusSeq, stepSeq, stepDir } = state
+  const isZen = useStateStore(zenStore, zen => zen.on && zen.side === side)
+  const host = useFindHost(side)
+  const matches = useOutlineStore(() => (host ? findInNote(host) : noMatches))
+  const current = currentIndex(matches)
+  const findField = useRef<HTMLInputElement>(null)
+  const replaceField = useRef<HTMLInputElement>(null)
+  useFindMarks(host, matches, current)
+
+  useEffect(() => {
+    if (!host) closeFindBar(null)
+  }, [host])
+  useLayoutEffect(() => {
+    const field = state.focusTarget === "replace" ? replaceField.current : findField.current
+    field?.focus()
+    field?.select()
+    if (host && query) revealCurrentMatch(host)
+  }, [focusSeq])
+  useOnChange(stepSeq, () => host && stepToMatch(host, stepDir))
+  useOnChange(host?.objectId, () => change({ activeCodeBlockId: null }, host))
+  if (!host) return null
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return
+    const { key, shiftKey, altKey, metaKey, ctrlKey, target } = event
+    const isEnterIn = (field: typeof findField) => key === "Enter" && target === field.current
+    if (key === "Escape") closeFindBar(host)
+    else if (isEnterIn(findField)) stepToMatch(host, shiftKey ? -1 : 1)
+    else if (isEnterIn(replaceField)) {
+      if ((metaKey || ctrlKey) && !altKey) replaceAll(host)
+      else if (!shiftKey && !altKey) replaceCurrent(host)
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const isNothing = !matches.length
+  return (
+    <section
+      aria-label={translate("noteFind.menu")}
+      data-note-find-bar={side}
+      className={classNames(
+        "floating float-in absolute right-4 z-30 grid w-[min(25rem,calc(100%-2rem))] gap-1.5 p-1.5",
+        isZen ? "top-3" : "top-14",
+      )}
+      onKeyDown={onKeyDown}
+      onMouseDown={event => event.stopPropagation()}
+    >
+      <div className="flex items-center gap-0.5 max-md:flex-wrap">
+        <IconButton
+          size="sm"
+          label={translate("noteFind.toggleReplace")}
+          keys={shortcutHint("replaceInNote")}
+          aria-expanded={replaceOpen}
+          onClick={() => findStore.setState({ replaceOpen: !replaceOpen })}
+        >
+          <ChevronRight
+            aria-hidden
+            className={classNames("transition-transform", replaceOpen && "rotate-90")}
+          />
+        </IconButton>
+        <span className="relative min-w-0 flex-1 max-md:order-first max-md:basis-full">
+          <TextInput
+            ref={findField}
+            value={query}
+            placeholder={translate("noteFind.findPlaceholder")}
+            aria-label={translate("noteFind.findPlaceholder")}
+            autoComplete="off"
+            spellCheck={false}
+            className={query && "pr-20"}
+            onChange={event => change({ query: event.target.value }, host)}
+          />
+          {query && (
+            <span
+              role="status"
+              data-find-count=""
+              className={classNames(
+                "pointer-events-none absolute inset-y-0 right-2.5 flex items-center text-xs tabular-nums",
+                isNothing ? "text-destructive" : "text-muted-foreground",
+              )}
+            >
+              {isNothing
+                ? translate("noteFind.noResults")
+                : translate("noteFind.count", { current: current + 1, total: matches.length })}
+            </span>
+          )}
+        </span>
+        <IconButton
+          size="sm"
+          label={translate("noteFind.matchCase")}
+          pressed={matchCase}
+          className="max-md:ms-auto"
+          onClick={() => change({ matchCase: !matchCase }, host)}
+        >
+          <CaseSensitive aria-hidden />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={translate("noteFind.previous")}
+          disabled={isNothing}
+          onClick={() => stepToMatch(host, -1)}
+        >
+          <ChevronUp aria-hidden />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={translate("noteFind.next")}
+          disabled={isNothing}
+          onClick={() => stepToMatch(host, 1)}
+        >
+          <ChevronDown aria-hidden />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={translate("noteFind.close")}
+          keys="Esc"
+          onClick={() => closeFindBar(host)}
+        >
+          <X aria-hidden />
+        </IconButton>
+      </div>
+      {replaceOpen && (
+        <div className="flex items-center gap-1.5 max-md:flex-wrap md:ps-7">
+          <TextInput
+            ref={replaceField}
+            value={replacement}
+            placeholder={translate("noteFind.replacePlaceholder")}
+            aria-label={translate("noteFind.replacePlaceholder")}
+            autoComplete="off"
+            className="min-w-0 flex-1 max-md:basis-full"
+            onChange={event => findStore.setState({ replacement: event.target.value })}
+          />
+          <Button size="sm" disabled={isNothing} onClick={() => replaceCurrent(host)}>
+            {translate("noteFind.replace")}
+          </Button>
+          <Button size="sm" disabled={isNothing} onClick={() => replaceAll(host)}>
+            {translate("noteFind.replaceAll")}
+          </Button>
+        </div>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,77 @@
+/** What the find bar has found. It looks in the outlines, since the page holds only some rows. */
+import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { type FindMatch, findInObject, findPartOrder } from "#model/find/findMatches.ts"
+import { hasParts } from "#model/objects/classRegistry.ts"
+import { partPaneKey } from "#model/store/outlineState.ts"
+import { type DispatchTarget, outlineStore } from "#model/store/outlineStore.ts"
+import { findStore } from "../state/findState.ts"
+
+const { getState } = outlineStore
+
+/** The block that the note is zoomed into, which then is all that is searched. */
+export const zoomOf = ({
+  host,
+  objectId,
+}: FindHost): { readonly part: ObjectPart; readonly scope: string } | null => {
+  const { panes, trees } = getState()
+  const shown = panes.get(host)
+  const part = normalizePart(shown?.part)
+  const scope = shown?.scope
+  return scope && trees.get(treeKey(objectId, part))?.blocks.has(scope) ? { part, scope } : null
+}
+
+export const searchedParts = (host: FindHost): readonly ObjectPart[] => {
+  const zoom = zoomOf(host)
+  if (zoom) return [zoom.part]
+  const classId = getState().objects.get(host.objectId)?.objectClassId
+  return classId && hasParts(classId) ? findPartOrder : ["notes"]
+}
+
+const treesOf = (host: FindHost): Partial<Record<ObjectPart, BlockTree>> => {
+  const { trees } = getState()
+  return Object.fromEntries(
+    searchedParts(host).flatMap(part => {
+      const tree = trees.get(treeKey(host.objectId, part))
+      return tree ? [[part, tree]] : []
+    }),
+  )
+}
+
+let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindMatch[] } = {
+  asked: [],
+  matches: [],
+}
+
+/** The same list as long as nothing has changed that it depends on. */
+export const findInNote = (host: FindHost): readonly FindMatch[] => {
+  const { query, matchCase } = findStore.getState()
+  const zoom = zoomOf(host)
+  const trees = treesOf(host)
+  const asked = [
+    query,
+    matchCase,
+    zoom?.scope,
+    zoom?.part,
+    ...findPartOrder.map(part => trees[part]),
+  ]
+  if (!asked.every((value, index) => value === last.asked[index])) {
+    last = { asked, matches: findInObject(trees, query, matchCase, zoom) }
+  }
+  return last.matches
+}
+
+/** The place of the current match, or -1. */
+export const currentIndex = (matches: readonly FindMatch[]): number =>
+  Math.min(findStore.getState().activeIndex, matches.length - 1)
+
+/** The pane that shows a part of the note, once its drawer is open. */
+export const paneOfPart = (host: FindHost, part: ObjectPart): string =>
+  zoomOf(host) ? host.host : partPaneKey(host.host, part)
+
+/** Where to change it: what stands in a closed drawer has no pane. */
+export const targetOfPart = (host: FindHost, part: ObjectPart): DispatchTarget => {
+  const pane = paneOfPart(host, part)
+  const { objectId } = host
+  return getState().panes.get(pane)?.objectId === objectId ? pane : { objectId, part }
+}

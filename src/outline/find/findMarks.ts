@@ -1,0 +1,160 @@
+/** Marks what was found in the rows that are on the page, without touching them. */
+import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { FindMatch } from "#model/find/findMatches.ts"
+import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
+import { paneAroundTabs } from "../state/activeTabs.ts"
+import { paneOfPart } from "./findInNote.ts"
+import { rangeInText, textSegments } from "./textSegments.ts"
+import "./findMarks.css"
+
+const matchName = "note-find"
+const currentName = "note-find-current"
+
+/** The current match as far as it is on the page. */
+export interface DrawnMatch {
+  readonly range: Range | null
+  readonly block: Element | null
+  readonly isReady: boolean
+}
+
+const nothingDrawn: DrawnMatch = { range: null, block: null, isReady: false }
+
+export const findScroller = (side: Side): Element | null =>
+  document.querySelector(attributeSelector(side === "main" ? "scroll" : "panelScroll"))
+
+const highlights = (): HighlightRegistry | undefined => globalThis.CSS?.highlights
+
+const clearBoxes = (root: ParentNode): void => {
+  for (const box of root.querySelectorAll(attributeSelector("findBlockHit"))) {
+    box.removeAttribute(domAttributes.findBlockHit)
+  }
+}
+
+export const clearFindMarks = (): void => {
+  highlights()?.delete(matchName)
+  highlights()?.delete(currentName)
+  clearBoxes(document)
+}
+
+/** By pane and block. Embeds and lists of references may show a block again, in panes of their own. */
+const blocksOnPage = (scroller: Element): ReadonlyMap<string, Element> => {
+  const blocks = new Map<string, Element>()
+  for (const block of scroller.querySelectorAll(attributeSelector("blockId"))) {
+    const pane = readAttribute(block.closest(attributeSelector("pane")), "pane")
+    const key = `${paneAroundTabs(pane ?? "")} ${readAttribute(block, "blockId")}`
+    if (!blocks.has(key)) blocks.set(key, block)
+  }
+  return blocks
+}
+
+const innerText = [
+  '[data-slot="code-block-content"]',
+  "[data-bookmark-title]",
+  ...["image", "diagram", "file", "audio", "video"].map(kind => `[data-${kind}-caption]`),
+].join(", ")
+
+/** Pictures made of text, in which no character can be marked. */
+const pictures = "[data-code-diagram], [data-math-block]"
+
+/** What shows the text of a block or of one cell; when `isPicture`, only as a whole. */
+const textElement = (
+  block: Element,
+  cell: FindMatch["cell"],
+): { readonly element: Element; readonly isPicture: boolean } | null => {
+  const row = block.querySelector(`:scope > ${attributeSelector("blockRow")}`)
+  if (cell) {
+    const element = row?.querySelector(`[data-table-block] [data-cell="${cell.join(":")}"]`)
+    return element ? { element, isPicture: false } : null
+  }
+  const box = row?.querySelector(`:scope > ${attributeSelector("blockText")}`)
+  if (!box) return null
+  const written = box.querySelector(`${attributeSelector("blockEditor")}, ${innerText}`)
+  const picture = written ? null : box.querySelector(pictures)
+  return { element: written ?? picture ?? box, isPicture: picture !== null }
+}
+
+const once = <Key, Value>(make: (key: Key) => Value): ((key: Key) => Value) => {
+  const made = new Map<Key, Value>()
+  return key => {
+    if (!made.has(key)) made.set(key, make(key))
+    return made.get(key)!
+  }
+}
+
+const put = (name: string, ranges: readonly Range[]): void => {
+  if (!ranges.length) {
+    highlights()?.delete(name)
+    return
+  }
+  const highlight = new Highlight()
+  for (const range of ranges) highlight.add(range)
+  highlights()?.set(name, highlight)
+}
+
+export const drawFindMarks = (
+  host: FindHost,
+  matches: readonly FindMatch[],
+  current: number,
+): DrawnMatch => {
+  const scroller = findScroller(host.side)
+  if (!scroller || !matches.length || !highlights()) {
+    clearFindMarks()
+    return nothingDrawn
+  }
+  clearBoxes(scroller)
+  const blocks = blocksOnPage(scroller)
+  const paneOf = once((part: FindMatch["part"]) => paneOfPart(host, part))
+  const segmentsOf = once(textSegments)
+  const ranges: Range[] = []
+  let drawn = nothingDrawn
+  matches.forEach(({ part, blockId, cell, from, to }, index) => {
+    const block = blocks.get(`${paneOf(part)} ${blockId}`)
+    const shown = block && textElement(block, cell)
+    if (!shown) return
+    const { element, isPicture } = shown
+    const isCurrent = index === current
+    if (isPicture) {
+      if (isCurrent) element.setAttribute(domAttributes.findBlockHit, "current")
+      else if (!readAttribute(element, "findBlockHit")) {
+        element.setAttribute(domAttributes.findBlockHit, "match")
+      }
+    }
+    const range = isPicture ? null : rangeInText(segmentsOf(element), from, to)
+    if (isCurrent) drawn = { range, block, isReady: isPicture || range !== null }
+    else if (range) ranges.push(range)
+  })
+  put(matchName, ranges)
+  put(currentName, drawn.range ? [drawn.range] : [])
+  return drawn
+}
+
+/** Room for the find bar above, which is higher on a phone, and for the tools of the page below. */
+const leastAbove = 104
+const marginBelow = 64
+
+const roomAbove = ({ top }: DOMRect): number => {
+  const bar = document.querySelector("[data-note-find-bar]")?.getBoundingClientRect()
+  return Math.max(leastAbove, (bar?.bottom ?? 0) + 8 - top)
+}
+
+/**
+ * False after a leap to a place where the rows are only now being drawn: look again, since they may
+ * turn out higher than was guessed.
+ */
+export const scrollToMatch = (side: Side, { range, block }: DrawnMatch): boolean => {
+  const scroller = findScroller(side)
+  const hasSize = ({ width, height }: DOMRect) => width > 0 || height > 0
+  const ofRange = range?.getBoundingClientRect()
+  const target = ofRange && hasSize(ofRange) ? ofRange : block?.getBoundingClientRect()
+  if (!scroller || !target || !hasSize(target)) return true
+  const view = scroller.getBoundingClientRect()
+  const isInSight =
+    target.top >= view.top + roomAbove(view) && target.bottom <= view.bottom - marginBelow
+  if (isInSight) return true
+  const way = (target.top + target.bottom - view.top - view.bottom) / 2
+  const isFar = Math.abs(way) > 2 * view.height
+  const isStill = isFar || matchMedia("(prefers-reduced-motion: reduce)").matches
+  scroller.scrollBy({ top: way, behavior: isStill ? "instant" : "smooth" })
+  return !isFar
+}

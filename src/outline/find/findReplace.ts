@@ -1,0 +1,72 @@
+/** Replacing what was found: one match, or all of them in one step. */
+import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { type FindMatch, nextMatchIndex } from "#model/find/findMatches.ts"
+import { replacementText } from "#model/find/replaceContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { cellContentAt } from "#model/kinds/table.ts"
+import {
+  dispatch,
+  dispatchAllParts,
+  outlineStore,
+  setEditing,
+  undo,
+} from "#model/store/outlineStore.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { findStore } from "../state/findState.ts"
+import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
+import { revealCurrentMatch } from "./findReveal.ts"
+
+const { getState } = outlineStore
+
+const textOf = (objectId: string, { part, blockId, cell, from, to }: FindMatch): string => {
+  const block = getState().trees.get(treeKey(objectId, part))?.blocks.get(blockId)
+  const content = cell && block ? cellContentAt(block, cell) : block?.content
+  return content ? contentPlainText(content).slice(from, to) : ""
+}
+
+export const replaceCurrent = (host: FindHost): void => {
+  setEditing(null)
+  const before = findInNote(host)
+  const index = currentIndex(before)
+  const match = before[index]
+  const expected = match && textOf(host.objectId, match)
+  if (!match || !expected) return
+  const { blockId: id, cell, from, to, part } = match
+  const { replacement } = findStore.getState()
+  const tree = getState().trees.get(treeKey(host.objectId, part))
+  const isCode = !cell && tree?.blocks.get(id)?.kind === "code"
+  const { length } = replacementText(replacement, isCode)
+  dispatch(
+    { type: "replaceMatch", id, cell: cell ?? null, from, to, expected, replacement },
+    undefined,
+    targetOfPart(host, part),
+  )
+  const next = nextMatchIndex(match, length, findInNote(host), before, index)
+  findStore.setState({ activeIndex: Math.max(0, next) })
+  revealCurrentMatch(host)
+}
+
+/** The newest step may by then be another one, which nobody wants to lose. */
+const undoStep = (step: unknown): void => {
+  if (getState().undoStack.at(-1) === step) undo()
+  else showToast(translate("noteFind.undoTooLate"), { kind: "warning" })
+}
+
+export const replaceAll = (host: FindHost): void => {
+  setEditing(null)
+  const count = findInNote(host).length
+  if (!count) return
+  const { query, replacement, matchCase } = findStore.getState()
+  const op = { type: "replaceAllMatches", query, replacement, matchCase } as const
+  const results = zoomOf(host)
+    ? [dispatch(op, undefined, host.host)]
+    : dispatchAllParts(host.objectId, op, searchedParts(host)).map(({ result }) => result)
+  if (!results.some(({ changed }) => changed)) return
+  findStore.setState({ activeIndex: 0 })
+  const step = getState().undoStack.at(-1)
+  showToast(translate("noteFind.replacedCount", { count }), {
+    action: { label: translate("noteFind.undo"), run: () => undoStep(step) },
+  })
+}

@@ -1,0 +1,84 @@
+/** Brings the current match into view, whatever hides it: a closed part, a tab, a folded branch. */
+import { flushSync } from "react-dom"
+import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import type { FindMatch } from "#model/find/findMatches.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { drawRow } from "../pane/drawnRows.ts"
+import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
+import { findStore } from "../state/findState.ts"
+import { openPartDrawer } from "../state/partDrawers.ts"
+import { currentIndex, findInNote, paneOfPart, targetOfPart, zoomOf } from "./findInNote.ts"
+import { drawFindMarks, scrollToMatch } from "./findMarks.ts"
+
+const treeOf = (objectId: string, { part }: FindMatch) =>
+  outlineStore.getState().trees.get(treeKey(objectId, part))
+
+/** Opens all that hides the block; answers the pane whose rows it stands among. */
+export const revealMatch = (host: FindHost, match: FindMatch): string => {
+  const { part, blockId } = match
+  const { objectId } = host
+  const zoom = zoomOf(host)
+  if (!zoom && part !== "notes") openPartDrawer(host.host, objectId, part)
+  const blocks = treeOf(objectId, match)?.blocks
+  const folded: string[] = []
+  /** From the innermost out. */
+  const tabs: string[] = []
+  let id = blockId === zoom?.scope ? null : blocks?.get(blockId)?.parentId
+  while (id) {
+    const block = blocks?.get(id)
+    const { parentId } = block ?? {}
+    if (block?.kind === "tab" && parentId) {
+      if (id !== zoom?.scope) tabs.push(parentId)
+      setActiveTab(parentId, id)
+    } else if (block?.collapsed && !isContainerKind(block.kind)) folded.push(id)
+    id = id === zoom?.scope ? null : parentId
+  }
+  if (folded.length) {
+    dispatch(
+      { type: "fold", ids: folded, mode: "targets", collapsed: false },
+      undefined,
+      targetOfPart(host, part),
+      { history: false },
+    )
+  }
+  const isCode = blocks?.get(blockId)?.kind === "code"
+  findStore.setState({ activeCodeBlockId: isCode ? blockId : null })
+  return tabs.reduceRight(tabPaneKey, paneOfPart(host, part))
+}
+
+let frame = 0
+
+export const stopRevealing = (): void => cancelAnimationFrame(frame)
+
+/** By then whatever was opened has been drawn. */
+const mostFrames = 10
+
+export const revealCurrentMatch = (host: FindHost): void => {
+  stopRevealing()
+  const matches = findInNote(host)
+  const match = matches[currentIndex(matches)]
+  if (!match) {
+    findStore.setState({ activeCodeBlockId: null })
+    return
+  }
+  const pane = revealMatch(host, match)
+  const look = (framesLeft: number): void => {
+    flushSync(() => drawRow(pane, match.blockId))
+    const now = findInNote(host)
+    const drawn = drawFindMarks(host, now, currentIndex(now))
+    const isDone = (drawn.isReady || !framesLeft) && scrollToMatch(host.side, drawn)
+    if (!isDone && framesLeft) frame = requestAnimationFrame(() => look(framesLeft - 1))
+  }
+  frame = requestAnimationFrame(() => look(mostFrames))
+}
+
+/** Forward or back, and round at the ends. */
+export const stepToMatch = (host: FindHost, step: 1 | -1): void => {
+  const matches = findInNote(host)
+  if (!matches.length) return
+  const activeIndex = (currentIndex(matches) + step + matches.length) % matches.length
+  findStore.setState({ activeIndex })
+  revealCurrentMatch(host)
+}
