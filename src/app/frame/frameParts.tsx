@@ -24,6 +24,7 @@ import { conversionStore } from "#objects/convert/conversionRequest.ts"
 import { ratingStore } from "#objects/rating/ratedObject.ts"
 import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.ts"
 import { DropLine } from "#outline/drag/DropLine.tsx"
+import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { findStore } from "#outline/state/findState.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
@@ -158,6 +159,7 @@ export const frameParts: FrameParts = {
     EditorTools,
     DropLine,
     BlockMenu,
+    MediaDialogs,
     DatabaseTargetHost,
     TemplateInsertDialog,
     SaveBlockTemplateDialog,

@@ -12,6 +12,8 @@ export const serviceHosts = {
   x: "x.com",
   twitter: "twitter.com",
   xPublish: "publish.x.com",
+  /** Draws posts for other pages to show in a frame. */
+  xPosts: "platform.twitter.com",
   figma: "figma.com",
   googleDocs: "docs.google.com",
   excalidraw: "excalidraw.com",
@@ -21,6 +23,8 @@ export const serviceHosts = {
   /** The service that publishes the curated articles; set it to the address it runs under. */
   articles: "zevrin.example",
 } as const
+
+export const postEmbedOrigin = `https://${serviceHosts.xPosts}`
 
 /** Whether an address lies on a host, bare or behind one of the given prefixes. */
 export const isOnHost = (url: URL, host: string, ...prefixes: string[]): boolean =>

@@ -5,10 +5,14 @@ import type { Block } from "#model/blocks/block.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { hasTimestamp, videoAncestor } from "#model/links/timestamps.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { startEditingAt } from "../pane/startEditing.ts"
+import { useOutlineContext } from "../state/outlineContext.ts"
+import { requestSeek } from "../state/seekRequests.ts"
 import type { RowContext } from "./rowKind.ts"
 
 interface TextBoxProps extends Omit<HTMLAttributes<HTMLDivElement>, "lang"> {
@@ -32,7 +36,7 @@ export const TextBox = ({
   lang = textLanguageHint(contentPlainText(block.content)),
   before,
   after,
-  children = readOnlyText(block),
+  children = readOnlyText(block, pane),
   className,
   ...attributes
 }: TextBoxProps) => (
@@ -55,14 +59,33 @@ export const TextBox = ({
   </div>
 )
 
-const readOnlyText = ({ kind, content }: Block): ReactNode =>
-  hasCaption(kind) ? (
-    <Caption kind={kind!}>
-      {isContentEmpty(content) ? null : <InlineContentView content={content} />}
-    </Caption>
+const readOnlyText = (block: Block, pane: string): ReactNode => {
+  const { kind, content } = block
+  if (!hasCaption(kind)) return drawText(block, pane)
+  return <Caption kind={kind!}>{isContentEmpty(content) ? null : drawText(block, pane)}</Caption>
+}
+
+const drawText = (block: Block, pane: string): ReactNode =>
+  hasTimestamp(contentPlainText(block.content)) ? (
+    <TimedText block={block} pane={pane} />
   ) : (
-    <InlineContentView content={content} />
+    <InlineContentView content={block.content} />
   )
+
+/** Under a video, the times in the text are where it can be taken to. */
+const TimedText = ({ block, pane }: { readonly block: Block; readonly pane: string }) => {
+  const { tree } = useOutlineContext()
+  const video = useOutlineStore(({ trees }) => {
+    const blocks = trees.get(tree)
+    return blocks ? videoAncestor(blocks, block.id) : null
+  })
+  return (
+    <InlineContentView
+      content={block.content}
+      onTimestamp={video ? seconds => requestSeek(video, pane, seconds) : undefined}
+    />
+  )
+}
 
 const captionMarks: Readonly<Record<string, string>> = {
   image: "data-image-caption",

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react"
-import { DropdownMenu } from "radix-ui"
+import { DropdownMenu, Slot } from "radix-ui"
 import type { ComponentProps, MouseEvent, ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { keepCaretOnPress } from "./keepFocus.ts"
@@ -98,7 +98,8 @@ export const MenuItem = ({
     className={menuRowClass(inset, className)}
     {...props}
   >
-    {children}
+    {/* With `asChild` the row is this child, a link for example. */}
+    <Slot.Slottable>{children}</Slot.Slottable>
     <RowNote>{note}</RowNote>
   </DropdownMenu.Item>
 )

@@ -23,4 +23,5 @@ export const embed: RowKind = {
     </TextBox>
   ),
   height: ({ props }) => (embedDisplayOf(props) === "expanded" ? 260 : 80),
+  slash: ["embed"],
 }

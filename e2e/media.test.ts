@@ -1,0 +1,131 @@
+/** Pictures, files and videos in notes, on the device where they are added and on another one. */
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { drawPicture, recordVideo, silence, type TestFile, textFile } from "./mediaFiles.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+
+afterAll(() => app?.close())
+
+const newLine = (page: Page) =>
+  page
+    .locator("[data-outline-tail]")
+    .first()
+    .click({ position: { x: 100, y: 10 } })
+
+const choose = async (page: Page, name: string) => {
+  await newLine(page)
+  await page.keyboard.type(`/${name}`)
+  await page.locator("[data-suggest] [role=option]").getByText(name, { exact: true }).click()
+}
+
+const addFiles = async (page: Page, command: string, files: readonly TestFile[]) => {
+  const chooser = page.waitForEvent("filechooser")
+  await choose(page, command)
+  await (await chooser).setFiles([...files])
+}
+
+test("what is added shows here and on another device", async () => {
+  const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Album" }])
+  const page = await openPage(device, `/o/${ids.Album}`)
+  const errors = collectErrors(page)
+  await page.getByText("A line").waitFor()
+  await addFiles(page, "Image", [await drawPicture(page, 1600, 900)])
+
+  const frame = page.locator("[data-image-frame]")
+  await frame.locator("img").hover()
+  const handle = (await page.locator("[data-image-resize]").boundingBox())!
+  await page.mouse.move(handle.x + 6, handle.y + 40)
+  await page.mouse.down()
+  await page.mouse.move(handle.x - 294, handle.y + 60, { steps: 3 })
+  await page.mouse.up()
+  const width = String(Math.round((await frame.boundingBox())!.width))
+  expect(await frame.getAttribute("data-image-width")).toBe(width)
+
+  const attachedPage = textFile("page.html", "text/html", "<script>opener.ran = true</script>")
+  await addFiles(page, "File", [attachedPage, silence(), await recordVideo(page, 320, 180)])
+  await page.locator("video").waitFor()
+  await page.locator("[data-file-block]").getByRole("button", { name: "More" }).click()
+  // A page that someone attached must never run with the rights of the application.
+  const open = page.getByRole("menuitem", { name: "Open" })
+  const type = await open.evaluate(async link =>
+    (await fetch((link as HTMLAnchorElement).href)).headers.get("content-type"),
+  )
+  expect(type).toBe("application/octet-stream")
+  await page.keyboard.press("Escape")
+
+  await waitUntilSaved(page)
+  await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
+  const there = await openPage(await app.openDevice("Ida"), `/o/${ids.Album}`)
+  await there.locator(`[data-image-width="${width}"] img`).waitFor({ timeout: 30_000 })
+  await there.locator("[data-audio-block]").getByText("0:03 ·").waitFor()
+  await there.getByRole("button", { name: "Download and play" }).click()
+  await there.locator("video").waitFor()
+  expect(errors).toEqual([])
+})
+
+test("a time in the text takes the video above it there", async () => {
+  const { device, ids } = await openWithNotes(app, "Eva", [{ title: "Film" }])
+  const said: string[] = []
+  let answerAbout = () => {}
+  await device.route(/youtube\.com\/oembed/, async route => {
+    await new Promise<void>(resolve => {
+      answerAbout = resolve
+    })
+    const headers = { "access-control-allow-origin": "*" }
+    await route.fulfill({ headers, json: { title: "A walk" } })
+  })
+  const player =
+    "<script>onmessage = ({ data }) => fetch('/said?' + encodeURIComponent(data))</script>"
+  await device.route(/youtube\.com\/said/, route => {
+    said.push(decodeURIComponent(new URL(route.request().url()).search.slice(1)))
+    return route.fulfill({ body: "" })
+  })
+  await device.route(/youtube\.com\/embed/, route =>
+    route.fulfill({ contentType: "text/html", body: player }),
+  )
+  const page = await openPage(device, `/o/${ids.Film}`)
+  await page.getByText("A line").waitFor()
+
+  const submit = async () => {
+    await choose(page, "Video")
+    const dialog = page.getByRole("dialog")
+    await dialog.getByRole("tab", { name: "Link" }).click()
+    await dialog.getByRole("textbox").fill("https://youtu.be/abcdefghijk")
+    await page.keyboard.press("Enter")
+  }
+  const asked = page.waitForRequest(/oembed/)
+  await submit()
+  await asked
+  // Whoever closes the dialog while it looks for the title wants no video.
+  await page.keyboard.press("Escape")
+  answerAbout()
+  await submit()
+  const video = page.locator("[data-video-box]")
+  await video.getByText("A walk").waitFor()
+  expect(await video.count()).toBe(1)
+
+  await newLine(page)
+  await page.keyboard.press("Tab")
+  await page.keyboard.type("At 12:30")
+  await page.keyboard.press("Escape")
+  await page.locator("[data-timestamp]").click()
+  const address = () => video.locator("iframe").getAttribute("src")
+  expect(await address()).toContain("start=750")
+  await expect
+    .poll(
+      async () => {
+        await page.locator("[data-timestamp]").click()
+        return said.map(text => JSON.parse(text).func)
+      },
+      // A player that is still loading begins anew.
+      { interval: 2000 },
+    )
+    .toContain("playVideo")
+})

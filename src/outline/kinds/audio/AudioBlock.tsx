@@ -1,0 +1,56 @@
+import { useState } from "react"
+import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
+import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { formatBytes } from "#model/links/mediaFiles.ts"
+import { formatDuration } from "#model/links/videoLinks.ts"
+import { FileBadge } from "../../media/FileBadge.tsx"
+import { fileProps } from "../../media/fileProps.ts"
+import { MediaMoreMenu } from "../../media/MediaMoreMenu.tsx"
+import { stopPress } from "../../media/stopPress.ts"
+import type { RowContext } from "../rowKind.ts"
+import "./audio.css"
+
+/** A recording that was added, with the browser's player. */
+export const AudioBlock = ({ block: { props } }: RowContext) => {
+  const { assetId, mime } = fileProps(props)
+  return <AudioCard key={`${assetId} ${mime}`} props={props} />
+}
+
+const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
+  const { assetId, mime, ...known } = fileProps(props)
+  const { src, error } = useAssetUrl(props)
+  const [seconds, setSeconds] = useState(Number.NaN)
+  const name = known.name || translate("mediaBlock.audio")
+  const duration = Number.isFinite(seconds) ? formatDuration(seconds) : ""
+  const note = [duration, formatBytes(props?.bytes)].filter(Boolean).join(" · ")
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
+    <div data-audio-block="" onMouseDown={stopPress}>
+      <div className="file-card">
+        <div className="file-head">
+          <FileBadge name={known.name} mime={mime} />
+          <span className="file-name" title={name}>
+            {name}
+          </span>
+          <span className="file-note">{note}</span>
+          <MediaMoreMenu src={src} name={name} />
+        </div>
+        {/* biome-ignore lint/a11y/useMediaCaption: Recordings of one's own have no captions. */}
+        <audio
+          controls
+          preload="metadata"
+          src={src || undefined}
+          aria-label={name}
+          className="audio-player"
+          onLoadedMetadata={event => setSeconds(event.currentTarget.duration)}
+        />
+      </div>
+      <div className="file-status">
+        {assetId && <AssetUploadStatus ids={[assetId]} />}
+        {error && <p role="status">{translate("mediaBlock.missingFile")}</p>}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,147 @@
+import { useRef, useState } from "react"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { httpSrc, httpsUrl } from "#model/links/httpUrl.ts"
+import { formatDuration, validSeconds, videoPlayerUrl } from "#model/links/videoLinks.ts"
+import { CopyLinkButton, OpenInBrowserButton } from "../../media/LinkButtons.tsx"
+import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
+import { PlayMark } from "../../media/PlayMark.tsx"
+import { stopPress } from "../../media/stopPress.ts"
+import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
+import { useSeekRequest } from "../../media/useSeekRequest.ts"
+import type { RowContext } from "../rowKind.ts"
+import { playerMessages } from "./playerMessages.ts"
+import "../../media/videoFrame.css"
+
+/** A video of another site. Its player loads only when someone wants to see it. */
+export const VideoBlock = (row: RowContext) => {
+  const { props } = row.block
+  return <Video key={`${props?.src} ${videoPlayerUrl(props ?? {})}`} {...row} />
+}
+
+interface PlayerState {
+  /** Where the player begins, when a time stamp asked for it. */
+  readonly start?: number
+  readonly nonce: number
+}
+
+const providerLabel = (props: BlockProps | undefined): string =>
+  ({ youtube: "YouTube", bilibili: "bilibili" })[String(props?.provider)] ?? "Vimeo"
+
+const Video = ({ id, pane, block: { props }, active }: RowContext) => {
+  const resize = useMediaResize(props, id)
+  const isCompact = useIsSmallFrame(resize.frame)
+  const [player, setPlayer] = useState<PlayerState | null>(null)
+  const iframe = useRef<HTMLIFrameElement>(null)
+  const isReady = useRef(false)
+  const provider = providerLabel(props)
+  const url = httpSrc(props)
+  const playerUrl = videoPlayerUrl(props ?? {}, player?.start)
+
+  useSeekRequest(id, pane, resize.box, resize.frame, ({ seconds, nonce }) => {
+    if (!playerUrl) return
+    const messages = playerMessages(props?.provider, seconds)
+    const page = iframe.current?.contentWindow
+    if (!page || !isReady.current || !messages) {
+      isReady.current = false
+      setPlayer({ start: seconds, nonce })
+      return
+    }
+    const { origin } = new URL(playerUrl)
+    for (const message of messages) page.postMessage(JSON.stringify(message), origin)
+  })
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
+    <div ref={resize.box} data-video-box="" className="media-box" onMouseDown={stopPress}>
+      <div
+        ref={resize.frame}
+        data-video-frame=""
+        data-video-width={resize.saved}
+        className="media-frame video-frame"
+        style={{ width: resize.width ?? "100%" }}
+      >
+        {player && playerUrl ? (
+          <iframe
+            key={player.nonce}
+            ref={iframe}
+            src={playerUrl}
+            title={provider}
+            allow="autoplay; encrypted-media; picture-in-picture; fullscreen"
+            allowFullScreen
+            // Some players refuse to play for a page that they don't know.
+            referrerPolicy="strict-origin-when-cross-origin"
+            data-dragged={resize.dragWidth === null ? undefined : ""}
+            onLoad={() => {
+              isReady.current = true
+            }}
+          />
+        ) : (
+          <Poster
+            props={props}
+            provider={provider}
+            onPlay={playerUrl ? () => setPlayer({ nonce: 0 }) : undefined}
+          />
+        )}
+        <MediaResizeHandle kind="video" resize={resize} />
+        {resize.dragWidth === null ? (
+          <div
+            role="toolbar"
+            aria-label={provider}
+            data-video-toolbar=""
+            data-compact={isCompact ? "" : undefined}
+            data-shown={active ? "" : undefined}
+            className="media-tools video-tools-start floating"
+          >
+            <span className="media-source">{provider}</span>
+            {url && (
+              <>
+                <CopyLinkButton url={url} label="mediaBlock.copyUrl" />
+                <OpenInBrowserButton url={url} />
+              </>
+            )}
+          </div>
+        ) : (
+          <ResizeWidthBadge kind="video" width={resize.dragWidth} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+interface PosterProps {
+  readonly props: BlockProps | undefined
+  readonly provider: string
+  /** Absent when there is nothing to play. */
+  readonly onPlay: (() => void) | undefined
+}
+
+const Poster = ({ props, provider, onPlay }: PosterProps) => {
+  const { title, author, start, thumbnail } = props ?? {}
+  const picture = httpsUrl(thumbnail)
+  const startsAt =
+    validSeconds(start) && translate("mediaBlock.startsAt", { time: formatDuration(start) })
+  const about = [provider, typeof author === "string" && author, startsAt].filter(Boolean)
+  return (
+    <button
+      type="button"
+      aria-label={translate("mediaBlock.loadPlayer")}
+      disabled={!onPlay}
+      onClick={onPlay}
+      data-provider={String(props?.provider)}
+      className="video-poster"
+      style={picture ? { backgroundImage: `${shade}, url(${JSON.stringify(picture)})` } : undefined}
+    >
+      <span className="video-title">{typeof title === "string" && title}</span>
+      <PlayMark />
+      <span className="video-foot">
+        <span>{about.join(" · ")}</span>
+        <span>{translate("mediaBlock.loadPlayer")}</span>
+      </span>
+    </button>
+  )
+}
+
+/** Keeps the texts legible on any picture. */
+const shade =
+  "linear-gradient(rgb(0 0 0 / 62%), transparent 34%, transparent 66%, rgb(0 0 0 / 62%))"

@@ -1,0 +1,49 @@
+import { LoaderCircle } from "lucide-react"
+import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { mediaInsertStore } from "#data/assets/importFiles.ts"
+import { issueText } from "#model/errors/issueText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { AlertDialog, AlertDialogAction } from "#shared/controls/AlertDialog.tsx"
+
+const MediaLinkDialog = lazyWhenOpened(
+  async () => (await import("./MediaLinkDialog.tsx")).MediaLinkDialog,
+  () => useStateStore(mediaInsertStore, ({ linkTarget }) => linkTarget !== null),
+)
+
+const EmbedObjectPicker = lazyWhenOpened(
+  async () => (await import("./EmbedObjectPicker.tsx")).EmbedObjectPicker,
+  () => useStateStore(mediaInsertStore, ({ embedTarget }) => embedTarget !== null),
+)
+
+/** Asks for what the slash menu can't insert by itself, and tells how the import of files goes. */
+export const MediaDialogs = () => {
+  useLanguage()
+  const isSaving = useStateStore(mediaInsertStore, ({ pending }) => pending > 0)
+  const error = useStateStore(mediaInsertStore, state => state.error)
+  return (
+    <>
+      <MediaLinkDialog />
+      <EmbedObjectPicker />
+      {isSaving && (
+        <p
+          role="status"
+          // Small files are in before anyone could read it.
+          className="floating fixed bottom-6 left-1/2 flex -translate-x-1/2 animate-[fade-in_200ms_250ms_backwards] items-center gap-2 px-3.5 py-2 max-md:bottom-24"
+        >
+          <LoaderCircle aria-hidden className="animate-spin text-muted-foreground" />
+          {translate("mediaDialogs.savingFile")}
+        </p>
+      )}
+      <AlertDialog
+        open={error !== null}
+        onOpenChange={open => !open && mediaInsertStore.setState({ error: null })}
+        title={translate("mediaDialogs.fileWasNotInserted")}
+        description={error && issueText(error)}
+      >
+        <AlertDialogAction>{translate("common.close")}</AlertDialogAction>
+      </AlertDialog>
+    </>
+  )
+}

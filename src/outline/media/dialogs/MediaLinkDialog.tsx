@@ -1,0 +1,152 @@
+import { type FormEvent, useState } from "react"
+import {
+  fileSizeLimit,
+  insertMediaBlocks,
+  type MediaInsertState,
+  mediaInsertStore,
+  pickFiles,
+  reportMediaError,
+} from "#data/assets/importFiles.ts"
+import { fetchLinkMetadata } from "#data/assets/linkServices.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { formatMegabytes } from "#model/links/mediaFiles.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { TextInput } from "#shared/controls/Field.tsx"
+import { Tab, TabList, TabPanel, Tabs } from "#shared/controls/Tabs.tsx"
+import { type LinkedKind, linkedBlock, withMetadata } from "./linkedBlocks.ts"
+
+type LinkTarget = NonNullable<MediaInsertState["linkTarget"]>
+
+const titles: Readonly<Record<LinkedKind, MessageKey>> = {
+  bookmark: "mediaDialogs.enterWebUrl",
+  webembed: "mediaDialogs.embedWebpage",
+  video: "mediaDialogs.insertVideo",
+}
+
+const refusals: Readonly<Record<LinkedKind, MessageKey>> = {
+  bookmark: "mediaDialogs.enterHttpUrl",
+  webembed: "mediaDialogs.supportedWebEmbeds",
+  video: "mediaDialogs.supportedVideoUrls",
+}
+
+const close = () => mediaInsertStore.setState({ linkTarget: null })
+
+/** Asks for the address of a bookmark, a page or a video; a video may be a file as well. */
+export const MediaLinkDialog = () => {
+  const target = useStateStore(mediaInsertStore, ({ linkTarget }) => linkTarget)
+  // What it shows stays while it fades.
+  const [shown, setShown] = useState(target)
+  if (target && target !== shown) setShown(target)
+  if (!shown) return null
+  const title = translate(titles[shown.kind])
+  return (
+    <Dialog open={target !== null} onOpenChange={open => !open && close()}>
+      <DialogContent
+        title={title}
+        width="sm"
+        onOpenAutoFocus={event => {
+          if (shown.kind !== "video") return
+          event.preventDefault()
+          ;(event.currentTarget as HTMLElement).focus()
+        }}
+        onCloseAutoFocus={event => event.preventDefault()}
+      >
+        {shown.kind === "video" ? (
+          <VideoTabs target={shown} />
+        ) : (
+          <LinkForm target={shown} label={title} />
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const VideoTabs = ({ target }: { readonly target: LinkTarget }) => (
+  <Tabs defaultValue="upload" className="grid gap-4">
+    <TabList label={translate("mediaDialogs.insertVideo")}>
+      <Tab value="upload">{translate("mediaDialogs.upload")}</Tab>
+      <Tab value="url">{translate("mediaDialogs.url")}</Tab>
+    </TabList>
+    <TabPanel value="upload" className="grid justify-items-start gap-2">
+      <Button
+        look="primary"
+        onClick={() => {
+          close()
+          pickFiles(target.target, "video/*")
+        }}
+      >
+        {translate("mediaDialogs.chooseVideo")}
+      </Button>
+      <p className="text-xs text-muted-foreground">
+        {translate("mediaDialogs.videoUploadHint", { size: formatMegabytes(fileSizeLimit) })}
+      </p>
+    </TabPanel>
+    <TabPanel value="url">
+      <LinkForm target={target} label={translate("mediaDialogs.enterVideoUrl")} />
+    </TabPanel>
+  </Tabs>
+)
+
+const errorId = "media-link-error"
+
+interface LinkFormProps {
+  readonly target: LinkTarget
+  readonly label: string
+}
+
+const LinkForm = ({ target, label }: LinkFormProps) => {
+  const { kind } = target
+  const [text, setText] = useState("")
+  const [isRefused, setRefused] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (isBusy) return
+    const link = text.trim()
+    const block = linkedBlock(kind, link)
+    if (!block) return setRefused(true)
+    setBusy(true)
+    const metadata = await fetchLinkMetadata(link)
+    // Whoever has closed the dialog meanwhile wants no block.
+    if (mediaInsertStore.getState().linkTarget !== target) return
+    try {
+      insertMediaBlocks(target.target, [withMetadata(block, metadata)])
+      close()
+    } catch (error) {
+      reportMediaError(error)
+      setBusy(false)
+    }
+  }
+
+  return (
+    <form onSubmit={event => void submit(event)} className="grid gap-2">
+      <div className="flex gap-2">
+        <TextInput
+          aria-label={label}
+          aria-invalid={isRefused || undefined}
+          aria-describedby={isRefused ? errorId : undefined}
+          inputMode="url"
+          autoComplete="off"
+          placeholder="https://"
+          value={text}
+          onChange={event => {
+            setText(event.target.value)
+            setRefused(false)
+          }}
+        />
+        <Button type="submit" look="primary" disabled={isBusy}>
+          {translate("mediaDialogs.insert")}
+        </Button>
+      </div>
+      {isRefused && (
+        <p id={errorId} role="alert" className="text-xs text-destructive">
+          {translate(refusals[kind])}
+        </p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,34 @@
+import { type RefObject, useEffect, useRef } from "react"
+import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { type SeekRequest, seekStore } from "../state/seekRequests.ts"
+
+/**
+ * For a player: called when a time stamp asks for its block in its pane. The same block may be drawn
+ * elsewhere too, so the player also looks where it stands.
+ */
+export const useSeekRequest = (
+  blockId: string,
+  pane: string,
+  box: RefObject<HTMLElement | null>,
+  frame: RefObject<HTMLElement | null>,
+  onSeek: (request: SeekRequest) => void,
+): void => {
+  const seek = useRef(onSeek)
+  useEffect(() => {
+    seek.current = onSeek
+  })
+  useEffect(
+    () =>
+      seekStore.subscribe(({ request }, { request: previous }) => {
+        if (!request || request.nonce === previous?.nonce) return
+        if (request.blockId !== blockId || request.pane !== pane) return
+        const shownIn = readAttribute(box.current?.closest(attributeSelector("pane")), "pane")
+        if (blockIdOf(box.current) !== blockId || shownIn !== pane || !frame.current) return
+        const behavior = wantsLessMotion() ? "instant" : "smooth"
+        frame.current.scrollIntoView({ block: "nearest", behavior })
+        seek.current(request)
+      }),
+    [blockId, pane, box, frame],
+  )
+}
