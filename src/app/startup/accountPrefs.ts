@@ -1,4 +1,5 @@
 import { backlinksViewPref } from "#collections/backlinks/backlinksView.ts"
+import { tagWallPref } from "#collections/tags/tagWallPrefs.ts"
 import {
   graphFiltersPref,
   graphPacePref,
@@ -34,6 +35,7 @@ export const accountPrefList: readonly AnyPref[] = [
   graphFiltersPref,
   backlinksViewPref,
   recentTagsPref,
+  tagWallPref,
   recentEmojiPref,
   highlightColorPref,
   conversionClassPref,

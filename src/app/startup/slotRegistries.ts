@@ -42,6 +42,9 @@ const fillPageSlots = () =>
     mergeCandidate: section(
       async () => (await import("#objects/merge/MergeCandidateBanner.tsx")).MergeCandidateBanner,
     ),
+    taggedObjects: section(
+      async () => (await import("#collections/tags/TaggedObjectsSection.tsx")).TaggedObjectsSection,
+    ),
     backlinks: section(
       async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
     ),

@@ -17,8 +17,10 @@ import { intlLocale } from "#model/i18n/languages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyBacklinks } from "#model/objects/propertyLinks.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
 import { titleNodeOf } from "#model/titles/titleTree.ts"
 import { PathChildren } from "#objects/path/PathTree.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -32,6 +34,8 @@ import {
 } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { cachedTagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
+import { tagWallStore } from "../tags/tagWallPrefs.ts"
 import { BacklinkList } from "./BacklinkList.tsx"
 import { type BacklinkSort, backlinkEntries, countBacklinksByClass } from "./backlinkEntries.ts"
 import {
@@ -73,6 +77,19 @@ const emptyTab: BacklinkTabView = { count: 0, icon: Link2, label: "" }
 
 const noIds: readonly string[] = []
 
+/** The page of a tag also shows where those below it are used, unless the user left them out. */
+const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
+  const withChildren = useStateStore(tagWallStore, state => state.withChildren)
+  const objects = useOutlineStore(state => state.objects)
+  return useMemo(
+    () =>
+      note && isTag(note) && withChildren
+        ? tagSubtree(cachedTagHierarchy(objects), note.id).slice(1)
+        : noIds,
+    [note, withChildren, objects],
+  )
+}
+
 export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSectionProps) => {
   const language = useLanguage()
   const objects = useOutlineStore(state => state.objects)
@@ -82,7 +99,8 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())
   const note = objects.get(objectId)
 
-  const { hits, distinct } = useBlockBacklinks(objectId, host, noIds)
+  const alsoIds = useIdsBelow(note)
+  const { hits, distinct } = useBlockBacklinks(objectId, host, alsoIds)
   const links = useMemo(
     () =>
       propertyBacklinks(objects, objectId).filter(({ source }) => backlinkOf(source.objectClassId)),

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts"
@@ -19,10 +20,13 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { CreateDatabaseDialog } from "../database/CreateDatabaseDialog.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { createdClasses } from "../database/viewCommands.ts"
+import { NewTitleField } from "./NewTitleField.tsx"
+
+const TagOverview = lazyComponent(async () => (await import("../tags/TagOverview.tsx")).TagOverview)
+const TagTidyPage = lazyComponent(async () => (await import("../tags/TagTidyPage.tsx")).TagTidyPage)
 
 interface HeaderProps {
   readonly icon: ReactNode
@@ -65,7 +69,7 @@ const CreateDatabaseButton = () => {
 const NewObject = ({ classId }: { readonly classId: string | null }) => {
   const [chosen, setChosen] = useState<string | null>(null)
   const create = async (title: string) => {
-    if (!title || !chosen) return
+    if (!chosen) return
     try {
       const { id } = await findOrCreateTitled(title, chosen)
       setChosen(null)
@@ -76,26 +80,13 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
   }
   if (chosen) {
     return (
-      <input
-        // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
-        autoFocus
-        type="text"
-        aria-label={translate("objectsPage.newObjectTitle")}
+      <NewTitleField
+        label={translate("objectsPage.newObjectTitle")}
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(chosen),
         })}
-        onBlur={event => {
-          if (!event.target.value.trim()) setChosen(null)
-        }}
-        onKeyDown={event => {
-          if (isComposingKey(event.nativeEvent)) return
-          if (event.key === "Enter") void create(event.currentTarget.value.trim())
-          if (event.key === "Escape") {
-            event.stopPropagation()
-            setChosen(null)
-          }
-        }}
-        className="field w-60!"
+        onCreate={title => void create(title)}
+        onLeave={() => setChosen(null)}
       />
     )
   }
@@ -133,7 +124,7 @@ const withoutCreation: readonly string[] = [classIds.dailyNote, classIds.period]
 export const NotesPage = () => {
   useLanguage()
   const search = useRouteSearch<NotesSearch>()
-  const { tag, type = null, v, q = "" } = search
+  const { tag, type = null, v, q = "", tidy } = search
   const tagTitle = useOutlineStore(({ objects }) => objects.get(tag ?? "")?.title)
   const go = (change: Partial<Record<keyof NotesSearch, string | undefined>>, replace = false) =>
     navigateToHref(`/notes${searchQuery({ ...search, ...change })}`, replace)
@@ -167,6 +158,7 @@ export const NotesPage = () => {
       </div>
     )
   }
+  if (type === classIds.tag) return tidy ? <TagTidyPage /> : <TagOverview />
   const actions = () => {
     if (type === classIds.database) return <CreateDatabaseButton />
     return type && withoutCreation.includes(type) ? null : <NewObject classId={type} />

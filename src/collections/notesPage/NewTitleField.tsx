@@ -1,0 +1,34 @@
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+
+interface NewTitleFieldProps {
+  readonly label: string
+  readonly placeholder: string
+  /** The title is trimmed and not empty. */
+  readonly onCreate: (title: string, field: Element) => void
+  /** By Escape, or by leaving it empty. */
+  readonly onLeave: () => void
+}
+
+/** Takes the place of a button that makes something new. */
+export const NewTitleField = ({ label, placeholder, onCreate, onLeave }: NewTitleFieldProps) => (
+  <input
+    // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
+    autoFocus
+    type="text"
+    aria-label={label}
+    placeholder={placeholder}
+    onBlur={event => {
+      if (!event.target.value.trim()) onLeave()
+    }}
+    onKeyDown={event => {
+      if (isComposingKey(event.nativeEvent)) return
+      const title = event.currentTarget.value.trim()
+      if (event.key === "Enter" && title) onCreate(title, event.currentTarget)
+      if (event.key === "Escape") {
+        event.stopPropagation()
+        onLeave()
+      }
+    }}
+    className="field w-60!"
+  />
+)

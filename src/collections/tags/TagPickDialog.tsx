@@ -1,0 +1,76 @@
+import { Command } from "cmdk"
+import { useState } from "react"
+import { liveObjects } from "#data/objects/findObjects.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import {
+  CommandEmpty,
+  CommandInput,
+  CommandItem,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { isTagCalled } from "./tagStats.ts"
+
+const shownTags = 60
+
+const collator = new Intl.Collator("zh")
+
+interface TagPickDialogProps {
+  readonly mode: "merge" | "move"
+  readonly exclude: ReadonlySet<string>
+  readonly onClose: () => void
+  /** Null is the top level. */
+  readonly onPick: (tagId: string | null) => void
+}
+
+/** Asks for the tag that others go into, or under. */
+export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogProps) => {
+  const [query, setQuery] = useState("")
+  const key = titleKey(query)
+  const isMerge = mode === "merge"
+  const tags = liveObjects()
+    .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || isTagCalled(tag, key)))
+    .sort((a, b) => collator.compare(a.title, b.title))
+    .slice(0, shownTags)
+  const pick = (tagId: string | null) => {
+    onClose()
+    onPick(tagId)
+  }
+  return (
+    <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
+      <DialogContent
+        plain
+        place="top"
+        data-tag-pick=""
+        title={translate(isMerge ? "tagList.mergeInto" : "tagList.moveUnder")}
+        description={translate(isMerge ? "tagList.mergeHint" : "tagList.moveHint")}
+      >
+        <p className="px-4 pt-3.5 text-sm font-medium">
+          {translate(isMerge ? "tagList.mergeInto" : "tagList.moveUnder")}
+        </p>
+        <Command shouldFilter={false} loop label={translate("tagWall.searchTags")}>
+          <CommandInput
+            value={query}
+            onValueChange={setQuery}
+            placeholder={translate("tagWall.searchTags")}
+          />
+          <CommandResults className="max-h-80 p-1.5">
+            <CommandEmpty>{translate("searchDialog.noResults")}</CommandEmpty>
+            {!isMerge && !key && (
+              <CommandItem value="top" onSelect={() => pick(null)}>
+                {translate("tagList.top")}
+              </CommandItem>
+            )}
+            {tags.map(({ id, title }) => (
+              <CommandItem key={id} value={id} onSelect={() => pick(id)}>
+                <span className="truncate">{`#${title}`}</span>
+              </CommandItem>
+            ))}
+          </CommandResults>
+        </Command>
+      </DialogContent>
+    </Dialog>
+  )
+}

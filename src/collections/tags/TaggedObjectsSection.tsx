@@ -1,0 +1,213 @@
+/** On the page of a tag: its use, the tags below it, and all notes that carry it. */
+import { ChevronRight, Plus } from "lucide-react"
+import { type ReactNode, useMemo, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { findNote } from "#data/objects/findObjects.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
+import { relativeDateLabel } from "#model/dates/dayLabels.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { customClassIds } from "#model/objects/classRegistry.ts"
+import { addUnique, linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { TagChip } from "#objects/links/Tags.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { Switch } from "#shared/controls/Switch.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { NotesDatabase } from "../database/NotesDatabase.tsx"
+import { NewTitleField } from "../notesPage/NewTitleField.tsx"
+import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
+import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
+import { useTagUsage } from "./useTagUsage.ts"
+
+const previewRows = 10
+
+const createTagged = async (tagId: string, title: string, classId: string): Promise<void> => {
+  const { id, properties } = await findOrCreateTitled(title, classId)
+  await updateObjectFields(id, {
+    properties: { tags: addUnique(linkedIdsOf(properties, { id: "tags" }), tagId) },
+  })
+}
+
+const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
+  const [classId, setClassId] = useState<string | null>(null)
+  const create = (title: string, field: Element) => {
+    const existing = findNote(title)
+    if (existing) {
+      showToast(translate("notesDb.exists", { name: existing.title }))
+      openerAt(field)(existing.id)
+      return
+    }
+    createTagged(tagId, title, classId!).then(() => setClassId(null), toastFailure)
+  }
+  if (classId) {
+    return (
+      <NewTitleField
+        label={translate("objectsPage.newObjectTitle")}
+        placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
+          v0: classLabel(classId),
+        })}
+        onCreate={create}
+        onLeave={() => setClassId(null)}
+      />
+    )
+  }
+  const classes = [
+    ...new Set([classIds.concept, classIds.idea, ...createMenuClasses("", customClassIds())]),
+  ]
+  return (
+    <Menu>
+      <MenuTrigger asChild>
+        <Button size="sm" data-wall-new="" title={translate("tagWall.newNoteHint")}>
+          <Plus aria-hidden className="size-3.5" />
+          {translate("tagWall.newNote")}
+        </Button>
+      </MenuTrigger>
+      <MenuContent align="end">
+        {classes.map(id => (
+          // The field opens once the menu has given the focus back.
+          <MenuItem key={id} onSelect={() => setTimeout(() => setClassId(id))}>
+            <ClassIcon classId={id} className={classIconColor(id)} />
+            {classLabel(id)}
+          </MenuItem>
+        ))}
+      </MenuContent>
+    </Menu>
+  )
+}
+
+const Strong = ({ children }: { readonly children: ReactNode }) => (
+  <b className="font-medium text-foreground">{children}</b>
+)
+
+export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
+  const language = useLanguage()
+  const { objects, usage, hierarchy } = useTagUsage()
+  const { collapsed, expanded, withChildren } = useStateStore(tagWallStore, state => state)
+  const [viewId, setViewId] = useState<string | undefined>()
+  const [q, setQ] = useState("")
+  const children = hierarchy.children.get(tagId) ?? []
+  const tags = useMemo(
+    () => (withChildren ? tagSubtree(hierarchy, tagId) : [tagId]),
+    [hierarchy, tagId, withChildren],
+  )
+  const { whole, inlineBlocks, lastUsed } = useMemo(
+    () => tagUsageSummary(usage, tags, objects),
+    [usage, tags, objects],
+  )
+  const title = objects.get(tagId)?.title ?? ""
+  const namesake = useMemo(() => sameNameNote(objects, title), [objects, title])
+  const isShown = !collapsed.includes(tagId)
+  const heading = translate("tagWall.notes")
+  return (
+    <section data-tagged="" className="my-5 grid gap-3.5 text-sm text-muted-foreground">
+      {(inlineBlocks > 0 || lastUsed > 0 || namesake) && (
+        <p data-tag-stats="" className="flex flex-wrap items-center gap-x-4 gap-y-1">
+          {inlineBlocks > 0 && (
+            <span>
+              {translate("tagWall.statInline")} <Strong>{inlineBlocks}</Strong>{" "}
+              {translate("tagWall.statPlaces", { count: inlineBlocks })}
+            </span>
+          )}
+          {lastUsed > 0 && (
+            <span>
+              {translate("tagWall.statRecent")}{" "}
+              <Strong>{relativeDateLabel(lastUsed, Date.now(), language)}</Strong>
+            </span>
+          )}
+          {namesake && (
+            <span data-same-name-note="" className="flex min-w-0 items-center gap-1.5">
+              {translate("tagWall.sameName")}
+              <ObjectIcon object={namesake} />
+              <ObjectLink
+                objectId={namesake.id}
+                title={namesake.title}
+                className="max-w-60 truncate text-foreground underline-offset-4 hover:underline"
+              >
+                {namesake.title}
+              </ObjectLink>
+            </span>
+          )}
+        </p>
+      )}
+      {children.length > 0 && (
+        <div data-subtags="" className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
+          <span className="me-1">{translate("tagWall.children")}</span>
+          {children.map(id => (
+            <TagChip
+              key={id}
+              id={id}
+              objectIcon
+              leafOnly
+              count={tagUsageSummary(usage, tagSubtree(hierarchy, id), objects).notes}
+            />
+          ))}
+        </div>
+      )}
+      <div data-tagged-database="">
+        <header className="flex min-h-8 flex-wrap items-center gap-2">
+          {whole > 0 ? (
+            <button
+              type="button"
+              data-wall-toggle=""
+              aria-pressed={isShown}
+              aria-label={translate(isShown ? "tagWall.collapse" : "tagWall.expand")}
+              onClick={() => setListedTag("collapsed", tagId, isShown)}
+              className="-ms-1.5 flex h-8 items-center gap-1.5 rounded-md px-1.5 font-medium text-foreground transition-colors hover:bg-accent"
+            >
+              <ChevronRight
+                aria-hidden
+                className={classNames("size-3.5 transition-transform", isShown && "rotate-90")}
+              />
+              {heading}
+              <span data-tagged-count="" className="font-normal text-muted-foreground tabular-nums">
+                {whole}
+              </span>
+            </button>
+          ) : (
+            <>
+              <span className="font-medium text-foreground">{heading}</span>
+              <span data-wall-empty="">0</span>
+              <TaggedNewNoteButton tagId={tagId} />
+            </>
+          )}
+          {children.length > 0 && (
+            // biome-ignore lint/a11y/noLabelWithoutControl: The switch is a button that it labels.
+            <label data-with-children="" className="ms-auto flex items-center gap-2 text-compact">
+              {translate("tagWall.withChildren")}
+              <Switch
+                aria-label={translate("tagWall.withChildren")}
+                checked={withChildren}
+                onCheckedChange={isOn => setTagWall({ withChildren: isOn })}
+              />
+            </label>
+          )}
+        </header>
+        {whole > 0 && isShown && (
+          <NotesDatabase
+            scope={{ classId: null, tag: tagId, tags }}
+            viewId={viewId}
+            onViewId={setViewId}
+            q={q}
+            onQ={setQ}
+            actions={<TaggedNewNoteButton tagId={tagId} />}
+            preview={{
+              limit: previewRows,
+              expanded: expanded.includes(tagId),
+              onExpanded: isExpanded => setListedTag("expanded", tagId, isExpanded),
+            }}
+          />
+        )}
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,98 @@
+/** Merges, moves and renames tags, several at a time. */
+import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
+import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
+import { loadedObject } from "#data/objects/findObjects.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { defaultMergeChoices, planMerge } from "#model/snapshots/mergePlan.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { splitTitlePath } from "#model/titles/titleKeys.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import { cachedTagHierarchy, tagSubtree } from "./tagUsage.ts"
+
+const liveTag = (id: string) => {
+  const tag = loadedObject(id)
+  return tag && isLive(tag) ? tag : undefined
+}
+
+const mergeEach = async (
+  sourceIds: readonly string[],
+  targetId: string,
+  onMerged: () => void,
+): Promise<void> => {
+  for (const id of sourceIds) {
+    if (id === targetId || !liveTag(id) || !liveTag(targetId)) continue
+    const snapshot = await loadMergeSnapshot(id, targetId)
+    const plan = planMerge(snapshot, id, targetId)
+    if (!plan) continue
+    if (plan.aliasConflicts.length || plan.conflicts.length || plan.embeds.length) {
+      // Only the user can decide this one. The rest waits, since it may depend on it.
+      openObjectMerge(id, targetId)
+      return
+    }
+    await mergeWithUndo(snapshot, id, targetId, defaultMergeChoices)
+    onMerged()
+  }
+}
+
+/** Answers how many were merged. */
+export const mergeTags = async (
+  sourceIds: readonly string[],
+  targetId: string,
+): Promise<number> => {
+  let count = 0
+  try {
+    await mergeEach(sourceIds, targetId, () => count++)
+  } catch (error) {
+    toastFailure(error)
+  }
+  if (count) showToast(translate("tagList.merged", { count }))
+  return count
+}
+
+/** Null is the top level. Answers how many were moved. */
+export const moveTags = async (
+  ids: readonly string[],
+  targetId: string | null,
+): Promise<number> => {
+  if (targetId && !liveTag(targetId)) return 0
+  let count = 0
+  let skipped = 0
+  for (const id of ids) {
+    const tag = liveTag(id)
+    if (!tag) continue
+    const { objects } = outlineStore.getState()
+    if (targetId && tagSubtree(cachedTagHierarchy(objects), id).includes(targetId)) {
+      skipped++
+      continue
+    }
+    const { leaf } = splitTitlePath(tag.title)
+    const title = targetId ? `${liveTag(targetId)!.title}/${leaf}` : leaf
+    if (title === tag.title) continue
+    if (await updateObjectFields(id, { title })) count++
+    else skipped++
+  }
+  showToast(
+    skipped
+      ? translate("tagList.movedSkipped", { count, skipped })
+      : translate("tagList.moved", { count }),
+  )
+  return count
+}
+
+export const cleanTagPath = (title: string): string =>
+  title
+    .split("/")
+    .map(step => step.trim())
+    .filter(Boolean)
+    .join("/")
+
+export const renameTag = async (id: string, text: string): Promise<boolean> => {
+  const title = cleanTagPath(text)
+  if (!title || title === loadedObject(id)?.title) return false
+  const isSaved = await updateObjectFields(id, { title })
+  if (!isSaved) showErrorToast(translate("tagList.renameConflict", { name: title }))
+  return isSaved
+}

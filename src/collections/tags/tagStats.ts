@@ -1,0 +1,126 @@
+/** All tags with their use, and how the overview arranges them. */
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isBlockTemplate } from "#model/objects/templateKeys.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import {
+  type TagHierarchy,
+  type TagUsage,
+  tagSubtree,
+  tagUsageSummary,
+  type UsageSummary,
+} from "./tagUsage.ts"
+
+export interface TagEntry {
+  readonly tag: ObjectRecord
+  /** Of the tag alone. */
+  readonly own: UsageSummary
+  /** With all tags below it. */
+  readonly total: UsageSummary
+  /** A note is called the same. */
+  readonly sameName: boolean
+  readonly children: readonly TagEntry[]
+}
+
+export interface TagStats {
+  readonly all: readonly TagEntry[]
+  readonly roots: readonly TagEntry[]
+}
+
+export const buildTagStats = (
+  objects: ReadonlyMap<string, ObjectRecord>,
+  usage: TagUsage,
+  hierarchy: TagHierarchy,
+): TagStats => {
+  const noteNames = new Set<string>()
+  const entries = new Map<string, TagEntry & { children: TagEntry[] }>()
+  const live = [...objects.values()].filter(isLive)
+  for (const object of live) {
+    if (!isTag(object) && !isBlockTemplate(object)) noteNames.add(nameKeysOf(object).title)
+  }
+  for (const tag of live) {
+    if (!isTag(tag)) continue
+    const own = tagUsageSummary(usage, [tag.id], objects)
+    entries.set(tag.id, {
+      tag,
+      own,
+      total: hierarchy.children.has(tag.id)
+        ? tagUsageSummary(usage, tagSubtree(hierarchy, tag.id), objects)
+        : own,
+      sameName: noteNames.has(nameKeysOf(tag).title),
+      children: [],
+    })
+  }
+  const roots: TagEntry[] = []
+  for (const [id, entry] of entries) {
+    const parent = entries.get(hierarchy.parent.get(id) ?? "")
+    ;(parent?.children ?? roots).push(entry)
+  }
+  return { all: [...entries.values()], roots }
+}
+
+// Order
+
+export const tagSorts = ["count", "name", "recent"] as const
+
+export type TagSort = (typeof tagSorts)[number]
+
+const collator = new Intl.Collator("zh")
+
+export const compareTagTitles = (a: TagEntry, b: TagEntry): number =>
+  collator.compare(a.tag.title, b.tag.title)
+
+const byCount = (a: TagEntry, b: TagEntry): number =>
+  b.total.notes - a.total.notes || compareTagTitles(a, b)
+
+export const tagSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry) => number>> = {
+  count: byCount,
+  name: compareTagTitles,
+  recent: (a, b) => b.total.lastUsed - a.total.lastUsed || byCount(a, b),
+}
+
+/** By title or alias; `key` is a title key. */
+export const isTagCalled = (tag: ObjectRecord, key: string): boolean => {
+  const names = nameKeysOf(tag)
+  return [names.title, ...names.aliases].some(name => name.includes(key))
+}
+
+const recentMs = 7 * 86_400_000
+const recentCount = 10
+
+export interface TagWallSections {
+  readonly recent: readonly TagEntry[]
+  readonly flat: readonly TagEntry[]
+  /** Tags with others below them. */
+  readonly cards: readonly TagEntry[]
+  /** Hardly used. */
+  readonly singles: readonly TagEntry[]
+  /** Only for a search, which leaves the others empty. */
+  readonly found?: readonly TagEntry[]
+}
+
+export const tagWallSections = (
+  { all, roots }: TagStats,
+  sort: TagSort,
+  query: string,
+  now: number,
+): TagWallSections => {
+  const sorter = tagSorters[sort]
+  const key = titleKey(query)
+  if (key) {
+    const found = all.filter(({ tag }) => isTagCalled(tag, key)).sort(sorter)
+    return { recent: [], flat: [], cards: [], singles: [], found }
+  }
+  const sorted = (entries: readonly TagEntry[]): TagEntry[] =>
+    entries.map(entry => ({ ...entry, children: sorted(entry.children) })).sort(sorter)
+  const plain = roots.filter(({ children }) => !children.length)
+  return {
+    recent: all
+      .filter(({ own }) => own.notes > 0 && own.lastUsed >= now - recentMs)
+      .sort((a, b) => b.own.notes - a.own.notes || compareTagTitles(a, b))
+      .slice(0, recentCount),
+    flat: plain.filter(({ total }) => total.notes > 1).sort(sorter),
+    cards: sorted(roots.filter(({ children }) => children.length > 0)),
+    singles: plain.filter(({ total }) => total.notes <= 1).sort(sorter),
+  }
+}
