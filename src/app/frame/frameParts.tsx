@@ -41,6 +41,11 @@ const EditorTools = lazyWhenOpened(
   useHasPreloadingBegun,
 )
 
+const PeekLayer = lazyWhenOpened(
+  async () => (await import("#outline/peek/PeekLayer.tsx")).PeekLayer,
+  useHasPreloadingBegun,
+)
+
 const DatabaseTargetHost = lazyWhenOpened(
   async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
   () => useStateStore(mediaInsertStore, ({ databaseTarget }) => databaseTarget !== null),
@@ -160,6 +165,7 @@ export const frameParts: FrameParts = {
     DropLine,
     BlockMenu,
     MediaDialogs,
+    PeekLayer,
     DatabaseTargetHost,
     TemplateInsertDialog,
     SaveBlockTemplateDialog,

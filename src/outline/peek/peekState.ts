@@ -1,0 +1,68 @@
+/** The hover previews that are open: cards over the page, each opened from a link in the one below. */
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { readAttribute } from "#shared/lib/domAttributes.ts"
+import { type PopupPosition, placeMenuAtAnchor } from "#shared/lib/placePopup.ts"
+
+export interface PeekTarget {
+  readonly kind: "object" | "block"
+  readonly id: string
+}
+
+export interface PeekEntry extends PeekTarget {
+  /** Where it stands in the window. */
+  readonly style: PopupPosition
+  /** The link; drawn anew, the text has another one. */
+  readonly source: Element
+}
+
+/** The outermost comes first; the place in the list is the depth of the card. */
+export const peekStore = createStateStore<{ readonly stack: readonly PeekEntry[] }>({ stack: [] })
+
+export const mostPeeks = 3
+export const peekSize = { width: 440, maxHeight: 420 } as const
+
+export const peekPaneKey = (depth: number, id: string): string => `peek:${depth}:${id}`
+
+/** The card that a pane stands in, or -1; tabs and embeds inside have panes of their own. */
+export const peekDepthOf = (pane: string | undefined): number =>
+  Number(/(?:^|:)peek:(\d+):/.exec(pane ?? "")?.[1] ?? -1)
+
+const editedDepth = (): number => peekDepthOf(outlineStore.getState().editing?.pane)
+
+/** All from this depth on, but never one that is being written in, nor those that lead there. */
+export const closePeeksFrom = (depth: number): void => {
+  const { stack } = peekStore.getState()
+  const kept = Math.max(depth, editedDepth() + 1)
+  if (kept < stack.length) peekStore.setState({ stack: stack.slice(0, kept) })
+}
+
+export const closeAllPeeks = (): void => {
+  if (peekStore.getState().stack.length) peekStore.setState({ stack: [] })
+}
+
+/** Null for a link to a note that isn't there. */
+export const peekTargetOf = (link: Element): PeekTarget | null => {
+  const objectId = readAttribute(link, "wikiLink")
+  if (objectId) {
+    const object = outlineStore.getState().objects.get(objectId)
+    return object && isLive(object) ? { kind: "object", id: objectId } : null
+  }
+  const blockId = readAttribute(link, "blockRef")
+  return blockId ? { kind: "block", id: blockId } : null
+}
+
+export const openPeek = (link: Element, depth: number): void => {
+  const target = link.isConnected ? peekTargetOf(link) : null
+  if (!target) return
+  closePeeksFrom(depth)
+  const { stack } = peekStore.getState()
+  // Someone writes in the card that would have to go.
+  if (stack.length > depth) return
+  const viewport = { width: innerWidth, height: innerHeight }
+  const style = placeMenuAtAnchor(link.getBoundingClientRect(), viewport, peekSize)
+  peekStore.setState({ stack: [...stack, { ...target, style, source: link }] })
+  emitEvent("peek.opened", { targetId: target.id })
+}
