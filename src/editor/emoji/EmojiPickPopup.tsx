@@ -43,7 +43,9 @@ const OpenPicker = ({ pick, view }: OpenPickerProps) => {
       role="dialog"
       aria-label={translate("slash.emoji")}
       data-emoji-pick=""
-      focus="popup"
+      // The grid listens for its keys on the whole page, where a popup with the focus lets none go.
+      data-editor-popup=""
+      focus="editor"
       className="overflow-hidden"
       style={belowCaret(pick, 320, 392)}
       onKeyDown={event => {
