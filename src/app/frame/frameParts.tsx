@@ -27,6 +27,7 @@ import { DropLine } from "#outline/drag/DropLine.tsx"
 import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { findStore } from "#outline/state/findState.ts"
+import { historyDialogStore } from "#settings/history/historyDialog.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
@@ -116,6 +117,11 @@ const FindBar = ({ side }: { readonly side: Side }) => {
   return isOpen ? <LoadedFindBar side={side} /> : null
 }
 
+const HistoryDialog = lazyWhenOpened(
+  async () => (await import("#settings/history/HistoryDialog.tsx")).HistoryDialog,
+  () => useStateStore(historyDialogStore, ({ objectId }) => objectId !== null),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -173,6 +179,7 @@ export const frameParts: FrameParts = {
     MergePicker,
     RatingDialog,
     SearchDialog,
+    HistoryDialog,
   ],
   overlaysAbove: [ObjectMergeDialog, BlockConversionDialog],
 }

@@ -10,7 +10,6 @@ import {
   ListTree,
   type LucideIcon,
   Maximize,
-  Merge,
   Moon,
   Network,
   PanelLeft,
@@ -19,7 +18,6 @@ import {
   SquareDashed,
   Star,
   Sun,
-  TextSearch,
   Waypoints,
   X,
 } from "lucide-react"
@@ -38,6 +36,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { convertCurrentToTasks } from "#objects/convert/convertToTasks.ts"
 import { toggleNoteLayout } from "#objects/page/chooseNoteLayout.ts"
 import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
+import {
+  type NoteMenuAction,
+  type NoteMenuActionId,
+  noteMenuActions,
+} from "#settings/export/noteActions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { frameParts } from "../frame/frameParts.tsx"
 import { hasScreen } from "../frame/hasScreen.ts"
@@ -75,6 +78,17 @@ const onCurrentNote = (notHere: MessageKey, run: (objectId: string) => void) => 
   if (objectId) run(objectId)
   else showToast(translate(notHere))
 }
+
+const noteLook = (id: NoteMenuActionId) => {
+  const { label, icon, shortcut }: NoteMenuAction = noteMenuActions[id]
+  return { label, icon, ...(shortcut && { shortcut }) }
+}
+
+/** They say themselves what they miss when no note is in view. */
+const noteAction = (id: "tidy" | "export") => ({
+  ...noteLook(id),
+  run: () => noteMenuActions[id].run?.(currentNote()?.id ?? ""),
+})
 
 const rows: readonly CommandRow[] = [
   {
@@ -230,11 +244,14 @@ const rows: readonly CommandRow[] = [
     ...page("pageRate"),
   },
   {
+    id: "tidy-headings",
+    ...noteAction("tidy"),
+    words: ["heading", "h2", "h3", "标题", "标题层级", "格式化", "规范"],
+  },
+  {
     id: "find-replace",
-    label: "noteFind.menu",
-    icon: TextSearch,
+    ...noteLook("find"),
     words: ["find", "replace", "search", "查找", "替换", "搜尋", "取代"],
-    shortcut: "replaceInNote",
     run: () => {
       const side = focusedSide()
       const isOpen =
@@ -243,9 +260,13 @@ const rows: readonly CommandRow[] = [
     },
   },
   {
+    id: "export-note",
+    ...noteAction("export"),
+    words: ["markdown", "md", "export", "download", "导出", "下载", "AI"],
+  },
+  {
     id: "merge",
-    label: "merge.menu",
-    icon: Merge,
+    ...noteLook("merge"),
     words: ["merge", "合并", "合併", "重复"],
     ...page("pageMerge"),
   },

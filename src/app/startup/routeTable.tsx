@@ -36,7 +36,9 @@ const places: RouteTable = {
   "/trash": {
     screen: lazyRoute(() => import("#collections/trash/TrashScreen.tsx"), "TrashScreen"),
   },
-  "/pending": toJournal,
+  "/pending": {
+    screen: lazyRoute(() => import("#settings/history/PendingPage.tsx"), "PendingPage"),
+  },
   "/templates": {
     screen: lazyRoute(() => import("#objects/templates/TemplatesPage.tsx"), "TemplatesPage"),
   },

@@ -3,12 +3,34 @@ import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { NoteLayoutMenu } from "#objects/page/NoteLayoutMenu.tsx"
 import { MenuItem, MenuLabel, MenuSeparator } from "#shared/controls/Menu.tsx"
-import { noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
+import { type NoteMenuItem, noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
 import { wordCountLabel } from "./wordCount.ts"
 
 const WordCountLabel = ({ object, pane }: ShownNote) => (
   <MenuLabel className="tabular-nums">{wordCountLabel(object.id, pane)}</MenuLabel>
 )
+
+interface NoteMenuRowProps {
+  readonly item: NoteMenuItem
+  readonly note: ShownNote
+}
+
+const NoteMenuRow = ({ item, note }: NoteMenuRowProps) => {
+  const { label, icon: Icon, shortcut, destructive = false, hindrance, Mark, run } = item
+  const reason = hindrance?.(note)
+  return (
+    <MenuItem
+      destructive={destructive}
+      disabled={Boolean(reason)}
+      note={reason ? translate(reason) : shortcut && shortcutHint(shortcut)}
+      onSelect={() => void run(note)}
+    >
+      <Icon aria-hidden />
+      {translate(label)}
+      {Mark && <Mark objectId={note.object.id} />}
+    </MenuItem>
+  )
+}
 
 export const NoteMenuList = (note: ShownNote) => (
   <>
@@ -17,16 +39,8 @@ export const NoteMenuList = (note: ShownNote) => (
       .filter(group => group.length > 0)
       .map(group => (
         <Fragment key={group[0]!.label}>
-          {group.map(({ label, icon: Icon, shortcut, destructive = false, run }) => (
-            <MenuItem
-              key={label}
-              destructive={destructive}
-              note={shortcut && shortcutHint(shortcut)}
-              onSelect={() => void run(note)}
-            >
-              <Icon aria-hidden />
-              {translate(label)}
-            </MenuItem>
+          {group.map(item => (
+            <NoteMenuRow key={item.label} item={item} note={note} />
           ))}
           <MenuSeparator />
         </Fragment>

@@ -4,6 +4,7 @@ import type { Notice } from "#data/sync/notices.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import { translate, translateAny } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { openHistoryDialog } from "#settings/history/historyDialog.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { frameParts } from "../frameParts.tsx"
 
@@ -22,7 +23,11 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
     importKey && frameParts.SettingsDialog
       ? () => openSettingsDialog("data")
       : isThere && objectId
-        ? () => navigateToObject(objectId)
+        ? () => {
+            navigateToObject(objectId)
+            // That is where the other version waits.
+            if (code === "notices.conflict") openHistoryDialog(objectId)
+          }
         : null
   const content = (
     <>

@@ -1,14 +1,5 @@
-import {
-  AppWindow,
-  LayoutTemplate,
-  Link,
-  type LucideIcon,
-  Merge,
-  MonitorSmartphone,
-  TextSearch,
-  Trash2,
-} from "lucide-react"
-import { openMergePicker, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
+import { AppWindow, Link, type LucideIcon, MonitorSmartphone, Trash2 } from "lucide-react"
+import type { ComponentType } from "react"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
   appLinksAvailable,
@@ -18,12 +9,18 @@ import {
   openInDesktopApp,
 } from "#core/navigation/links/linkSharing.ts"
 import { trashObject } from "#data/history/trash.ts"
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
-import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { offersMerge } from "#model/snapshots/mergePlan.ts"
+import {
+  type NoteMenuAction,
+  type NoteMenuActionId,
+  noteMenuActions,
+} from "#settings/export/noteActions.ts"
+import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
 import { openFindBar } from "../../keyboard/openFindBar.ts"
+import { frameParts } from "../frameParts.tsx"
 import { hasScreen } from "../hasScreen.ts"
 
 /** A note as it stands in a pane. */
@@ -32,19 +29,46 @@ export interface ShownNote {
   readonly pane: string
 }
 
-interface NoteMenuItem {
+export interface NoteMenuItem {
   readonly label: MessageKey
   readonly icon: LucideIcon
   readonly shortcut?: ShortcutId
   readonly destructive?: boolean
   /** Unless it is always offered. */
   readonly isOffered?: (note: ShownNote) => boolean
+  /** Why it can't be done with this note now. */
+  readonly hindrance?: (note: ShownNote) => MessageKey | null
+  /** Stands at the end of the row. */
+  readonly Mark?: ComponentType<{ readonly objectId: string }>
   readonly run: (note: ShownNote) => unknown
+}
+
+type Run = ((objectId: string) => unknown) | undefined
+
+/** An action that has nothing to run in this build is left out. */
+const action = (
+  id: NoteMenuActionId,
+  { run, ...more }: { readonly run?: () => Run } & Pick<NoteMenuItem, "hindrance" | "Mark"> = {},
+): NoteMenuItem => {
+  const { can, run: own, ...look }: NoteMenuAction = noteMenuActions[id]
+  const runOf = (): Run => (run ? run() : own)
+  return {
+    ...look,
+    ...more,
+    isOffered: ({ object }) => runOf() !== undefined && (can?.(object) ?? true),
+    run: ({ object }) => runOf()?.(object.id),
+  }
 }
 
 /** The menu of a note in display order, a line between the groups. */
 export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
   [
+    action("template"),
+    action("merge"),
+    action("tidy", {
+      hindrance: ({ object }) =>
+        noteLayoutOf(object.id) === "document" ? "tidyHeadings.outlineOnlyShort" : null,
+    }),
     {
       label: "appLinks.copyLink",
       icon: Link,
@@ -66,26 +90,12 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
   ],
   [
     {
-      label: "templates.changeMenu",
-      icon: LayoutTemplate,
-      isOffered: ({ object }) => hasNotes(object.objectClassId),
-      run: ({ object }) => templateSwitch.open(object.id),
-    },
-    {
-      label: "merge.menu",
-      icon: Merge,
-      shortcut: "pageMerge",
-      isOffered: ({ object }) => offersMerge(object),
-      run: ({ object }) => openMergePicker(object.id),
-    },
-    {
-      label: "noteFind.menu",
-      icon: TextSearch,
-      shortcut: "replaceInNote",
+      ...noteMenuActions.find,
       run: ({ pane }) => openFindBar(pane === "main" ? "main" : "panel", true),
     },
-  ],
-  [
+    action("history", { Mark: ConflictsDot }),
+    action("export"),
+    action("print", { run: () => frameParts.openPrint }),
     {
       label: "blockMenu.delete",
       icon: Trash2,

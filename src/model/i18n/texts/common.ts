@@ -6,4 +6,5 @@ export const commonTexts = {
   "common.notifications": ["通知", "通知", "Notifications"],
   "common.copyFailed": ["复制失败", "複製失敗", "Couldn’t copy"],
   "common.loading": ["正在加载…", "正在載入…", "Loading…"],
+  "common.copied": ["已复制", "已複製", "Copied"],
 } as const satisfies TextTable

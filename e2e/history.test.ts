@@ -1,0 +1,76 @@
+import type { BrowserContext, Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  accessProblems,
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+
+let app: TestApp
+let device: BrowserContext
+let other: BrowserContext
+
+beforeAll(async () => {
+  app = await openApp()
+  device = await app.openDevice()
+  other = await app.openDevice()
+})
+afterAll(() => app.close())
+
+const texts = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+
+/** Edits within some minutes are one moment of the history. */
+const letTimePass = () =>
+  app.server.store!.db.exec(`UPDATE history_points SET
+    started_at = strftime('%Y-%m-%dT%H:%M:%fZ', started_at, '-1 hour'),
+    ended_at = strftime('%Y-%m-%dT%H:%M:%fZ', ended_at, '-1 hour')`)
+
+const serverKnows = (text: string) =>
+  expect
+    .poll(() =>
+      app.server
+        .store!.db.prepare("SELECT count(*) FROM blocks WHERE instr(content, ?) > 0")
+        .pluck()
+        .get(text),
+    )
+    .toBe(1)
+
+test("a note goes back to an earlier version on all devices", async () => {
+  const page = await openPage(device)
+  const errors = collectErrors(page)
+  await writeLine(page, "Buy bread")
+  await writeLine(page, "Call Ada")
+  await waitUntilSaved(page)
+  await serverKnows("Call Ada")
+  const otherPage = await openPage(other)
+  await otherPage.locator(outline).getByText("Call Ada").waitFor()
+  letTimePass()
+
+  await page.locator(`${outline} [data-block-text]`, { hasText: "Buy bread" }).click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" and butter")
+  await writeLine(page, "Water the plants")
+
+  await page.getByRole("button", { name: "More", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Version history" }).click()
+  const dialog = page.locator("[data-history-dialog]")
+  await dialog.locator("[data-history-point='1']").click()
+  const preview = dialog.locator("[data-history-preview]")
+  await expect.poll(() => preview.innerText()).toContain("Call Ada")
+  expect(await preview.innerText()).not.toContain("plants")
+  expect(await preview.locator("[data-history-changed]").allInnerTexts()).toEqual(["Buy bread"])
+  expect(await accessProblems(page)).toEqual([])
+
+  await dialog.locator("[data-history-restore]").click()
+  await dialog.locator("[data-history-restore-confirm]").click()
+  await dialog.waitFor({ state: "detached" })
+  for (const shown of [page, otherPage]) {
+    await expect.poll(() => texts(shown)).toEqual(["Buy bread", "Call Ada"])
+  }
+  expect(errors).toEqual([])
+})

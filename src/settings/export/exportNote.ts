@@ -1,0 +1,68 @@
+/** Gives a note out as a Markdown file. */
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { referencedBlockIds } from "#data/rows/rowMappers.ts"
+import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { exportFileName } from "#model/kinds/svgImages.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { downloadTextFile } from "#shared/lib/downloads.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { objectToMarkdown } from "./noteMarkdown.ts"
+
+export interface TextFile {
+  readonly name: string
+  readonly text: string
+}
+
+/** Null when there is no such note. Fails rather than leaving out what can't be read now. */
+export const exportObjectMarkdown = async (objectId: string): Promise<TextFile | null> => {
+  const language = currentLanguage()
+  await attachmentWrites().settle()
+  await flushSaves()
+  const { saveState, objects } = outlineStore.getState()
+  if (saveState !== "saved") throw new AppError("errors.waitSaved")
+  const object = objects.get(objectId)
+  if (!object) return null
+  const { rows, bodyUnknown } = await dataStore.loadBlocks({ objectId })
+  if (bodyUnknown && rows.length === 0) throw new AppError("errors.bodyNotCached")
+  const own = new Set(rows.map(({ id }) => id))
+  const ids = referencedBlockIds(rows).filter(id => !own.has(id))
+  const referenced = ids.length ? (await dataStore.getBlocks({ ids })).rows : []
+  const text = objectToMarkdown({
+    object,
+    rows,
+    referenced,
+    titleOf: id => objects.get(id)?.title,
+    isTag: id => {
+      const target = objects.get(id)
+      return target !== undefined && isTag(target)
+    },
+    language,
+    layout: noteLayoutOf(objectId),
+  })
+  return { name: exportFileName("", object.title, "untitled", "md"), text }
+}
+
+export const exportNoteMarkdown = async (objectId: string): Promise<void> => {
+  const file = await exportObjectMarkdown(objectId)
+  if (!file) return
+  downloadTextFile(file.name, file.text, "text/markdown;charset=utf-8")
+  emitEvent("export.completed", { format: "markdown" })
+}
+
+/** For menus and commands, which may have no note at hand. */
+export const exportNote = async (objectId: string | null | undefined): Promise<void> => {
+  const object = objectId ? outlineStore.getState().objects.get(objectId) : undefined
+  if (!object || !isLive(object)) {
+    showToast(translate("export.noNote"))
+    return
+  }
+  await exportNoteMarkdown(object.id).catch(toastFailure)
+}

@@ -1,0 +1,52 @@
+/** Gives an outline the headings of the house: sections on top, their parts below. */
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { objectParts, treeKey } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { hasParts } from "#model/objects/classRegistry.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { headingChanges } from "#model/ops/foldAndRepair.ts"
+import {
+  breakHistoryGroup,
+  dispatchAllParts,
+  outlineStore,
+  undo,
+} from "#model/store/outlineStore.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+
+const { getState } = outlineStore
+
+const newestEntry = () => getState().undoStack.at(-1)
+
+export const tidyHeadings = (objectId: string | null | undefined): void => {
+  const { objects, trees } = getState()
+  const object = objectId ? objects.get(objectId) : undefined
+  if (!object || !isLive(object) || !hasParts(object.objectClassId)) {
+    showToast(translate("tidyHeadings.notHere"))
+    return
+  }
+  if (noteLayoutOf(object.id) === "document") {
+    showToast(translate("tidyHeadings.outlineOnly"))
+    return
+  }
+  const count = objectParts.reduce((sum, part) => {
+    const tree = trees.get(treeKey(object.id, part))
+    return sum + (tree ? headingChanges(tree).length : 0)
+  }, 0)
+  if (count === 0) {
+    showToast(translate("tidyHeadings.already"))
+    return
+  }
+  breakHistoryGroup()
+  dispatchAllParts(object.id, { type: "normalizeHeadings" })
+  const entry = newestEntry()
+  showToast(translate("tidyHeadings.done", { count }), {
+    kind: "success",
+    action: {
+      label: translate("registry.undo"),
+      // What was written since stays.
+      run: () => {
+        if (newestEntry() === entry) undo()
+      },
+    },
+  })
+}

@@ -1,0 +1,260 @@
+import { LoaderCircle } from "lucide-react"
+import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
+import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { HistoryConflicts } from "./HistoryConflicts.tsx"
+import { HistorySnapshotPreview } from "./HistorySnapshotPreview.tsx"
+import { closeHistoryDialog, historyDialogStore } from "./historyDialog.ts"
+import {
+  loadConflicts,
+  loadHistoryPoints,
+  loadHistorySnapshot,
+  restoreHistoryPoint,
+} from "./historyRequests.ts"
+import {
+  formatHistoryTime,
+  type HistoryConflict,
+  type HistoryPoint,
+  type HistorySnapshot,
+  historyPointLabel,
+} from "./historySnapshot.ts"
+
+const Loading = () => (
+  <p role="status" className="flex items-center gap-2 p-2 text-muted-foreground">
+    <LoaderCircle aria-hidden className="animate-spin" />
+    {translate("history.loading")}
+  </p>
+)
+
+const Hint = ({ children }: { readonly children: ReactNode }) => (
+  <p className="p-2 text-muted-foreground">{children}</p>
+)
+
+interface PointButtonProps {
+  readonly index: number
+  readonly point: HistoryPoint
+  readonly isSelected: boolean
+  readonly onSelect: () => void
+}
+
+/** The first stands for the present. */
+const PointButton = ({ index, point, isSelected, onSelect }: PointButtonProps) => {
+  const time = formatHistoryTime(point.at)
+  const label = historyPointLabel(point)
+  return (
+    <button
+      type="button"
+      data-history-point={index}
+      aria-current={isSelected}
+      onClick={onSelect}
+      className={classNames(
+        "w-full rounded-row px-2.5 py-1.5 text-start touch:min-h-11",
+        isSelected ? "bg-accent text-accent-foreground shadow-selected" : "hover:bg-accent/60",
+      )}
+    >
+      <span className="block text-compact font-medium tabular-nums">
+        {index === 0 ? translate("history.now") : time}
+      </span>
+      <span
+        className={classNames(
+          "block text-xs tabular-nums",
+          isSelected ? "text-accent-foreground/85" : "text-muted-foreground",
+        )}
+      >
+        {index === 0 ? `${time} · ${label}` : label}
+      </span>
+    </button>
+  )
+}
+
+interface BrowserProps {
+  readonly objectId: string
+  /** Called before the note becomes another than the one that was being written. */
+  readonly onWrite: () => void
+}
+
+interface RestoreBarProps extends BrowserProps {
+  readonly point: HistoryPoint
+}
+
+/** Mounted anew for each point, so that nobody confirms another than they saw. */
+const RestoreBar = ({ objectId, point, onWrite }: RestoreBarProps) => {
+  const [step, setStep] = useState<"offer" | "confirm" | "restoring">("offer")
+  const restore = async () => {
+    setStep("restoring")
+    onWrite()
+    try {
+      const { titleKept } = await restoreHistoryPoint(objectId, point.at)
+      const time = formatHistoryTime(point.at)
+      showToast(translate("history.restored", { v0: time }), { kind: "success" })
+      if (titleKept) showToast(translate("history.titleKept"))
+      if (historyDialogStore.getState().objectId === objectId) closeHistoryDialog()
+    } catch (error) {
+      toastFailure(error)
+    }
+    setStep("offer")
+  }
+  const isRestoring = step === "restoring"
+  return (
+    <footer className="sticky -bottom-5 flex flex-wrap items-center justify-end gap-2 bg-popover pt-3 max-sm:pb-5">
+      <p className="me-auto min-w-40 flex-1 text-compact text-muted-foreground">
+        {translate(step === "offer" ? "history.legend" : "history.confirm")}
+      </p>
+      {step === "offer" ? (
+        <Button look="primary" data-history-restore="" onClick={() => setStep("confirm")}>
+          {translate("history.restore")}
+        </Button>
+      ) : (
+        <>
+          <Button disabled={isRestoring} onClick={() => setStep("offer")}>
+            {translate("history.cancel")}
+          </Button>
+          <Button
+            look="primary"
+            data-history-restore-confirm=""
+            disabled={isRestoring}
+            onClick={() => void restore()}
+          >
+            {isRestoring && <LoaderCircle aria-hidden className="animate-spin" />}
+            {translate("history.restore")}
+          </Button>
+        </>
+      )}
+    </footer>
+  )
+}
+
+const useSnapshot = (objectId: string, at: string | null): HistorySnapshot | null => {
+  const [loaded, setLoaded] = useState<{ at: string; snapshot: HistorySnapshot } | null>(null)
+  useEffect(() => {
+    if (at === null) return
+    let isWanted = true
+    loadHistorySnapshot(objectId, at).then(
+      snapshot => isWanted && setLoaded({ at, snapshot }),
+      error => isWanted && toastFailure(error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [objectId, at])
+  return loaded !== null && loaded.at === at ? loaded.snapshot : null
+}
+
+const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
+  const [points, setPoints] = useState<readonly HistoryPoint[] | "failed" | null>(null)
+  const [conflicts, setConflicts] = useState<readonly HistoryConflict[]>([])
+  const [selected, setSelected] = useState(0)
+  const reloadConflicts = useCallback(
+    async () => setConflicts(await loadConflicts(objectId)),
+    [objectId],
+  )
+  useEffect(() => {
+    loadHistoryPoints(objectId).then(setPoints, () => setPoints("failed"))
+    reloadConflicts().catch(() => {})
+  }, [objectId, reloadConflicts])
+
+  const list = Array.isArray(points) ? (points as readonly HistoryPoint[]) : []
+  const point = selected > 0 ? (list[selected] ?? null) : null
+  const snapshot = useSnapshot(objectId, point?.at ?? null)
+  const v0 = historyRetentionDays
+  const preview = useRef<HTMLDivElement>(null)
+  // On a phone it lies below the list.
+  useEffect(() => {
+    if (snapshot) preview.current?.scrollIntoView({ block: "start" })
+  }, [snapshot])
+  return (
+    <div className="flex flex-col sm:h-full">
+      {conflicts.length > 0 && (
+        <HistoryConflicts
+          objectId={objectId}
+          conflicts={conflicts}
+          reload={reloadConflicts}
+          onWrite={onWrite}
+        />
+      )}
+      <div className="flex min-h-0 flex-1 gap-4 max-sm:flex-col">
+        <ol
+          aria-label={translate("history.points")}
+          className="w-56 flex-none space-y-0.5 overflow-y-auto max-sm:max-h-40 max-sm:w-full"
+        >
+          {points === null && (
+            <li>
+              <Loading />
+            </li>
+          )}
+          {points === "failed" && (
+            <li>
+              <Hint>{translate("history.errorUnavailable")}</Hint>
+            </li>
+          )}
+          {Array.isArray(points) && list.length === 0 && (
+            <li>
+              <Hint>{translate("history.empty", { v0 })}</Hint>
+            </li>
+          )}
+          {list.map((entry, index) => (
+            <li key={`${entry.at} ${index}`}>
+              <PointButton
+                index={index}
+                point={entry}
+                isSelected={index === selected}
+                onSelect={() => setSelected(index)}
+              />
+            </li>
+          ))}
+        </ol>
+        <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+          <div
+            ref={preview}
+            className="min-h-0 flex-1 rounded-lg bg-muted/50 px-4 py-3 sm:overflow-y-auto"
+          >
+            {!point && <Hint>{translate("history.pick", { v0 })}</Hint>}
+            {point && !snapshot && <Loading />}
+            {snapshot && <HistorySnapshotPreview objectId={objectId} snapshot={snapshot} />}
+          </div>
+          {point && (
+            <RestoreBar key={point.at} objectId={objectId} point={point} onWrite={onWrite} />
+          )}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** The earlier versions of a note, to look at and to go back to. */
+export const HistoryDialog = () => {
+  const objectId = useStateStore(historyDialogStore, state => state.objectId)
+  /** A caret that came back would hold on to the text that it stood in. */
+  const hasWritten = useRef(false)
+  const keepCaretAway = (event: Event) => {
+    if (hasWritten.current) event.preventDefault()
+    hasWritten.current = false
+  }
+  return (
+    <Dialog open={objectId !== null} onOpenChange={isOpen => !isOpen && closeHistoryDialog()}>
+      {objectId !== null && (
+        <DialogContent
+          data-history-dialog=""
+          title={translate("history.title")}
+          width="xl"
+          onCloseAutoFocus={keepCaretAway}
+          className="h-[85dvh] max-h-[760px]! max-w-224!"
+        >
+          <HistoryBrowser
+            key={objectId}
+            objectId={objectId}
+            onWrite={() => {
+              hasWritten.current = true
+            }}
+          />
+        </DialogContent>
+      )}
+    </Dialog>
+  )
+}

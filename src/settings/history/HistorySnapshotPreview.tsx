@@ -1,0 +1,76 @@
+import { useMemo } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { partLabel } from "#outline/pane/PartLabels.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import {
+  buildPartTrees,
+  changedBlockIds,
+  type HistorySnapshot,
+  type PastNode,
+  presentBlocks,
+} from "./historySnapshot.ts"
+import { PastBlockLine } from "./PastBlockLine.tsx"
+
+interface LinesProps {
+  readonly nodes: readonly PastNode[]
+  readonly changed: ReadonlySet<string>
+}
+
+const Lines = ({ nodes, changed }: LinesProps) => (
+  <ul className="grid gap-1">
+    {nodes.map(({ block, children }) => (
+      <li key={block.id}>
+        <PastBlockLine {...block} isChanged={changed.has(block.id)} />
+        {children.length > 0 && (
+          <div className="mt-1 ps-6">
+            <Lines nodes={children} changed={changed} />
+          </div>
+        )}
+      </li>
+    ))}
+  </ul>
+)
+
+interface HistorySnapshotPreviewProps {
+  readonly objectId: string
+  readonly snapshot: HistorySnapshot
+}
+
+/** A note as it was, with what differs from now marked. */
+export const HistorySnapshotPreview = ({ objectId, snapshot }: HistorySnapshotPreviewProps) => {
+  const presentTitle = useOutlineStore(({ objects }) => objects.get(objectId)?.title ?? "")
+  const trees = useOutlineStore(state => state.trees)
+  const parts = useMemo(() => buildPartTrees(snapshot.blocks), [snapshot])
+  const changed = useMemo(
+    () => changedBlockIds(snapshot.blocks, presentBlocks({ trees }, objectId)),
+    [snapshot, trees, objectId],
+  )
+  const title = snapshot.title ?? presentTitle
+  const isRenamed = title !== presentTitle
+  return (
+    <article data-history-preview="" className="text-[15px]/6">
+      <h3 className="mb-3 text-xl/7 font-[650] [overflow-wrap:anywhere]">
+        <span
+          data-history-changed={isRenamed ? "" : undefined}
+          className={classNames(isRenamed && "-mx-1 rounded-sm bg-warning/14 px-1")}
+        >
+          {title}
+        </span>
+      </h3>
+      {parts.size === 0 && (
+        <p className="text-muted-foreground">{translate("history.emptyNote")}</p>
+      )}
+      {Array.from(parts, ([part, nodes]) => (
+        <section key={part}>
+          {part !== "notes" && (
+            <h4 className="mt-5 mb-1.5 text-xs font-medium text-muted-foreground">
+              {partLabel(part)}
+            </h4>
+          )}
+          <Lines nodes={nodes} changed={changed} />
+        </section>
+      ))}
+    </article>
+  )
+}

@@ -1,0 +1,98 @@
+/** Requests about the earlier versions of a note. Nothing of them is kept on the device. */
+import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
+import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { saveNow } from "#data/saving/saveNow.ts"
+import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { setEditing } from "#model/store/outlineStore.ts"
+import { pause } from "#shared/lib/pause.ts"
+import {
+  type HistoryConflict,
+  type HistoryPoint,
+  type HistorySnapshot,
+  readConflicts,
+  readHistoryPoints,
+  readHistorySnapshot,
+} from "./historySnapshot.ts"
+
+const errorKeys: Readonly<Record<string, MessageKey>> = {
+  in_trash: "history.errorInTrash",
+  restore_rejected: "history.errorRejected",
+  not_found: "history.errorNotFound",
+}
+
+const failureOf = ({ error, days }: ApiAnswer["body"]): AppError => {
+  if (error === "too_old") {
+    return new AppError("history.errorTooOld", { v0: days ?? historyRetentionDays })
+  }
+  const isKnown = typeof error === "string" && Object.hasOwn(errorKeys, error)
+  return new AppError(isKnown ? errorKeys[error]! : "history.errorUnavailable")
+}
+
+const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnswer["body"]> => {
+  const headers = init.body ? { headers: { "content-type": "application/json" } } : {}
+  const { ok, body } = await apiRequest(
+    `/api/objects/${path}`,
+    { credentials: "same-origin", ...headers, ...init },
+    { offline: () => new AppError("history.errorOffline") },
+  )
+  if (!ok) throw failureOf(body)
+  return body
+}
+
+/** The server knows only what has reached it. Answers whether everything has. */
+const sendEdits = async (longestMs: number): Promise<boolean> => {
+  const until = Date.now() + longestMs
+  const { saved, pendingUploads } = await saveNow()
+  let pending = pendingUploads
+  while (pending > 0 && Date.now() < until) {
+    await pause(100)
+    pending = await pendingChangeCount()
+  }
+  return saved && pending === 0
+}
+
+/** The newest first, which is the present. */
+export const loadHistoryPoints = async (objectId: string): Promise<readonly HistoryPoint[]> => {
+  await sendEdits(2000).catch(() => {})
+  return readHistoryPoints(await objectsApi(`${objectId}/history`))
+}
+
+export const loadHistorySnapshot = async (objectId: string, at: string): Promise<HistorySnapshot> =>
+  readHistorySnapshot(await objectsApi(`${objectId}/history/snapshot?at=${encodeURIComponent(at)}`))
+
+/** For all devices; they hear of it as of any other change. Tells whether the title had to stay. */
+export const restoreHistoryPoint = async (
+  objectId: string,
+  at: string,
+): Promise<{ readonly titleKept: boolean }> => {
+  // What is still on its way would be written over the restored text.
+  if (!(await sendEdits(10_000))) throw new AppError("history.errorUnsent")
+  // A text that holds the caret keeps what it says.
+  setEditing(null)
+  const body = JSON.stringify({ at })
+  const answer = await objectsApi(`${objectId}/history/restore`, { method: "POST", body })
+  return { titleKept: answer.titleKept === true }
+}
+
+export const loadConflicts = async (objectId: string): Promise<readonly HistoryConflict[]> =>
+  readConflicts(await objectsApi(`${objectId}/conflicts`))
+
+const conflictPath = (objectId: string, { target, id }: HistoryConflict) =>
+  `${objectId}/conflicts/${target}/${id}`
+
+export const keepConflictVersion = async (
+  objectId: string,
+  conflict: HistoryConflict,
+): Promise<void> => {
+  setEditing(null)
+  await objectsApi(`${conflictPath(objectId, conflict)}/use`, { method: "POST", body: "{}" })
+}
+
+export const dropConflictVersion = async (
+  objectId: string,
+  conflict: HistoryConflict,
+): Promise<void> => {
+  await objectsApi(conflictPath(objectId, conflict), { method: "DELETE" })
+}

@@ -1,0 +1,204 @@
+/** Earlier versions of a note as the server tells them, and how they differ from the present one. */
+import {
+  type Block,
+  normalizePart,
+  type ObjectPart,
+  objectParts,
+  treeKey,
+} from "#model/blocks/block.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { repairContent } from "#model/content/storedContent.ts"
+import { formatInTimeZone } from "#model/dates/dayLabels.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+
+/** A moment to which a note can go back. */
+export interface HistoryPoint {
+  /** Goes back to the server as it came. */
+  readonly at: string
+  /** `import`, `merge`, `restore`; anything else is an ordinary edit. */
+  readonly kind: string
+  /** How many blocks changed. */
+  readonly blocks: number
+  /** The title or the properties changed. */
+  readonly object: boolean
+}
+
+interface PastText {
+  readonly content: InlineContent
+  /** Absent for plain text. */
+  readonly kind?: string
+}
+
+export interface PastBlock extends PastText {
+  readonly id: string
+  readonly parentId: string | null
+  readonly part: ObjectPart
+  readonly sortKey: string
+}
+
+export interface HistorySnapshot {
+  readonly title: string | null
+  readonly blocks: readonly PastBlock[]
+}
+
+/** A version that was set aside when two devices changed the same thing. */
+export type HistoryConflict = { readonly id: string; readonly at: string } & (
+  | {
+      readonly target: "object"
+      readonly title: string
+      /** Those that differ. */
+      readonly properties: Readonly<Record<string, unknown>>
+    }
+  | ({
+      readonly target: "block"
+      /** Absent when the block is gone. */
+      readonly current?: PastText
+    } & PastText)
+)
+
+type Answer = Readonly<Record<string, unknown>>
+
+const records = (value: unknown): readonly Answer[] =>
+  Array.isArray(value) ? value.filter(isRecord) : []
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+
+const readText = ({ content, kind }: Answer): PastText => ({
+  content: repairContent(content ?? []),
+  ...(typeof kind === "string" && kind !== "text" && { kind }),
+})
+
+export const readHistoryPoints = ({ points }: Answer): readonly HistoryPoint[] =>
+  records(points).map(({ at, kind, blocks, object }) => ({
+    at: textOf(at),
+    kind: textOf(kind),
+    blocks: typeof blocks === "number" ? blocks : 0,
+    object: object === true,
+  }))
+
+export const readHistorySnapshot = ({ object, blocks }: Answer): HistorySnapshot => ({
+  title: isRecord(object) && typeof object.title === "string" ? object.title : null,
+  blocks: records(blocks).map(block => ({
+    ...readText(block),
+    id: textOf(block.id),
+    parentId: textOf(block.parentId) || null,
+    part: normalizePart(block.part),
+    sortKey: textOf(block.sortKey),
+  })),
+})
+
+export const readConflicts = ({ conflicts }: Answer): readonly HistoryConflict[] =>
+  records(conflicts).map(conflict => {
+    const { title, properties, current } = conflict
+    const place = { id: textOf(conflict.id), at: textOf(conflict.at) }
+    if (conflict.target === "object") {
+      const values = isRecord(properties) ? properties : {}
+      return { ...place, target: "object", title: textOf(title), properties: values }
+    }
+    return {
+      ...place,
+      target: "block",
+      ...readText(conflict),
+      ...(isRecord(current) && { current: readText(current) }),
+    }
+  })
+
+export interface PastNode {
+  readonly block: PastBlock
+  readonly children: readonly PastNode[]
+}
+
+const inOrder = (a: PastBlock, b: PastBlock): number =>
+  a.sortKey < b.sortKey ? -1 : a.sortKey > b.sortKey ? 1 : 0
+
+/** The outlines of a snapshot. A block without its parent stands at the top. */
+export const buildPartTrees = (
+  blocks: readonly PastBlock[],
+): ReadonlyMap<ObjectPart, readonly PastNode[]> => {
+  const ids = new Set(blocks.map(({ id }) => id))
+  const isTop = ({ parentId }: PastBlock) => parentId === null || !ids.has(parentId)
+  const children = groupBy(
+    blocks.filter(block => !isTop(block)),
+    ({ parentId }) => parentId,
+  )
+  const toNodes = (siblings: readonly PastBlock[]): readonly PastNode[] =>
+    siblings
+      .toSorted(inOrder)
+      .map(block => ({ block, children: toNodes(children.get(block.id) ?? []) }))
+  const roots = groupBy(blocks.filter(isTop), ({ part }) => part)
+  return new Map(
+    objectParts.flatMap(part => {
+      const top = roots.get(part)
+      return top ? [[part, toNodes(top)] as const] : []
+    }),
+  )
+}
+
+/** The blocks of a note as far as they are loaded. */
+export const presentBlocks = (
+  { trees }: Pick<OutlineState, "trees">,
+  objectId: string,
+): ReadonlyMap<string, Block> =>
+  new Map(objectParts.flatMap(part => [...(trees.get(treeKey(objectId, part))?.blocks ?? [])]))
+
+/** Blocks of a snapshot that are gone or say something else now. */
+export const changedBlockIds = (
+  past: readonly PastBlock[],
+  present: ReadonlyMap<string, Pick<Block, "content" | "kind">>,
+): ReadonlySet<string> => {
+  const isSame = ({ id, content, kind }: PastBlock) => {
+    const block = present.get(id)
+    return block && (block.kind ?? "text") === (kind ?? "text") && sameValue(block.content, content)
+  }
+  return new Set(past.filter(block => !isSame(block)).map(({ id }) => id))
+}
+
+const kindKeys: Readonly<Record<string, MessageKey>> = {
+  import: "history.kindImport",
+  merge: "history.kindMerge",
+  restore: "history.kindRestore",
+}
+
+export const historyPointLabel = ({ kind, blocks, object }: HistoryPoint): string => {
+  if (Object.hasOwn(kindKeys, kind)) return translate(kindKeys[kind]!)
+  if (!blocks) return translate("history.editedObject")
+  return translate(object ? "history.editedBoth" : "history.editedBlocks", { count: blocks })
+}
+
+export const formatHistoryTime = (at: string): string => {
+  const time = Date.parse(at)
+  if (Number.isNaN(time)) return at
+  const isThisYear = new Date(time).getFullYear() === new Date().getFullYear()
+  return formatInTimeZone(
+    time,
+    {
+      ...(!isThisYear && { year: "numeric" }),
+      month: "short",
+      day: "numeric",
+      hour: "2-digit",
+      minute: "2-digit",
+    },
+    currentLanguage(),
+  )
+}
+
+/** Blocks of which only a name can be shown. */
+export const historyMediaLabels: Readonly<Record<string, MessageKey>> = {
+  image: "history.mediaImage",
+  file: "history.mediaFile",
+  audio: "history.mediaFile",
+  video: "history.mediaFile",
+  diagram: "history.mediaDiagram",
+  bookmark: "history.mediaOther",
+  tweet: "history.mediaOther",
+  webembed: "history.mediaOther",
+  embed: "history.mediaOther",
+  query: "history.mediaOther",
+  table: "history.mediaOther",
+  tabs: "history.mediaOther",
+}
