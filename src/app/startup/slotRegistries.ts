@@ -2,15 +2,20 @@ import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { registerReferencePreview } from "#editor/view/referencePreview.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { openConversion } from "#objects/convert/conversionRequest.ts"
 import { convertSelectionToTasks } from "#objects/convert/convertToTasks.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
 import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
 import { saveBlockTemplate } from "#objects/templates/blockTemplateDraft.ts"
-import type { RowContext } from "#outline/kinds/rowKind.ts"
+import { plainLayout, type RowContext } from "#outline/kinds/rowKind.ts"
 import { registerKindWidgets } from "#outline/kinds/rowKinds.ts"
-import { registerBlockActions, registerEnterHandlers } from "#outline/state/blockRegistries.ts"
+import {
+  registerBlockActions,
+  registerEmbedRenderers,
+  registerEnterHandlers,
+} from "#outline/state/blockRegistries.ts"
 import { setReferencePanel } from "#outline/state/referencePanel.ts"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
@@ -45,6 +50,10 @@ const fillPageSlots = () =>
     taggedObjects: section(
       async () => (await import("#collections/tags/TaggedObjectsSection.tsx")).TaggedObjectsSection,
     ),
+    databaseSource: section(
+      async () =>
+        (await import("#collections/embeds/DatabaseSourceEditor.tsx")).DatabaseSourceEditor,
+    ),
     backlinks: section(
       async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
     ),
@@ -74,6 +83,26 @@ const fillTaskBlocks = () => {
     task: { acceptsEnter: isTaskLinkBlock, enter: enterTaskBlock, toggle: toggleTaskBlocks },
   })
 }
+
+const QueryBlock = lazyComponentKeepLoaded(
+  async () => (await import("#collections/embeds/QueryBlock.tsx")).QueryBlock,
+)
+
+const fillQueryBlocks = () =>
+  registerKindWidgets({
+    query: {
+      slash: ["query"],
+      layout: { ...plainLayout, marker: "h-9", height: 36 },
+      widget: {
+        owns: () => true,
+        body: ({ id, block }) => createElement(QueryBlock, { id, props: block.props }),
+      },
+    },
+  })
+
+const DatabaseEmbed = lazyComponentKeepLoaded(
+  async () => (await import("#collections/embeds/DatabaseEmbed.tsx")).DatabaseEmbed,
+)
 
 const TaskDateField = lazyComponentKeepLoaded(
   async () => (await import("#tasks/dates/TaskDateField.tsx")).TaskDateField,
@@ -106,6 +135,8 @@ const registrations: readonly (() => void)[] = [
   fillPageSlots,
   fillTaskPropertyEditors,
   fillTaskBlocks,
+  fillQueryBlocks,
+  () => registerEmbedRenderers({ [classIds.database]: DatabaseEmbed }),
   () => offerSlashItems(["database", "template"]),
   () =>
     registerBlockActions({

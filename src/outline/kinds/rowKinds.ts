@@ -31,12 +31,12 @@ export interface KindWidget extends Omit<RowKind, "body"> {
 
 type WidgetTable = Readonly<Partial<Record<"task" | "guideStep" | "query" | "diagram", KindWidget>>>
 
-/** Called once by start-up, before anything is drawn; until then these blocks show their text. */
+/** Called by start-up, before anything is drawn; until then these blocks show their text. */
 export const registerKindWidgets = (table: WidgetTable): void => {
   const added = Object.entries(table).map(([name, { widget, ...kind }]) => {
     const body: DrawPart = row => (widget?.owns(row.block) ? widget.body(row) : null)
     return [name, { ...listed.get(name), ...kind, body }] as const
   })
-  kinds = new Map([...listed, ...added])
+  kinds = new Map([...kinds, ...added])
   offerRows()
 }

@@ -30,4 +30,14 @@ export const databaseTexts = {
     "資料庫中的筆記會保留。",
     "The notes that the database shows stay.",
   ],
+  "database.menu": ["数据库显示", "資料庫顯示", "How it shows"],
+  "database.empty": ["这里还没有内容。", "這裡還沒有內容。", "Nothing here yet."],
+  "database.openAll": ["打开全部 {{total}} 项", "開啟全部 {{total}} 項", "Open all {{total}}"],
+  "database.source": ["来源", "來源", "Collects"],
+  "database.filter": ["筛选", "篩選", "Filter"],
+  "database.atLeastOne": [
+    "至少要有一种类型",
+    "至少要有一種類型",
+    "It has to collect at least one type",
+  ],
 } as const satisfies TextTable

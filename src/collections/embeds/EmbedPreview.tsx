@@ -1,0 +1,117 @@
+/** The first objects of a view, inside a note: to read and to open, not to change. */
+import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { BoardCard } from "../layouts/BoardLayout.tsx"
+import { GalleryCard } from "../layouts/GalleryLayout.tsx"
+import "../layouts/layouts.css"
+import { ListRow } from "../layouts/ListRow.tsx"
+import { TableRow } from "../layouts/TableRow.tsx"
+import type { useDatabaseView } from "../views/useDatabaseView.ts"
+import { fieldLabel } from "../views/viewLabels.tsx"
+
+type Previewed = ReturnType<typeof useDatabaseView>
+
+const titleWidth = 240
+
+const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Previewed) => {
+  const minWidth = titleWidth + columns.reduce((sum, column) => sum + widths[column]!, 0)
+  return (
+    <div className="overflow-x-auto">
+      <table className="database-table" style={{ minWidth }}>
+        <thead>
+          <tr className="text-start text-xs text-muted-foreground">
+            <th className="h-8 px-2 text-start font-normal">{fieldLabel("title", props)}</th>
+            {columns.map(column => {
+              const property = props.find(({ id }) => `p:${id}` === column)
+              return (
+                <th
+                  key={column}
+                  style={{ width: widths[column] }}
+                  className="truncate px-2 text-start font-normal"
+                >
+                  {property ? propertyLabel(property) : fieldLabel(column, props)}
+                </th>
+              )
+            })}
+          </tr>
+        </thead>
+        {preview.groups.map(({ key, label, objects }) => (
+          <tbody key={key}>
+            {label && (
+              <tr>
+                <td colSpan={columns.length + 1} className="h-9 px-2 font-medium">
+                  {label}
+                </td>
+              </tr>
+            )}
+            {objects.map(object => (
+              <TableRow
+                key={object.id}
+                object={object}
+                columns={columns}
+                properties={props}
+                titleOf={titleOf}
+                liveTag={liveTag}
+                readOnly
+              />
+            ))}
+          </tbody>
+        ))}
+      </table>
+    </div>
+  )
+}
+
+interface EmbedPreviewProps {
+  readonly data: Previewed
+  readonly layout: DatabaseView["layout"]
+}
+
+export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {
+  const { preview, columns, group, titleOf, liveTag } = data
+  const look = { columns, titleOf, liveTag }
+  if (layout === "table") return <TablePreview {...data} />
+  if (layout === "board") {
+    return (
+      <div className="flex gap-3 overflow-x-auto pb-1">
+        {preview.groups.map(({ key, label, total, objects }) => (
+          <section key={key} className="grid w-60 flex-none content-start gap-2">
+            <h4 className="flex items-center gap-2 truncate text-compact font-medium">
+              {label}
+              <span className="font-normal text-muted-foreground tabular-nums">{total}</span>
+            </h4>
+            {objects.map(object => (
+              <BoardCard
+                key={object.id}
+                object={object}
+                {...look}
+                skip={group}
+                draggable={false}
+                readOnly
+              />
+            ))}
+          </section>
+        ))}
+      </div>
+    )
+  }
+  if (layout === "gallery") {
+    return (
+      <div className="grid grid-cols-[repeat(auto-fill,minmax(min(232px,100%),1fr))] gap-3">
+        {preview.groups.flatMap(({ key, objects }) =>
+          objects.map(object => (
+            <GalleryCard key={`${key}:${object.id}`} object={object} {...look} readOnly />
+          )),
+        )}
+      </div>
+    )
+  }
+  return preview.groups.map(({ key, label, objects }) => (
+    <div key={key}>
+      {label && <h4 className="flex h-9 items-center font-medium">{label}</h4>}
+      {objects.map(object => (
+        <ListRow key={object.id} object={object} columns={columns} readOnly />
+      ))}
+    </div>
+  ))
+}

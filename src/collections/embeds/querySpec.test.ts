@@ -1,0 +1,27 @@
+import { expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { listedClassIds } from "#model/views/databaseDefinition.ts"
+import { parseQuerySpec, querySpecToDatabase } from "./querySpec.ts"
+
+const classFilter = (...values: string[]) => ({ field: "class", op: "is", values }) as const
+
+test("a stored query keeps what is valid, and has an order in any case", () => {
+  const usual = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
+  for (const stored of [undefined, "x", [], {}, { sorts: [], layout: "pie" }]) {
+    expect(parseQuerySpec(stored)).toEqual(usual)
+  }
+  const columns = { layout: "board", columns: ["tags"], widths: { tags: 100 } }
+  expect(parseQuerySpec(columns)).toEqual({ ...usual, layout: "board", columns: ["tags"] })
+})
+
+test("as a database, the types that a query names become its source", () => {
+  const sorts = [{ field: "title", desc: false }] as const
+  const query = { filters: [classFilter(classIds.book)], sorts, layout: "list" } as const
+  expect(querySpecToDatabase(query)).toEqual({
+    classIds: [classIds.book],
+    filters: [],
+    views: [{ id: "all", layout: "list", filters: [], sorts, group: "none" }],
+  })
+  const gone = querySpecToDatabase({ ...query, filters: [classFilter("deleted")] })
+  expect(gone.classIds).toEqual(listedClassIds())
+})

@@ -1,0 +1,57 @@
+/** The query of a block: a view of all notes that lives in the note itself. */
+
+import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
+import {
+  type DatabaseView,
+  parseView,
+  type ValueFilter,
+  type ViewFilter,
+  type ViewSort,
+} from "#model/views/viewDefinitions.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+export interface QuerySpec {
+  readonly filters: readonly ViewFilter[]
+  readonly sorts: readonly ViewSort[]
+  readonly layout: DatabaseView["layout"]
+  readonly columns?: readonly string[]
+}
+
+const defaultSorts: readonly ViewSort[] = [{ field: "updated", desc: true }]
+
+export const parseQuerySpec = (stored: unknown): QuerySpec => {
+  const view = isRecord(stored) ? parseView({ ...stored, id: "query", group: "none" }) : null
+  if (!view) return { filters: [], sorts: defaultSorts, layout: "table" }
+  const { filters, sorts, layout, columns } = view
+  return {
+    filters,
+    sorts: sorts.length ? sorts : defaultSorts,
+    layout,
+    ...(columns && { columns }),
+  }
+}
+
+/** A view that evaluates the query; the filters are handed over beside it. */
+export const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView => ({
+  id: "query",
+  layout,
+  filters: [],
+  sorts,
+  group: "none",
+  ...(columns && { columns }),
+})
+
+const namesClasses = (filter: ViewFilter): filter is ValueFilter =>
+  filter.field === "class" && filter.op === "is" && "values" in filter && filter.values.length > 0
+
+/** The database that shows the same. */
+export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
+  const listed = listedClassIds()
+  const named = spec.filters.find(namesClasses)
+  const classIds = named?.values.filter(id => listed.includes(id)) ?? []
+  return {
+    classIds: classIds.length ? classIds : listed,
+    filters: spec.filters.filter(filter => filter !== named),
+    views: [{ ...viewOfQuery(spec), id: "all" }],
+  }
+}
