@@ -89,6 +89,21 @@ test("selected words and a typed at sign become links to notes", async () => {
   expect(await written()).toEqual(["about ", "<foo>", " and ", "<kyoto>", " @home"])
 })
 
+test("an at sign in an address takes no letter away", async () => {
+  await edit([])
+  await type("ask bob@example.com or @ann")
+  await press("Escape")
+  await type(" now")
+  expect(await written()).toEqual([
+    "ask ",
+    "bob@example.com,mailto:bob@example.com",
+    " or @ann now",
+  ])
+  await type(" @eve")
+  await playground.page.locator("[data-block-id=b]").click()
+  expect((await written()).at(-1)).toBe(" or @ann now @eve")
+})
+
 test("the card of a link edits all of it while one writes elsewhere", async () => {
   await edit([text("see "), text("the docs", "https://a.org"), text(" now")])
   await playground.page.locator("a[data-external-link]").hover()

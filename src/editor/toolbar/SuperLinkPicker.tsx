@@ -1,5 +1,5 @@
 import type { EditorView } from "prosemirror-view"
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
@@ -11,6 +11,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
+import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/linkInsertion.ts"
 import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
@@ -18,8 +19,9 @@ import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
-  cancelSuperLink,
   currentSuperLink,
+  isMailAddress,
+  keepTyped,
   type SelectionLink,
   wikiLinkFromSelection,
 } from "./superLink.ts"
@@ -85,9 +87,18 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
   }, [index, moreFor])
 
+  const typed = useRef(query)
+  typed.current = query
+  useEffect(() => {
+    // Whoever writes on elsewhere keeps what was typed behind the "@".
+    const leave = () => snapshot?.insert && keepTyped(view, typed.current)
+    return onOutsidePress(leave, { inside: target => isInside(target, ["formatToolbar"]) })
+  }, [view, snapshot])
+
   const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"
+  const isAddress = isMailAddress(snapshot, query)
 
   const openClasses = (title: string) => {
     setMoreFor(title)
@@ -114,6 +125,14 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     }
   }
 
+  const type = (text: string) => {
+    // The blank behind an address: one is in the middle of a sentence.
+    if (isAddress && text === `${query} `) return keepTyped(view, text)
+    setQuery(text)
+    setMoreFor(null)
+    setIndex(0)
+  }
+
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
     const { key } = event
@@ -122,11 +141,12 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     let action: (() => void) | null = null
     if (direction && items.length) {
       action = () => setIndex(wrapIndex(index, direction, items.length))
-    } else if (key === "Enter") action = () => item && !isBlocked && choose(item)
+    } else if (key === "Enter" && isAddress) action = () => keepTyped(view, query)
+    else if (key === "Enter") action = () => item && !isBlocked && choose(item)
     else if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
       action = () => openClasses(item.title)
     } else if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) action = leaveClasses
-    else if (key === "Escape") action = () => cancelSuperLink(view)
+    else if (key === "Escape") action = () => keepTyped(view, query)
     // There is nothing else here to go to, and on the page letters are commands.
     else if (key === "Tab") action = () => {}
     if (!action) return
@@ -149,11 +169,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
           aria-activedescendant={items[index] && `super-link-${index}`}
           aria-label={name}
           placeholder={translate("mediaDialogs.enterATitleOrAlias")}
-          onChange={event => {
-            setQuery(event.target.value)
-            setMoreFor(null)
-            setIndex(0)
-          }}
+          onChange={event => type(event.target.value)}
           onKeyDown={press}
         />
       </div>
@@ -179,7 +195,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
               key={at}
               id={`super-link-${at}`}
               item={item}
-              isHighlighted={at === index}
+              isHighlighted={at === index && !isAddress}
               isDisabled={isBlocked}
               onChoose={() => choose(item)}
             />

@@ -15,7 +15,9 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import { splitMath } from "../content/formulas.ts"
 import { linkHref } from "../content/linkRuns.ts"
 import { blockRefText, objectTitleOrMissing } from "../content/referenceText.ts"
+import { findLinks } from "../content/textScanners.ts"
 import { holdsCode } from "../surface/editorText.ts"
+import { linkAddressAtCaret } from "../surface/inputRules.ts"
 import {
   closeFormatToolbar,
   formatToolbarStore,
@@ -95,6 +97,28 @@ export const cancelSuperLink = (view: EditorView): void => {
     view.state.tr.setSelection(TextSelection.create(view.state.doc, anchor, head)).scrollIntoView(),
   )
   showFormatToolbar(view, snapshot.editing.id)
+}
+
+/** Behind a typed "@", what the field holds may be the rest of an address and no name of a note. */
+export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string): boolean => {
+  if (!snapshot?.insert) return false
+  const { state, from } = snapshot
+  const before = /\S+$/.exec(state.doc.textBetween(1, from, null, " "))?.[0]
+  const address = `${before}@${typed}`
+  const [link] = before ? findLinks(address) : []
+  return link?.start === 0 && link.end === address.length
+}
+
+/** Closes the choice. What was typed in its field goes on behind the "@". */
+export const keepTyped = (view: EditorView, typed: string): void => {
+  const isAtSign = currentSuperLink(view)?.insert
+  cancelSuperLink(view)
+  if (!isAtSign || !typed) return
+  const text = typed.trimEnd()
+  const change = view.state.tr.insertText(text)
+  const blanks = typed.slice(text.length)
+  if (blanks) linkAddressAtCaret(change).insertText(blanks)
+  view.dispatch(change.scrollIntoView())
 }
 
 // The link
