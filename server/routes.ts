@@ -6,6 +6,7 @@ import { failure, json, type SignedInExchange } from "./http/exchange.ts"
 import { readJson } from "./http/readBody.ts"
 import type { Route } from "./http/router.ts"
 import { createTurns } from "./http/turns.ts"
+import { importRoutes } from "./imports/importRoutes.ts"
 import { readRoutes } from "./read/readRoutes.ts"
 import { syncRoutes } from "./sync/syncRoutes.ts"
 import { handleUpload } from "./upload/handleUpload.ts"
@@ -54,5 +55,6 @@ export const routes: readonly Route[] = [
   ...assetRoutes,
   ...readRoutes,
   ...historyRoutes,
+  ...importRoutes,
   uploadRoute,
 ]

@@ -15,6 +15,7 @@ import { isOwnHost } from "./http/hostNames.ts"
 import { createRouter, type Route } from "./http/router.ts"
 import { isForeign, sessionOf } from "./http/sessionCookie.ts"
 import { serveStatic } from "./http/staticFiles.ts"
+import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
 import { routes } from "./routes.ts"
 import { accountOfSession } from "./store/accounts.ts"
@@ -168,6 +169,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   })
 
   const stopUpkeep = startUpkeep(store)
+  resumeImports(store)
   const address = server.address() as AddressInfo
   const name = address.family === "IPv6" ? `[${address.address}]` : address.address
   return {

@@ -1,5 +1,6 @@
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { closeSettingsDialog, openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { canMerge } from "#model/snapshots/mergePlan.ts"
@@ -8,6 +9,10 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { duplicateTitleGroups } from "#model/titles/titleConflicts.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+
+const ImportSetting = lazyComponent(
+  async () => (await import("../import/ImportSetting.tsx")).ImportSetting,
+)
 
 /** Notes that share a title, which makes links to them ambiguous. */
 const SpaceDuplicatesSetting = () => {
@@ -70,6 +75,7 @@ const SpaceDuplicatesSetting = () => {
 export const DataSection = () => (
   <>
     <SettingsPageHeading>{translate("settings.data")}</SettingsPageHeading>
+    <ImportSetting />
     <SpaceDuplicatesSetting />
   </>
 )

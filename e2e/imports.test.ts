@@ -1,0 +1,48 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, outline, type TestApp } from "./browser.ts"
+
+let app: TestApp
+let vault: string
+
+beforeAll(async () => {
+  app = await openApp()
+  vault = await mkdtemp(join(tmpdir(), "vault-"))
+  await mkdir(join(vault, "sub"))
+  await writeFile(join(vault, "Garden.md"), "# Spring\nSow [[Beans]] before #may\n- [ ] dig")
+  await writeFile(join(vault, "sub", "Beans.md"), "They climb.")
+})
+
+afterAll(async () => {
+  await app.close()
+  await rm(vault, { recursive: true })
+})
+
+test("a folder of notes is picked, looked through and imported", async () => {
+  const device = await app.openDevice("Ann", { viewport: { width: 1280, height: 900 } })
+  const page = await openPage(device)
+  const errors = collectErrors(page)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.getByRole("button", { name: /Ann/ }).first().click()
+  await page.getByRole("menuitem", { name: "Settings" }).click()
+  await page.locator("[data-settings-nav]").getByText("Data", { exact: true }).click()
+  const chooser = page.waitForEvent("filechooser")
+  await page.locator("[data-import-source=obsidian]").click()
+  await (await chooser).setFiles(vault)
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/folder.png` })
+  await page.locator("[data-import-folder-upload]").click()
+  await page.locator("[data-import-status=ready]").waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/ready.png` })
+  await page.locator("[data-import-confirm]").click()
+  await page.locator("[data-import-status=done]").waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/done.png` })
+  await page.keyboard.press("Escape")
+  await page.goto("/app/?debug#/notes")
+  await page.getByRole("link", { name: "Garden" }).first().click()
+  await page.locator(outline).getByText("Beans").click()
+  await page.locator(outline).getByText("They climb.").waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/note.png` })
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,167 @@
+/** Which object a name in an imported text means: one of the package, one that was here, or a new one. */
+import { posix } from "node:path"
+import { dailyNoteIdIn, deterministicId } from "#data/deterministicIds.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import { titlePathSteps } from "#model/titles/titlePaths.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { parseDayName } from "./noteText.ts"
+
+const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
+
+/** The same thing gets the same id each time, so that a second import adds nothing twice. */
+export const importedId = (spaceId: string, ...parts: readonly string[]): string =>
+  deterministicId(JSON.stringify([spaceId, ...parts]), namespace)
+
+/** An object that an import makes because something names it. */
+export interface NamedObject {
+  readonly id: string
+  readonly title: string
+  readonly classId: string
+  readonly properties: Readonly<Record<string, unknown>>
+}
+
+export interface ImportNames {
+  /** Names that lead to a note; of two notes with one name the first has it. */
+  claim(name: string, noteId: string, title: string): boolean
+  claimFile(path: string, noteId: string): void
+  file(target: string, from: string): string | null
+  note(name: string, from: string): string | null
+  tag(name: string): string | null
+  day(date: string): string
+  titleOf(noteId: string): string | undefined
+  /** What was named and isn't there yet; each once. */
+  takeNew(): NamedObject[]
+}
+
+const attachment =
+  /\.(?:pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4a|wav|ogg|webm|mov|svg|canvas|csv|png|jpe?g|gif|webp|avif)$/i
+
+const decodeTarget = (target: string): string => {
+  const path = target.replace(/[?#].*$/s, "")
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
+/** A path in the package, read from the folder of a note. */
+export const pathFrom = (from: string, target: string): string =>
+  posix.join(posix.dirname(from), decodeTarget(target)).normalize("NFC")
+
+const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
+
+export const createImportNames = (store: Store, spaceId: string): ImportNames => {
+  const files = new Map<string, string>()
+  const own = new Map<string, string>()
+  const there = new Map<string, string>()
+  const tags = new Map<string, string>()
+  const days = new Map<string, string>()
+  const titles = new Map<string, string>()
+  let added: NamedObject[] = []
+
+  const present = store.db.prepare<[string], Row>(
+    `SELECT id, title, class_id, properties FROM objects
+     WHERE space_id = ? AND deleted_at IS NULL AND purged_at IS NULL ORDER BY created_at, id`,
+  )
+  for (const { id, title, class_id: classId, properties } of present.iterate(spaceId)) {
+    const values = parseJsonText(String(properties))
+    const { date = null, aliases = [] } = isRecord(values) ? values : {}
+    if (classId === classIds.dailyNote && isDayString(date) && !days.has(date)) days.set(date, id)
+    const names = [title, ...(Array.isArray(aliases) ? aliases : [])].map(String)
+    const map = classId === classIds.tag ? tags : there
+    for (const key of names.map(titleKey)) if (key && !map.has(key)) map.set(key, id)
+    titles.set(id, String(title))
+  }
+
+  const add = (title: string, classId: string, properties = {}, id?: string): string => {
+    const own = id ?? importedId(spaceId, classId, titleKey(title))
+    added.push({ id: own, title, classId, properties })
+    titles.set(own, title)
+    return own
+  }
+
+  const day: ImportNames["day"] = date => {
+    let id = days.get(date)
+    if (id === undefined) {
+      const usual = dailyNoteIdIn(spaceId, date)
+      // The id of a day whose note was deleted for good is used up.
+      const isFree = !store.readRow("objects", usual)
+      id = add(date, classIds.dailyNote, { date }, isFree ? usual : undefined)
+      days.set(date, id)
+    }
+    return id
+  }
+
+  const findFile = (path: string): string | undefined =>
+    files.get(withoutExtension(path).toLowerCase())
+
+  const find = (name: string, from: string): string | undefined => {
+    const key = titleKey(withoutExtension(name))
+    return (
+      findFile(name.normalize("NFC")) ??
+      (/^\.{1,2}\//.test(name) ? findFile(pathFrom(from, name)) : undefined) ??
+      own.get(key) ??
+      there.get(key) ??
+      own.get(titleKey(posix.basename(withoutExtension(name))))
+    )
+  }
+
+  return {
+    claim: (name, noteId, title) => {
+      titles.set(noteId, title)
+      const key = titleKey(name)
+      if (!key || own.has(key)) return own.get(key) === noteId
+      own.set(key, noteId)
+      return true
+    },
+    claimFile: (path, noteId) => {
+      files.set(withoutExtension(path).toLowerCase(), noteId)
+    },
+    file: (target, from) => {
+      if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target) || !/\.md(?:[#?]|$)/i.test(target)) return null
+      return findFile(pathFrom(from, target)) ?? findFile(decodeTarget(target)) ?? null
+    },
+    note: (name, from) => {
+      const found = find(name, from)
+      if (found !== undefined) return found
+      // A heading or a line of a note leads to the note.
+      const [title = ""] = name.split(/[#^]/, 1)
+      const trimmed = title.trim()
+      const other = trimmed === name ? undefined : find(trimmed, from)
+      if (other !== undefined) return other
+      const date = parseDayName(trimmed)
+      if (date) return day(date)
+      if (!titleKey(trimmed) || attachment.test(trimmed)) return null
+      const id = add(trimmed, classIds.concept)
+      own.set(titleKey(trimmed), id)
+      return id
+    },
+    tag: name => {
+      const path = name
+        .split("/")
+        .map(part => part.trim())
+        .filter(Boolean)
+        .join("/")
+      if (!titleKey(path)) return null
+      // From the top down, since a tag lies below the others of its path.
+      for (const step of titlePathSteps(path)) {
+        const key = titleKey(step.path)
+        if (!tags.has(key)) tags.set(key, add(step.path, classIds.tag))
+      }
+      return tags.get(titleKey(path)) ?? null
+    },
+    day,
+    titleOf: id => titles.get(id),
+    takeNew: () => {
+      const taken = added
+      added = []
+      return taken
+    },
+  }
+}

@@ -1,0 +1,250 @@
+import { randomBytes } from "node:crypto"
+import { buffer } from "node:stream/consumers"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { ZipFile } from "yazl"
+import { createAccount, type TestAccount } from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import type { Row } from "../store/buckets.ts"
+import { partBytes } from "./packageStore.ts"
+
+let server: TestServer
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+
+afterAll(() => server.close())
+
+type Files = Readonly<Record<string, string | Buffer>>
+
+const zipOf = (files: Files): Promise<Buffer> => {
+  const zip = new ZipFile()
+  for (const [path, content] of Object.entries(files)) zip.addBuffer(Buffer.from(content), path)
+  zip.end()
+  return buffer(zip.outputStream)
+}
+
+const folderOf = (source: string, files: Files) =>
+  zipOf({
+    "plenk-os-folder.json": JSON.stringify({ format: "plenk-os-folder", source, name: "v" }),
+    ...files,
+  })
+
+const request = async (
+  { cookie }: TestAccount,
+  path: string,
+  body?: unknown,
+): Promise<Readonly<Record<string, unknown>>> => {
+  const answer = await fetch(`${server.url}/api/imports${path}`, {
+    headers: { cookie, "content-type": "application/json" },
+    ...(body !== undefined && { method: "POST", body: JSON.stringify(body) }),
+  })
+  return { status: answer.status, ...((await answer.json()) as Record<string, unknown>) }
+}
+
+const rowOf = (id: unknown) => server.store!.readRow("import_jobs", String(id))
+
+const waitFor = (id: unknown, ...statuses: readonly string[]) =>
+  vi.waitFor(
+    () => {
+      const row = rowOf(id)
+      expect(statuses).toContain(row?.status)
+      const { status, error } = row as Row
+      return { status, error, id: String(id), report: JSON.parse(String(row!.report ?? "{}")) }
+    },
+    { timeout: 20_000 },
+  )
+
+const upload = async (account: TestAccount, source: string, content: Buffer) => {
+  const { id } = await request(account, "", { source, fileName: "x.zip", size: content.length })
+  const parts = []
+  for (let at = 0; at < content.length; at += partBytes) {
+    const partNumber = at / partBytes + 1
+    const { urls } = await request(account, `/${id}/parts`, { partNumbers: [partNumber] })
+    const answer = await fetch(server.url + (urls as Record<number, string>)[partNumber], {
+      method: "PUT",
+      headers: { cookie: account.cookie },
+      body: new Uint8Array(content.subarray(at, at + partBytes)),
+    })
+    parts.push({ partNumber, etag: answer.headers.get("etag") })
+  }
+  expect(await request(account, `/${id}/complete`, { parts })).toMatchObject({ status: 200 })
+  return waitFor(id, "ready", "rejected")
+}
+
+const importAll = async (account: TestAccount, source: string, content: Buffer) => {
+  const { id, status, error } = await upload(account, source, content)
+  expect([status, error]).toEqual(["ready", null])
+  await request(account, `/${id}/confirm`, {})
+  return waitFor(id, "done", "failed")
+}
+
+interface Note {
+  id: string
+  title: string
+  class_id: string
+  properties: string
+}
+
+const notesOf = (account: TestAccount): Note[] =>
+  server
+    .store!.db.prepare<[string], Note>(
+      `SELECT objects.* FROM objects JOIN spaces ON spaces.id = space_id
+       WHERE created_by = ? AND import_job_id IS NOT NULL AND purged_at IS NULL ORDER BY title`,
+    )
+    .all(account.id)
+
+/** Each block as its kind and content, children indented. */
+const bodyOf = (objectId: string): string[] => {
+  const rows = server
+    .store!.db.prepare<[string], Record<string, string | null>>(
+      "SELECT * FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
+    )
+    .all(objectId)
+  const under = (parent: string | null, indent: string): string[] =>
+    rows
+      .filter(row => row.parent_id === parent)
+      .flatMap(row => {
+        const text = JSON.parse(row.content!)
+          .map((node: { text?: string; attrs?: { id: string; label?: string } }) => {
+            const target = node.attrs && server.store!.readRow("objects", node.attrs.id)
+            return node.text ?? `<${node.attrs?.label ?? target?.title ?? node.attrs?.id}>`
+          })
+          .join("")
+        return [`${indent}${row.kind} ${text}`, ...under(row.id!, `${indent}  `)]
+      })
+  return under(null, "")
+}
+
+const png = Buffer.concat([Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]), randomBytes(64)])
+
+test("a folder of notes arrives with its links, tags, days and pictures, and only once", async () => {
+  const ann = await createAccount(server, "vault")
+  const vault = await folderOf("obsidian", {
+    "Plan.md":
+      "---\ntags: [work/next]\naliases: Road map\nstatus: open\n---\n# Next\nSee [[Ideas|my ideas]], [[Nowhere]] and [the log](sub/Log%20book.md).\n- [ ] call #home\n- look ![cat](img/cat.png) here\n\n![[cat.png]]\n\n![[Ideas]]\n",
+    "sub/Log book.md": "Back to [[road map]] and ![gone](lost.png)",
+    "Ideas.md": "",
+    "2024-01-05.md": "A day",
+    "a/README.md": "one",
+    "b/README.md": "two",
+    "img/cat.png": png,
+  })
+  const { report } = await importAll(ann, "obsidian", vault)
+  expect(report).toMatchObject({ notes: 6, mergedDays: 1, assets: 1, imagesFailed: 1 })
+  const notes = notesOf(ann)
+  expect(notes.map(({ title }) => title)).toEqual(
+    ["2024-01-05", "Ideas", "Log book", "Nowhere", "Obsidian", "Plan", "a/README", "b/README"]
+      .concat("home", "work", "work/next")
+      .sort(),
+  )
+  const plan = notes.find(({ title }) => title === "Plan")!
+  expect(JSON.parse(plan.properties)).toMatchObject({
+    aliases: ["Road map"],
+    tags: ["work/next", "Obsidian"].map(title => notes.find(note => note.title === title)!.id),
+  })
+  expect(bodyOf(plan.id)).toEqual([
+    "code status: open",
+    "h1 Next",
+    "text See <my ideas>, <Nowhere> and <the log>.",
+    "todo call <home>",
+    "bullet look  here",
+    "  image cat",
+    "image ",
+    "embed <Ideas>",
+  ])
+  const log = notes.find(({ title }) => title === "Log book")!
+  expect(bodyOf(log.id)).toEqual(["text Back to <road map> and ![gone](lost.png)"])
+
+  const before = notes.map(({ id }) => [id, bodyOf(id)])
+  await importAll(ann, "obsidian", vault)
+  expect(notesOf(ann).map(({ id }) => [id, bodyOf(id)])).toEqual(before)
+})
+
+test("an outliner's graph keeps its tasks and references to blocks", async () => {
+  const ann = await createAccount(server, "graph")
+  const id = "65a1f0aa-1111-4222-8333-444455556666"
+  const graph = await folderOf("logseq", {
+    "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n- DONE sweep`,
+    "journals/2024_01_05.md": `- see ((${id})) in [[House]] on [[Jan 5th, 2024]]`,
+  })
+  await importAll(ann, "logseq", graph)
+  const notes = notesOf(ann)
+  const home = notes.find(({ title }) => title === "Area/Home")!
+  expect(bodyOf(home.id)).toEqual(["todo paint", "  text blue", "done sweep"])
+  const paint = server
+    .store!.db.prepare("SELECT id FROM blocks WHERE object_id = ? AND kind = 'todo'")
+    .pluck()
+    .get(home.id)
+  const day = notes.find(({ title }) => title === "2024-01-05")!
+  expect(day.class_id).toBe("RootDailyNote")
+  expect(bodyOf(day.id)).toEqual([`text see <${paint}> in <House> on <Jan 5th, 2024>`])
+})
+
+test("memos go into the journal", async () => {
+  const ann = await createAccount(server, "memos")
+  const memo = (time: string, content: string) =>
+    `<div class="memo"><div class="time">${time}</div><div class="content">${content}</div><div class="files"></div></div>`
+  const page = `<html><style>p{}</style><body>${memo("2024-02-01 18:00:00", "<p>Later</p>")}${memo("2024-02-01 08:30:00", "<p>A &amp; <strong>b</strong> #x</p><p>more</p>")}</body></html>`
+  await importAll(ann, "flomo", await zipOf({ "export/index.html": page }))
+  const [day] = notesOf(ann)
+  expect(day!.title).toBe("2024-02-01")
+  expect(bodyOf(day!.id)).toEqual(["text 08:30 A & b <x>", "  text more", "text 18:00 Later"])
+})
+
+test("what is damaged, dangerous or something else is refused by its reason", async () => {
+  const ann = await createAccount(server, "refused")
+  const vault = await folderOf("obsidian", { "a.md": "x".repeat(50), "b.md": randomBytes(999) })
+  const damaged = Buffer.from(vault)
+  damaged.fill(7, vault.indexOf("b.md") + 100, vault.indexOf("b.md") + 200)
+  const unsafe = Buffer.from(
+    (await folderOf("obsidian", { "aaaaa.md": "x" }))
+      .toString("latin1")
+      .replaceAll("aaaaa.md", "../aa.md"),
+    "latin1",
+  )
+  const cases: readonly (readonly [string, Buffer, string])[] = [
+    ["obsidian", damaged, "bad_zip"],
+    ["obsidian", vault.subarray(0, 300), "not_zip"],
+    ["obsidian", unsafe, "unsafe_path"],
+    ["obsidian", await zipOf({ "a.md": "x" }), "not_obsidian_vault"],
+    ["obsidian", await folderOf("obsidian", { "a.txt": "x" }), "empty_package"],
+    [
+      "obsidian",
+      await folderOf("obsidian", { "a.md": Buffer.alloc(80_000_000) }),
+      "suspicious_compression",
+    ],
+    ["plenk-os", await zipOf({ "manifest.json": "{}" }), "not_plenkos_export"],
+    ["flomo", await zipOf({ "a.txt": "x" }), "not_flomo_export"],
+    ["tamblesorin", Buffer.from('[{"_id":1,"noteContent":""}]'), "format_unknown"],
+  ]
+  for (const [source, content, reason] of cases) {
+    const { status, error } = await upload(ann, source, content)
+    expect([source, status, error]).toEqual([source, "rejected", reason])
+  }
+  expect(notesOf(ann)).toEqual([])
+})
+
+test("an upload in parts is the account's own, and must be whole", async () => {
+  const [ann, bob] = [await createAccount(server, "parts"), await createAccount(server, "thief")]
+  const size = partBytes + 10
+  const { id } = await request(ann, "", { source: "obsidian", fileName: "v.zip", size })
+  const put = (account: TestAccount, part: number, bytes: number) =>
+    fetch(`${server.url}/api/imports/${id}/parts/${part}`, {
+      method: "PUT",
+      headers: { cookie: account.cookie },
+      body: new Uint8Array(bytes),
+    })
+  expect((await put(bob, 2, 10)).status).toBe(404)
+  expect(await request(bob, `/${id}/cancel`, {})).toMatchObject({ status: 404 })
+  expect((await put(ann, 2, 11)).status).toBe(400)
+  expect((await put(ann, 3, 10)).status).toBe(404)
+  const etag = (await put(ann, 2, 10)).headers.get("etag")
+  expect(await request(ann, `/${id}/parts`)).toMatchObject({ parts: [{ partNumber: 2, etag }] })
+  const parts = [{ partNumber: 2, etag }]
+  expect(await request(ann, `/${id}/complete`, { parts })).toMatchObject({ error: "incomplete" })
+  const second = await request(ann, "", { source: "flomo", fileName: "v.zip", size: 1 })
+  expect(second).toMatchObject({ error: "import_running" })
+  expect(await request(ann, `/${id}/cancel`, {})).toMatchObject({ status: 200 })
+  expect(rowOf(id)).toBeUndefined()
+})

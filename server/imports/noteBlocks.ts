@@ -1,0 +1,124 @@
+/** Turns the Markdown of another application into blocks, with its pictures and links. */
+
+import { resolveLinkTitles } from "#editor/content/linkTitles.ts"
+import { markdownToBlocks } from "#editor/content/markdownBlockReader.ts"
+import { specCells } from "#editor/content/specParts.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { imageUrl } from "#model/links/httpUrl.ts"
+import { isImagePath } from "#settings/import/importSources.ts"
+
+export interface ImportedImage {
+  readonly assetId: string
+  readonly mime: string
+  readonly bytes: number
+}
+
+/** How a text reaches what it names. Each answers null for what isn't there. */
+export interface NoteLinks {
+  readonly image: (target: string) => ImportedImage | null
+  /** A note that was imported from a file. */
+  readonly file: (target: string) => string | null
+  /** A note by its name, made if need be. */
+  readonly note: (name: string) => string | null
+  readonly tag: (name: string) => string | null
+  readonly titleOf: (noteId: string) => string | undefined
+  readonly block: (id: string) => string | null
+}
+
+const picture =
+  /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|([^()\s]{1,1000}))(?: "[^"\n]{0,300}")?\)/g
+const fence = /^(?:[-*+]\s+|\d{1,3}[.)]\s+)?(`{3,}|~{3,})(?![`~])[^`]*$/
+const listMark = /^\s*(?:[-*+]|\d{1,3}[.)])\s+/
+
+/** Pictures are blocks, so each one within a line gets a line of its own behind it. */
+const placePictures = (line: string, { image }: NoteLinks, found: Map<string, ImportedImage>) => {
+  const pictures: string[] = []
+  const rest = line.replace(picture, (whole, wiki, size, alt, angled, plain, at: number) => {
+    if (line[at - 1] === "`") return whole
+    const target = String(wiki ?? angled ?? plain)
+    if (wiki !== undefined && !isImagePath(target)) {
+      return whole === line.trim() ? `{{embed [[${target}]]}}` : whole.slice(1)
+    }
+    const label = String(alt ?? (/^[\dx]*$/.test(size ?? "") ? "" : size)).replaceAll("\\", "")
+    const asset = image(target)
+    if (asset) found.set(asset.assetId, asset)
+    else if (!imageUrl(target)) return whole
+    pictures.push(`![${label}](${asset ? `assets/${asset.assetId}` : target})`)
+    return ""
+  })
+  if (pictures.length === 0) return [rest]
+  const mark = listMark.exec(line)?.[0]
+  if (!rest.slice(mark?.length).trim()) return pictures.map(text => (mark ?? "") + text)
+  const below = mark === undefined ? "" : `${/^\s*/.exec(mark)![0]}${" ".repeat(4)}- `
+  return [rest.trimEnd(), ...pictures.map(text => below + text)]
+}
+
+const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) => {
+  let open: string | null = null
+  return body
+    .split("\n")
+    .flatMap(line => {
+      const text = line.trim()
+      if (open !== null) {
+        if (text === open) open = null
+        return [line]
+      }
+      open = fence.exec(text)?.[1] ?? null
+      return open === null && line.includes("![") ? placePictures(line, links, found) : [line]
+    })
+    .join("\n")
+}
+
+const hrefOf = ({ marks }: InlineNode): string | null => {
+  const link = marks?.find(mark => mark.type === "link")
+  return link ? link.attrs.href : null
+}
+
+const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
+  if (node.type === "blockRef") {
+    const id = links.block(node.attrs.id)
+    return id === null ? { type: "text", text: `((${node.attrs.id}))` } : { ...node, attrs: { id } }
+  }
+  const href = node.type === "text" ? hrefOf(node) : null
+  const id = href === null ? null : links.file(href)
+  if (node.type !== "text" || id === null) return node
+  const label = node.text === links.titleOf(id) ? {} : { label: node.text }
+  const marks = node.marks!.filter(mark => mark.type !== "link")
+  return { type: "wikiLink", attrs: { id, ...label }, ...(marks.length > 0 && { marks }) }
+}
+
+const blockId = /^id:: ([\da-f-]{36})$/i
+
+/** Outliners write the id of a block into a line of its own. */
+const takeId = (content: InlineContent, links: NoteLinks) => {
+  const at = content.findIndex(node => node.type === "text" && blockId.test(node.text))
+  const node = content[at]
+  const id = node?.type === "text" ? links.block(blockId.exec(node.text)![1]!) : null
+  if (id === null) return { content }
+  return { id, content: content.filter((_, index) => index !== at && index !== at - 1) }
+}
+
+export const noteBlocks = (
+  body: string,
+  links: NoteLinks,
+  options: { readonly bullets: boolean },
+): BlockSpec[] => {
+  const images = new Map<string, ImportedImage>()
+  const specs = markdownToBlocks(withPictures(body, links, images), { ...options, tags: true })
+  const linked = (content: InlineContent) => content.map(node => linkNode(node, links))
+  const finish = (spec: BlockSpec): BlockSpec => {
+    const children = spec.children && { children: spec.children.map(finish) }
+    if (spec.kind === "table") {
+      const cells = specCells(spec).map(row => row.map(linked))
+      return { ...spec, content: tableText(cells), props: { ...spec.props, cells }, ...children }
+    }
+    const image = spec.kind === "image" ? images.get(String(spec.props?.assetId)) : undefined
+    const props = image && { props: { ...image } }
+    return { ...spec, ...takeId(linked(spec.content), links), ...props, ...children }
+  }
+  const tags = { find: links.tag, ensure: links.tag }
+  const resolve = (name: string) => links.note(name) ?? ""
+  return resolveLinkTitles(specs.map(finish), resolve, links.titleOf, tags)
+}

@@ -1,0 +1,125 @@
+/** Finds the notes in a package, each source in its own way. */
+
+import {
+  type ImportSourceId,
+  isDrawingPath,
+  isImagePath,
+  maxNoteBytes,
+} from "#settings/import/importSources.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { memoDays } from "./memoPages.ts"
+import { decodeNote, type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
+import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
+
+export interface SourceNote {
+  /** Where it lay among the others. */
+  readonly path: string
+  /** Epoch milliseconds; 0 when nobody knows. */
+  readonly changedAt: number
+  readonly read: () => Promise<NoteText>
+}
+
+export interface ImportProblem {
+  readonly code: string
+  readonly detail: Readonly<Record<string, string | number | readonly string[]>>
+}
+
+export interface SourceContent {
+  readonly notes: readonly SourceNote[]
+  readonly images: readonly PackageFile[]
+  readonly problems: readonly ImportProblem[]
+  /** The tag that all notes get, so that they can be found together. */
+  readonly tag: string | null
+  readonly bullets: boolean
+}
+
+const largestManifest = 32 * 1024 ** 2
+
+const readManifest = async (file: PackageFile | undefined): Promise<Record<string, unknown>> => {
+  if (!file || file.size > largestManifest) return {}
+  const manifest = parseJsonText(decodeNote(await file.read()))
+  return isRecord(manifest) ? manifest : {}
+}
+
+const markdownFiles = (
+  files: readonly PackageFile[],
+  root: string,
+  readNote: typeof readMarkdownNote,
+  times: Readonly<Record<string, unknown>> = {},
+): Pick<SourceContent, "notes" | "images" | "problems"> => {
+  const notes: SourceNote[] = []
+  const problems: ImportProblem[] = []
+  for (const file of files) {
+    const path = file.path.slice(root.length)
+    if (isDrawingPath(path)) problems.push({ code: "drawing_not_imported", detail: { path } })
+    else if (!/\.md$/i.test(path)) continue
+    else if (file.size > maxNoteBytes) {
+      const detail = { path, size: file.size, limit: maxNoteBytes }
+      problems.push({ code: "file_too_large", detail })
+    } else {
+      const time = times[path]
+      const changedAt = typeof time === "number" && time >= 0 && time < 1e14 ? time : file.changedAt
+      const read = async () => readNote(path, decodeNote(await file.read()))
+      notes.push({ path, changedAt, read })
+    }
+  }
+  return { notes, images: files.filter(({ path }) => isImagePath(path)), problems }
+}
+
+const folderContent = async (
+  { files }: ImportPackage,
+  source: "logseq" | "obsidian",
+): Promise<SourceContent> => {
+  const manifest = await readManifest(files.get("plenk-os-folder.json"))
+  const isLogseq = source === "logseq"
+  if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
+    throw new PackageRefused(isLogseq ? "not_logseq_graph" : "not_obsidian_vault")
+  }
+  const times = isRecord(manifest.files) ? manifest.files : {}
+  const readNote = isLogseq ? readOutlineNote : readMarkdownNote
+  return {
+    ...markdownFiles([...files.values()], "", readNote, times),
+    tag: isLogseq ? "Logseq" : "Obsidian",
+    bullets: !isLogseq,
+  }
+}
+
+/** The highest version of the package whose files are known here. */
+const exportVersion = 1
+
+const exportContent = async ({ files }: ImportPackage): Promise<SourceContent> => {
+  const path = [...files.keys()].find(name => /(?:^|\/)manifest\.json$/.test(name))
+  const manifest = await readManifest(path === undefined ? undefined : files.get(path))
+  if (path === undefined || manifest.format !== "plenk-os-export") {
+    throw new PackageRefused("not_plenkos_export")
+  }
+  if (Number(manifest.version ?? 1) > exportVersion) throw new PackageRefused("newer_version")
+  const root = path.slice(0, -"manifest.json".length)
+  const own = [...files.values()].filter(file => file.path.startsWith(root))
+  return { ...markdownFiles(own, root, readMarkdownNote), tag: null, bullets: true }
+}
+
+const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => {
+  const pages = [...files.values()].filter(({ path }) => /\.html?$/i.test(path))
+  if (pages.length === 0) throw new PackageRefused("not_flomo_export")
+  const notes: SourceNote[] = []
+  for (const page of pages) {
+    if (page.size > largestManifest) throw new PackageRefused("too_big_to_process")
+    for (const [day, body] of memoDays(decodeNote(await page.read()))) {
+      const note = { title: day, aliases: [], tags: [], day, body }
+      notes.push({ path: `${page.path}/${day}`, changedAt: 0, read: async () => note })
+    }
+  }
+  if (notes.length === 0) throw new PackageRefused("not_flomo_export")
+  const images = [...files.values()].filter(({ path }) => isImagePath(path))
+  return { notes, images, problems: [], tag: null, bullets: false }
+}
+
+export const readSource = async (
+  content: ImportPackage,
+  source: ImportSourceId,
+): Promise<SourceContent> => {
+  if (source === "logseq" || source === "obsidian") return folderContent(content, source)
+  return source === "flomo" ? memoContent(content) : exportContent(content)
+}

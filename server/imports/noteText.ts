@@ -1,0 +1,162 @@
+/** Reads what a Markdown file of another application says about itself, beside its text. */
+import { isDayString } from "#model/dates/dayMath.ts"
+
+export interface NoteText {
+  readonly title: string
+  readonly aliases: readonly string[]
+  readonly tags: readonly string[]
+  /** The day whose journal it is. */
+  readonly day: string | null
+  readonly body: string
+}
+
+const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
+
+const dayOf = (year: string, month: string | number, day: string): string | null => {
+  const text = [year, String(month).padStart(2, "0"), day.padStart(2, "0")].join("-")
+  return isDayString(text) ? text : null
+}
+
+/** A date as journals are called: "2024-01-05", "2024_01_05" or "Jan 5th, 2024". */
+export const parseDayName = (name: string): string | null => {
+  const numbers = /^(\d{4})[-_/.年](\d{1,2})[-_/.月](\d{1,2})日?$/.exec(name)
+  if (numbers) return dayOf(numbers[1]!, numbers[2]!, numbers[3]!)
+  const words = /^([a-z]{3})[a-z]* (\d{1,2})(?:st|nd|rd|th)?, (\d{4})$/i.exec(name)
+  const month = words ? months.indexOf(words[1]!.toLowerCase()) : -1
+  return month < 0 ? null : dayOf(words![3]!, month + 1, words![2]!)
+}
+
+const unquote = (text: string): string => text.trim().replace(/^(["'])(.*)\1$/, "$2")
+
+/** "a, b", "[a, b]" or lines with "- a". */
+const listOf = (lines: readonly string[]): string[] =>
+  lines
+    .flatMap((line, index) =>
+      index === 0
+        ? line.replace(/^\s*\[(.*)\]\s*$/, "$1").split(/[,，]/)
+        : line.replace(/^\s*-\s/, ""),
+    )
+    .map(unquote)
+    .filter(Boolean)
+
+const tagsOf = (lines: readonly string[]): string[] =>
+  listOf(lines)
+    .flatMap(item => item.split(/\s+/))
+    .map(tag => tag.replace(/^#/, ""))
+    .filter(Boolean)
+
+type Fields = ReadonlyMap<string, readonly string[]>
+
+const fieldsOf = (text: string): Fields => {
+  const fields = new Map<string, string[]>()
+  let last: string[] | undefined
+  for (const line of text.split("\n")) {
+    const field = /^([^\s:#-][^:]*):(?:\s+(.*))?$/.exec(line)
+    if (field) fields.set(field[1]!, (last = [field[2] ?? ""]))
+    else last?.push(line)
+  }
+  return fields
+}
+
+const known = new Set(["title", "alias", "aliases", "tag", "tags"])
+
+/** What has no place here stays readable above the text. */
+const otherFields = (fields: Fields): string => {
+  const lines = [...fields].flatMap(([name, [first, ...rest]]) =>
+    known.has(name.toLowerCase()) ? [] : [`${name}: ${first}`.trimEnd(), ...rest],
+  )
+  return lines.some(line => line.trim()) ? `\`\`\`yaml\n${lines.join("\n")}\n\`\`\`\n` : ""
+}
+
+const frontMatter = /^---[ \t]*\n(?:([\s\S]*?)\n)?---[ \t]*(?:\n|$)/
+
+const field = (fields: Fields, ...names: readonly string[]): readonly string[] =>
+  names.flatMap(name => fields.get(name) ?? [])
+
+export const decodeNote = (bytes: Buffer): string =>
+  bytes
+    .toString("utf8")
+    .replace(/^\uFEFF/, "")
+    .replace(/\r\n?/g, "\n")
+
+const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
+
+const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
+
+/** A note goes by the name of its file, as its links do. A written title is another name. */
+export const readMarkdownNote = (path: string, text: string): NoteText => {
+  const [head = "", yaml = ""] = frontMatter.exec(text) ?? []
+  const fields = fieldsOf(yaml)
+  const title = baseName(withoutExtension(path)).trim()
+  const written = unquote(fields.get("title")?.[0] ?? "")
+  const aliases = [
+    ...listOf(field(fields, "aliases")),
+    ...listOf(field(fields, "alias")),
+    ...(written ? [written] : []),
+  ]
+  return {
+    title,
+    aliases: [...new Set(aliases)].filter(alias => alias !== title),
+    tags: [...new Set([...tagsOf(field(fields, "tags")), ...tagsOf(field(fields, "tag"))])],
+    day: parseDayName(title),
+    body: otherFields(fields) + text.slice(head.length),
+  }
+}
+
+const decodeName = (name: string): string => {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
+}
+
+const states: readonly (readonly [RegExp, string])[] = [
+  [/^(\s*- )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
+  [/^(\s*- )(?:DONE|CANCELED|CANCELLED) /, "$1[x] "],
+  [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
+]
+
+const outlineText = (lines: readonly string[]): string => {
+  let isLog = false
+  return lines
+    .filter(line => {
+      const text = line.trim()
+      if (text === ":LOGBOOK:") isLog = true
+      const isShown = !isLog && text !== "collapsed:: true"
+      if (text === ":END:") isLog = false
+      return isShown
+    })
+    .map(line => states.reduce((text, [mark, plain]) => text.replace(mark, plain), line))
+    .join("\n")
+}
+
+const pageProperty = /^(?:- )?([\w-]+):: ?(.*)$/
+
+/** Pages of an outliner: their properties stand in the first lines, and slashes are written out. */
+export const readOutlineNote = (path: string, text: string): NoteText => {
+  const lines = text.split("\n")
+  const fields = new Map<string, string>()
+  const others: string[] = []
+  while (lines.length > 0) {
+    const [, name, value] = pageProperty.exec(lines[0]!) ?? []
+    if (name === undefined) break
+    if (known.has(name)) fields.set(name, value!)
+    else others.push(lines[0]!)
+    lines.shift()
+  }
+  const names = (...keys: readonly string[]) =>
+    keys
+      .flatMap(key => (fields.get(key) ?? "").split(/[,，]/))
+      .map(name => name.trim().replace(/^#?(?:\[\[(.*)\]\])?/, "$1"))
+      .filter(Boolean)
+  const file = decodeName(baseName(withoutExtension(path)).replaceAll("___", "/"))
+  const title = fields.get("title")?.trim() || file
+  return {
+    title,
+    aliases: names("alias", "aliases"),
+    tags: names("tags", "tag"),
+    day: parseDayName(title) ?? (path.includes("journals/") ? parseDayName(file) : null),
+    body: outlineText([...others, ...lines]),
+  }
+}

@@ -1,0 +1,102 @@
+/** Reads a whole package to know what an import will bring, before anything is written. */
+import { createHash } from "node:crypto"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { imageUrl } from "#model/links/httpUrl.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
+import type { ImportSourceId } from "#settings/import/importSources.ts"
+import type { Store } from "../store/openStore.ts"
+import type { imageFinder } from "./importImages.ts"
+import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
+import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
+import type { SourceContent, SourceNote } from "./noteSources.ts"
+import type { NoteText } from "./noteText.ts"
+
+export interface PlannedNote extends Omit<NoteText, "body"> {
+  readonly file: SourceNote
+  /** Of the object; for a day's journal only where its blocks come from. */
+  readonly id: string
+}
+
+export interface ImportPlan {
+  readonly notes: readonly PlannedNote[]
+  readonly names: ImportNames
+  readonly droppedAliases: readonly string[]
+}
+
+const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
+
+/** Notes of one name in several folders go by their paths. */
+const withClearTitles = (notes: readonly PlannedNote[]): PlannedNote[] => {
+  const counts = new Map<string, number>()
+  for (const { title } of notes) counts.set(titleKey(title), (counts.get(titleKey(title)) ?? 0) + 1)
+  return notes.map(note =>
+    note.day === null && counts.get(titleKey(note.title))! > 1
+      ? { ...note, title: withoutExtension(note.file.path) }
+      : note,
+  )
+}
+
+export const planImport = async (
+  store: Store,
+  spaceId: string,
+  source: ImportSourceId,
+  content: SourceContent,
+): Promise<ImportPlan> => {
+  const read: PlannedNote[] = []
+  for (const file of content.notes) {
+    const { body, ...text } = await file.read()
+    const digest = createHash("sha256").update(body).digest("hex")
+    read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
+  }
+  const names = createImportNames(store, spaceId)
+  const notes = withClearTitles(read)
+  const idOf = ({ id, day }: PlannedNote) => (day === null ? id : names.day(day))
+  for (const note of notes) {
+    names.claimFile(note.file.path, idOf(note))
+    names.claim(note.title, idOf(note), note.day ?? note.title)
+  }
+  const droppedAliases: string[] = []
+  const named = notes.map(note => {
+    const aliases = note.aliases.filter(alias =>
+      names.claim(alias, idOf(note), note.day ?? note.title),
+    )
+    droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
+    return { ...note, aliases }
+  })
+  return { notes: named, names, droppedAliases }
+}
+
+export type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
+
+/** Hears of pictures that the package doesn't have. */
+export const blocksOf = (
+  { file }: PlannedNote,
+  body: string,
+  names: ImportNames,
+  findImage: FindImage,
+  {
+    bullets,
+    blockId,
+    onMissing = () => {},
+  }: {
+    readonly bullets: boolean
+    readonly blockId: (id: string) => string | null
+    readonly onMissing?: (target: string) => void
+  },
+): BlockSpec[] =>
+  noteBlocks(
+    body,
+    {
+      image: target => {
+        const image = findImage(target, file.path)
+        if (!image && !imageUrl(target)) onMissing(target)
+        return image
+      },
+      file: target => names.file(target, file.path),
+      note: name => names.note(name, file.path),
+      tag: names.tag,
+      titleOf: names.titleOf,
+      block: blockId,
+    },
+    { bullets },
+  )

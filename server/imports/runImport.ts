@@ -1,0 +1,242 @@
+/**
+ * Checks an uploaded package, and imports it once its owner agrees. Both can be broken off at any
+ * moment, also by a power cut, and start again from the beginning: what is there already stays.
+ */
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ImportProgress } from "#settings/import/importSources.ts"
+import { createTurns } from "../http/turns.ts"
+import { spacesOfUser } from "../store/accounts.ts"
+import type { Store } from "../store/openStore.ts"
+import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
+import { changeJob, readJob, type StoredJob, workingJobs } from "./importJobRows.ts"
+import { importedId } from "./importNames.ts"
+import type { ImportedImage } from "./noteBlocks.ts"
+import { type ImportProblem, readSource, type SourceContent } from "./noteSources.ts"
+import { type ImportPackage, openPackage, PackageRefused } from "./openPackage.ts"
+import { packagesOf } from "./packageStore.ts"
+import { blocksOf, planImport } from "./planImport.ts"
+import { type NewBody, type NewNote, type Renamed, writeNotes } from "./writeNotes.ts"
+
+/** Thrown where the job is gone, or the server ends. */
+class Cancelled extends Error {}
+
+const mostListed = 200
+
+const countBlocks = (specs: readonly BlockSpec[]): number =>
+  specs.reduce((sum, { children = [] }) => sum + 1 + countBlocks(children), 0)
+
+const countWebImages = (specs: readonly BlockSpec[]): number =>
+  specs.reduce(
+    (sum, { kind, props, children = [] }) =>
+      sum + (kind === "image" && props?.src ? 1 : 0) + countWebImages(children),
+    0,
+  )
+
+const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
+
+const requireJob = (store: Store, id: string): void => {
+  if (!store.db.open || !readJob(store, id)) throw new Cancelled()
+}
+
+const spaceOf = (store: Store, userId: string): string => {
+  const [spaceId] = spacesOfUser(store, userId)
+  if (spaceId === undefined) throw new Error(`${userId} has no space`)
+  return spaceId
+}
+
+const openSource = async (
+  store: Store,
+  job: StoredJob,
+): Promise<{ readonly opened: ImportPackage; readonly content: SourceContent }> => {
+  // Nothing is known of what its files hold beyond two names.
+  if (job.source === "tamblesorin") throw new PackageRefused("format_unknown")
+  const opened = await openPackage(packagesOf(store).pathOf(job.id), job.size)
+  try {
+    const content = await readSource(opened, job.source)
+    if (content.notes.length === 0) throw new PackageRefused("empty_package")
+    return { opened, content }
+  } catch (error) {
+    opened.close()
+    throw error
+  }
+}
+
+/** Reads every note, so that a damaged package is refused before anything of it is written. */
+const check = async (store: Store, job: StoredJob): Promise<void> => {
+  const { opened, content } = await openSource(store, job)
+  try {
+    const spaceId = spaceOf(store, job.userId)
+    const plan = await planImport(store, spaceId, job.source, content)
+    const there = new Map(
+      content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
+    )
+    const findImage = imageFinder<ImportedImage>(there)
+    const problems: ImportProblem[] = [...content.problems]
+    for (const { path, size } of content.images.filter(isImageTooLarge)) {
+      problems.push({ code: "asset_too_large", detail: { path, size } })
+    }
+    const withHtml: string[] = []
+    const counts = { blocks: 0, remoteImages: 0, imagesFailed: 0 }
+    for (const note of plan.notes) {
+      requireJob(store, job.id)
+      const { body } = await note.file.read()
+      const specs = blocksOf(note, body, plan.names, findImage, {
+        bullets: content.bullets,
+        blockId: id => id,
+        onMissing: path => {
+          counts.imagesFailed++
+          problems.push({ code: "image_not_moved", detail: { path } })
+        },
+      })
+      counts.blocks += countBlocks(specs)
+      counts.remoteImages += countWebImages(specs)
+      if (html.test(body)) withHtml.push(note.file.path)
+    }
+    const isFolder = job.source === "logseq" || job.source === "obsidian"
+    if (isFolder && withHtml.length > 0) {
+      const detail = { count: withHtml.length, samples: withHtml.slice(0, 20) }
+      problems.unshift({ code: `${job.source}_html`, detail })
+    }
+    const report = {
+      ...counts,
+      sourceTag: content.tag,
+      notes: plan.notes.length,
+      mergedDays: new Set(plan.notes.flatMap(({ day }) => day ?? [])).size,
+      assets: content.images.length,
+      droppedAliases: plan.droppedAliases.slice(0, mostListed),
+      problems: problems.slice(0, mostListed),
+      problemCount: problems.length,
+    }
+    changeJob(store, job.id, { status: "ready", report })
+  } finally {
+    opened.close()
+  }
+}
+
+/** Devices needn't hear of every single note. */
+const progressOf = (store: Store, jobId: string) => {
+  let progress: ImportProgress = {}
+  let toldAt = 0
+  return (change: ImportProgress, isLast = false): void => {
+    progress = { ...progress, ...change }
+    if (!isLast && Date.now() - toldAt < 700) return
+    toldAt = Date.now()
+    requireJob(store, jobId)
+    changeJob(store, jobId, { progress })
+  }
+}
+
+const storeImages = async (
+  store: Store,
+  job: StoredJob,
+  { images }: SourceContent,
+  tell: ReturnType<typeof progressOf>,
+): Promise<Map<string, ImportedImage>> => {
+  const stored = new Map<string, ImportedImage>()
+  let assetsDone = 0
+  tell({ stage: "assets", assetsDone, assetsTotal: images.length }, true)
+  for (const file of images) {
+    const image = isImageTooLarge(file) ? null : await storeImage(store, job.userId, file)
+    if (image) stored.set(file.path, image)
+    tell({ assetsDone: ++assetsDone })
+  }
+  return stored
+}
+
+const blocksPerBatch = 600
+
+const write = async (store: Store, job: StoredJob): Promise<void> => {
+  const { opened, content } = await openSource(store, job)
+  try {
+    const tell = progressOf(store, job.id)
+    const spaceId = spaceOf(store, job.userId)
+    const findImage = imageFinder(await storeImages(store, job, content, tell))
+    tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
+    const { notes: planned, names } = await planImport(store, spaceId, job.source, content)
+    const sourceTag = content.tag === null ? null : names.tag(content.tag)
+    const now = new Date().toISOString()
+    const renamed: Renamed[] = []
+    let notes: NewNote[] = []
+    let bodies: NewBody[] = []
+    let blocks = 0
+    let blocksDone = 0
+    const flush = (): void => {
+      requireJob(store, job.id)
+      const named = names.takeNew().map(object => ({ ...object, changedAt: now }))
+      const batch = { jobId: job.id, spaceId, notes: [...named, ...notes], bodies }
+      renamed.push(...writeNotes(store, job.userId, batch))
+      blocksDone += blocks
+      notes = []
+      bodies = []
+      blocks = 0
+    }
+    const blocksTotal = Number(job.report.blocks) || 0
+    for (const [index, note] of planned.entries()) {
+      const { id, title, aliases, day, file } = note
+      const { body } = await file.read()
+      const specs = blocksOf(note, body, names, findImage, {
+        bullets: content.bullets,
+        blockId: blockId => importedId(spaceId, "block", blockId),
+      })
+      const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
+      if (day === null) {
+        const properties = {
+          ...(tags.length > 0 && { tags: [...new Set(tags)] }),
+          ...(aliases.length > 0 && { aliases }),
+        }
+        const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
+        notes.push({ id, title, classId: classIds.concept, properties, changedAt })
+      }
+      const objectId = day === null ? id : names.day(day)
+      if (specs.length > 0)
+        bodies.push({ objectId, origin: id, isDay: day !== null, blocks: specs })
+      blocks += countBlocks(specs)
+      if (blocks < blocksPerBatch && notes.length < 100) continue
+      flush()
+      tell({ stage: "blocks", notesDone: index + 1, blocksDone, blocksTotal })
+    }
+    flush()
+    tell({ notesDone: planned.length, blocksDone, blocksTotal: blocksDone }, true)
+    const report = {
+      ...job.report,
+      blocks: blocksDone,
+      renamed: renamed.slice(0, mostListed),
+      renamedCount: renamed.length,
+    }
+    changeJob(store, job.id, { status: "done", report, error: null })
+    await packagesOf(store).remove(job.id)
+  } finally {
+    opened.close()
+  }
+}
+
+/** One at a time: reading a large package takes all that the server has. */
+const turns = createTurns()
+
+const run = async (store: Store, jobId: string): Promise<void> => {
+  const job = store.db.open ? readJob(store, jobId) : null
+  if (!job || (job.status !== "checking" && job.status !== "importing")) return
+  const isCheck = job.status === "checking"
+  try {
+    await (isCheck ? check : write)(store, job)
+  } catch (error) {
+    // The next start goes on with it.
+    if (error instanceof Cancelled || !store.db.open) return
+    const isRefused = error instanceof PackageRefused
+    if (!isRefused) console.error("[import]", jobId, error)
+    changeJob(store, jobId, {
+      status: isCheck ? "rejected" : "failed",
+      error: isRefused ? error.reason : "server_error",
+    })
+  }
+}
+
+export const startImportWork = (store: Store, jobId: string): void => {
+  void turns.take("all", () => run(store, jobId))
+}
+
+/** Goes on with what the server was doing when it ended. */
+export const resumeImports = (store: Store): void => {
+  for (const { id } of workingJobs(store)) startImportWork(store, id)
+}

@@ -1,0 +1,93 @@
+import { translate } from "#model/i18n/translate.ts"
+import { formatStorageSize } from "#model/links/mediaFiles.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { formatFileSize } from "#shared/lib/fileSizes.ts"
+import { ImportDetailsList, ImportProgressBar } from "./ImportProgress.tsx"
+import { isDrawingPath, maxDrawingBytes, maxNoteBytes } from "./importSources.ts"
+import type { ImportFolder } from "./scanImportFolder.ts"
+
+const mostListed = 200
+
+interface SkippedProps {
+  readonly kind: "notes" | "drawings"
+  readonly files: ImportFolder["skipped"]
+}
+
+const Skipped = ({ kind, files }: SkippedProps) => {
+  if (files.length === 0) return null
+  const isNotes = kind === "notes"
+  const more = files.length - mostListed
+  const items = files
+    .slice(0, mostListed)
+    .map(({ path, size }) => `${path}（${formatFileSize(size)}）`)
+  return (
+    <div data-import-skipped={kind}>
+      <ImportDetailsList
+        summary={translate(isNotes ? "imports.folderSkipped" : "imports.folderSkippedDrawings", {
+          count: files.length,
+          v0: formatStorageSize(isNotes ? maxNoteBytes : maxDrawingBytes),
+        })}
+        items={
+          more > 0
+            ? [
+                ...items,
+                <span key="more" data-import-skipped-more="">
+                  {translate("imports.folderSkippedMore", { count: more })}
+                </span>,
+              ]
+            : items
+        }
+      />
+    </div>
+  )
+}
+
+interface ImportFolderCardProps {
+  readonly folder: ImportFolder
+  readonly packing: { readonly done: number; readonly total: number } | null
+  readonly busy: boolean
+  readonly upload: () => void
+  readonly cancel: () => void
+}
+
+/** What a picked folder holds, before anything is sent. */
+export const ImportFolderCard = ({
+  folder,
+  packing,
+  busy,
+  upload,
+  cancel,
+}: ImportFolderCardProps) => {
+  const { name, notes, images, bytes, skipped } = folder
+  const found = { v0: name, v1: notes.length, v2: images.length, v3: formatFileSize(bytes) }
+  return (
+    <div
+      data-import-folder=""
+      className="grid max-w-140 gap-3 rounded-lg p-3.5 shadow-[inset_0_0_0_1px_var(--border)]"
+    >
+      <p className="[overflow-wrap:anywhere]">{translate("imports.folderFound", found)}</p>
+      <Skipped kind="notes" files={skipped.filter(({ path }) => !isDrawingPath(path))} />
+      <Skipped kind="drawings" files={skipped.filter(({ path }) => isDrawingPath(path))} />
+      {packing && (
+        <ImportProgressBar
+          value={packing.total === 0 ? 0 : packing.done / packing.total}
+          label={translate("imports.packing", { v0: packing.done, v1: packing.total })}
+        />
+      )}
+      <div className="flex gap-2">
+        <Button
+          size="sm"
+          look="primary"
+          data-import-folder-upload=""
+          disabled={busy}
+          onClick={upload}
+        >
+          {translate("imports.uploadFolder")}
+        </Button>
+        <Button size="sm" disabled={busy} onClick={cancel}>
+          {translate("imports.cancel")}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,196 @@
+import { LoaderCircle } from "lucide-react"
+import type { ReactNode } from "react"
+import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { formatFileSize } from "#shared/lib/fileSizes.ts"
+import { ImportProgressBar } from "./ImportProgress.tsx"
+import { ImportReportView } from "./ImportReportView.tsx"
+import type { ImportJob, ImportUploadState } from "./importJobs.ts"
+import { imageMoveFailed, missingImageCount } from "./importReport.ts"
+import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
+import {
+  canContinueImport,
+  type ImportJobStatus,
+  type ImportProgress,
+  importFailureMessage,
+  isFolderSource,
+} from "./importSources.ts"
+import { hasImportResumeRecord } from "./importUpload.ts"
+
+const ratio = (done = 0, total = 1): number => done / Math.max(1, total)
+
+/** The blocks take most of the time. */
+export const importedShare = (progress: ImportProgress): number => {
+  const { stage, assetsDone, assetsTotal, notesDone, notesTotal, blocksDone, blocksTotal } =
+    progress
+  if (stage === "assets") return 0.2 * ratio(assetsDone, assetsTotal)
+  if (stage === "notes") return 0.2 + 0.2 * ratio(notesDone, notesTotal)
+  return stage === "blocks" ? 0.4 + 0.6 * ratio(blocksDone, blocksTotal) : 0.02
+}
+
+const Line = ({ children }: { readonly children: ReactNode }) => (
+  <p className="text-compact">{children}</p>
+)
+
+const Failure = ({ children }: { readonly children: ReactNode }) => (
+  <p className="text-compact text-destructive">{children}</p>
+)
+
+interface JobProps {
+  readonly job: ImportJob
+}
+
+const Uploading = ({ job, upload }: JobProps & { readonly upload: ImportUploadState | null }) => {
+  if (upload?.jobId === job.id) {
+    const { sent, total } = upload
+    const params = { v0: formatFileSize(sent), v1: formatFileSize(total) }
+    return <ImportProgressBar value={sent / total} label={translate("imports.uploading", params)} />
+  }
+  const isOurs = hasImportResumeRecord(job.id)
+  const stopped = isFolderSource(job.source)
+    ? "imports.uploadStoppedFolder"
+    : "imports.uploadStopped"
+  return <Line>{translate(isOurs ? stopped : "imports.uploadElsewhere")}</Line>
+}
+
+const Failed = ({ job }: JobProps) => {
+  const { progress, report, confirmedAt, error } = job
+  if (canContinueImport(job)) {
+    const { notesDone = 0, notesTotal = 0 } = progress
+    return <Failure>{translate("imports.failedMidway", { v0: notesDone, v1: notesTotal })}</Failure>
+  }
+  const tag = report?.sourceTag
+  return (
+    <>
+      <Failure>{translate(importFailureMessage(error).key)}</Failure>
+      {confirmedAt !== null && (
+        <p data-import-failed-kept="" className="text-compact">
+          {tag ? translate("imports.failedKeptTag", { v0: tag }) : translate("imports.failedKept")}
+        </p>
+      )}
+    </>
+  )
+}
+
+const Done = ({ job }: JobProps) => {
+  const { progress, report, finishedAt, createdAt } = job
+  const { imagesStage, imagesDone = 0, imagesTotal = 0 } = progress
+  const missing = missingImageCount(progress)
+  const at = timeStampLabel(finishedAt ?? createdAt)
+  return (
+    <>
+      <Line>{translate("imports.doneAt", { v0: at, count: report?.notes ?? 0 })}</Line>
+      {imagesStage === "moving" && (
+        <ImportProgressBar
+          value={ratio(imagesDone, imagesTotal)}
+          label={translate("imports.imagesMoving", { v0: imagesDone, v1: imagesTotal })}
+        />
+      )}
+      {imageMoveFailed(progress) && (
+        <p data-import-images-failed="" className="text-compact">
+          {missing
+            ? translate("imports.imagesFailed", { count: missing })
+            : translate("imports.imagesFailedSome")}
+        </p>
+      )}
+    </>
+  )
+}
+
+const Status = ({ job, upload }: JobProps & { readonly upload: ImportUploadState | null }) => {
+  const { status, progress, error } = job
+  if (status === "uploading") return <Uploading job={job} upload={upload} />
+  if (status === "rejected") return <Failure>{translate(importFailureMessage(error).key)}</Failure>
+  if (status === "failed") return <Failed job={job} />
+  if (status === "done") return <Done job={job} />
+  if (status === "checking") {
+    return (
+      <p className="flex items-center gap-2 text-compact text-muted-foreground">
+        <LoaderCircle aria-hidden className="size-4 animate-spin" />
+        {translate("imports.checking")}
+      </p>
+    )
+  }
+  if (status !== "importing") return null
+  const { assetsDone = 0, assetsTotal = 0, notesDone = 0, notesTotal = 0 } = progress
+  const params = { v0: assetsDone, v1: assetsTotal, v2: notesDone, v3: notesTotal }
+  return (
+    <ImportProgressBar
+      value={importedShare(progress)}
+      label={translate("imports.importing", params)}
+    />
+  )
+}
+
+const withReport = new Set<ImportJobStatus>(["ready", "importing", "done", "failed"])
+const cancellable = new Set<ImportJobStatus>(["uploading", "checking", "ready", "rejected"])
+
+interface ImportJobCardProps extends JobProps {
+  readonly upload: ImportUploadState | null
+  readonly busy: boolean
+  readonly run: (action: () => Promise<void>) => void
+  /** Asks for the file whose upload was interrupted. */
+  readonly resume: () => void
+}
+
+export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardProps) => {
+  const { id, status, fileName, size, report, source } = job
+  const isUploadingHere = upload?.jobId === id
+  const canResume =
+    status === "uploading" &&
+    !isUploadingHere &&
+    !isFolderSource(source) &&
+    hasImportResumeRecord(id)
+  return (
+    <div
+      data-import-status={status}
+      className="grid max-w-140 gap-3 rounded-lg p-3.5 shadow-[inset_0_0_0_1px_var(--border)]"
+    >
+      <div className="flex items-baseline gap-3">
+        <span title={fileName} className="min-w-0 flex-1 truncate font-medium">
+          {fileName}
+        </span>
+        <span className="flex-none text-compact text-muted-foreground">{formatFileSize(size)}</span>
+      </div>
+      <Status job={job} upload={upload} />
+      {report && withReport.has(status) && <ImportReportView report={report} />}
+      <div className="flex flex-wrap gap-2 empty:hidden">
+        {canResume && (
+          <Button size="sm" look="primary" disabled={busy} onClick={resume}>
+            {translate("imports.resume")}
+          </Button>
+        )}
+        {status === "ready" && (
+          <Button
+            size="sm"
+            look="primary"
+            data-import-confirm=""
+            disabled={busy}
+            onClick={() => run(() => confirmImport(id))}
+          >
+            {translate("imports.confirm")}
+          </Button>
+        )}
+        {canContinueImport(job) && (
+          <Button
+            size="sm"
+            look="primary"
+            disabled={busy}
+            onClick={() => run(() => continueImport(id))}
+          >
+            {translate("imports.continue")}
+          </Button>
+        )}
+        {cancellable.has(status) && !isUploadingHere && (
+          <Button size="sm" disabled={busy} onClick={() => run(() => cancelImport(id))}>
+            {translate(status === "rejected" ? "imports.dismiss" : "imports.cancel")}
+          </Button>
+        )}
+      </div>
+      {status === "ready" && (
+        <p className="text-xs text-muted-foreground">{translate("imports.confirmWarning")}</p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,182 @@
+/** The setting by which notes from other applications are imported. */
+import { FolderOpen, Upload } from "lucide-react"
+import { type ChangeEvent, useEffect, useRef, useState } from "react"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Setting } from "#shared/controls/SettingsHeadings.tsx"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { checkImportFile } from "./checkImportFile.ts"
+import { ImportFolderCard } from "./ImportFolderCard.tsx"
+import { ImportJobCard } from "./ImportJobCard.tsx"
+import { currentImportJob, importJobsStore } from "./importJobs.ts"
+import {
+  type ImportSourceId,
+  importSourceIds,
+  importSources,
+  isActiveImport,
+  isFolderSource,
+} from "./importSources.ts"
+import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
+import { packImportFolder } from "./packImportFolder.ts"
+import { type ImportFolder, scanImportFolder } from "./scanImportFolder.ts"
+
+const useNow = (everyMs: number): number => {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), everyMs)
+    return () => clearInterval(timer)
+  }, [everyMs])
+  return now
+}
+
+interface SourceListProps {
+  readonly isDisabled: boolean
+  readonly pick: (source: ImportSourceId) => void
+}
+
+const SourceList = ({ isDisabled, pick }: SourceListProps) => (
+  <ul className="max-w-140 rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
+    {importSourceIds.map(source => {
+      const { label, hint } = importSources[source]
+      const isFolder = isFolderSource(source)
+      const isImpossible = isFolder && hasCoarsePointerOnly()
+      const Icon = isFolder ? FolderOpen : Upload
+      return (
+        <li
+          key={source}
+          className="flex items-center gap-3 border-b border-border px-3.5 py-2.5 last:border-0"
+        >
+          <div className="min-w-0 flex-1">
+            <p>{translate(label)}</p>
+            <p className="text-compact text-muted-foreground">
+              {translate(isImpossible ? "imports.desktopOnly" : hint)}
+            </p>
+          </div>
+          <Button
+            size="sm"
+            data-import-source={source}
+            disabled={isDisabled || isImpossible}
+            aria-label={`${translate(label)}: ${translate(isFolder ? "imports.chooseFolder" : "imports.choose")}`}
+            onClick={() => pick(source)}
+          >
+            <Icon aria-hidden className="size-3.5" />
+            {translate(isFolder ? "imports.chooseFolder" : "imports.choose")}
+          </Button>
+        </li>
+      )
+    })}
+  </ul>
+)
+
+interface Pick {
+  readonly source: ImportSourceId
+  /** Goes on with an upload that was interrupted. */
+  readonly resume: boolean
+}
+
+/** The files of an input, which then takes the same ones again. */
+const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>): File[] => {
+  const files = [...(target.files ?? [])]
+  target.value = ""
+  return files
+}
+
+const ImportPanel = () => {
+  const now = useNow(60_000)
+  const { jobs, upload } = useStateStore(importJobsStore, state => state)
+  const [busy, setBusy] = useState(false)
+  const [folder, setFolder] = useState<ImportFolder | null>(null)
+  const [packing, setPacking] = useState<{ done: number; total: number } | null>(null)
+  const pending = useRef<Pick | null>(null)
+  const fileInput = useRef<HTMLInputElement>(null)
+  const folderInput = useRef<HTMLInputElement>(null)
+  const job = currentImportJob(jobs, now)
+
+  const run = async (action: () => Promise<void>) => {
+    setBusy(true)
+    try {
+      await action()
+    } catch (error) {
+      toastFailure(error)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const pick = (source: ImportSourceId, resume = false) => {
+    pending.current = { source, resume }
+    const input = isFolderSource(source) ? folderInput.current! : fileInput.current!
+    if (isFolderSource(source)) input.setAttribute("webkitdirectory", "")
+    else input.accept = importSources[source].accept ?? ""
+    input.click()
+  }
+
+  const takeFile = (event: ChangeEvent<HTMLInputElement>) => {
+    const [file] = takeFiles(event)
+    const picked = pending.current
+    if (!file || !picked) return
+    void run(async () => {
+      if (picked.resume) return resumeImportUpload(file)
+      await checkImportFile(picked.source, file)
+      await startImportUpload(picked.source, file)
+    })
+  }
+
+  const takeFolder = (event: ChangeEvent<HTMLInputElement>) => {
+    const files = takeFiles(event)
+    const source = pending.current?.source
+    if (files.length === 0 || !source || !isFolderSource(source)) return
+    try {
+      setFolder(scanImportFolder(source, files))
+    } catch (error) {
+      toastFailure(error)
+    }
+  }
+
+  const uploadFolder = (waiting: ImportFolder) =>
+    run(async () => {
+      let file: File
+      try {
+        file = await packImportFolder(waiting, (done, total) => setPacking({ done, total }))
+      } finally {
+        setPacking(null)
+      }
+      setFolder(null)
+      await startImportUpload(waiting.source, file)
+    })
+
+  const isActive = job !== undefined && isActiveImport(job)
+  return (
+    <div className="grid gap-3">
+      <SourceList isDisabled={isActive || busy || folder !== null} pick={pick} />
+      <input ref={fileInput} type="file" hidden onChange={takeFile} />
+      <input ref={folderInput} type="file" multiple hidden onChange={takeFolder} />
+      {folder && (
+        <ImportFolderCard
+          folder={folder}
+          packing={packing}
+          busy={busy}
+          upload={() => void uploadFolder(folder)}
+          cancel={() => setFolder(null)}
+        />
+      )}
+      {job && (
+        <ImportJobCard
+          job={job}
+          upload={upload}
+          busy={busy}
+          run={action => void run(action)}
+          resume={() => pick(job.source, true)}
+        />
+      )}
+    </div>
+  )
+}
+
+export const ImportSetting = () => (
+  <Setting name="import" title={translate("imports.title")} hint={translate("imports.hint")}>
+    <ImportPanel />
+  </Setting>
+)

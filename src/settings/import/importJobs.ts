@@ -1,0 +1,152 @@
+/** The account's imports as this device knows them, and what the user hears of them. */
+import { addNotices, type NewNotice, noticesStore, removeNotices } from "#data/sync/notices.ts"
+import { syncDatabase, watchTable } from "#data/sync/syncDatabase.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { type ImportJobReport, readImportReport } from "./importReport.ts"
+import { confirmedHere } from "./importRequests.ts"
+import {
+  canContinueImport,
+  type ImportJobStatus,
+  type ImportProgress,
+  type ImportSourceId,
+  isActiveImport,
+  isImportSource,
+} from "./importSources.ts"
+
+export interface ImportJob {
+  readonly id: string
+  readonly source: ImportSourceId
+  readonly fileName: string
+  readonly size: number
+  readonly status: ImportJobStatus
+  readonly progress: ImportProgress
+  readonly report: ImportJobReport | null
+  /** Why it was refused or stopped. */
+  readonly error: string | null
+  readonly errorDetail: unknown
+  /** Times in epoch milliseconds. */
+  readonly createdAt: number
+  readonly confirmedAt: number | null
+  readonly finishedAt: number | null
+}
+
+export interface ImportUploadState {
+  readonly jobId: string
+  readonly sent: number
+  readonly total: number
+}
+
+export const importJobsStore = createStateStore<{
+  /** Newest first. */
+  readonly jobs: readonly ImportJob[]
+  /** While this page uploads a package. */
+  readonly upload: ImportUploadState | null
+}>({ jobs: [], upload: null })
+
+type JobRow = Readonly<Record<string, string | null>> & { readonly id: string }
+
+/** Some servers count in microseconds, which not every browser reads. */
+const parseServerTime = (text: string | null | undefined): number | null => {
+  const time = text ? Date.parse(text.replace(/(\.\d{3})\d+/, "$1")) : NaN
+  return Number.isNaN(time) ? null : time
+}
+
+const jobOf = (row: JobRow): ImportJob => {
+  const progress = parseJsonText(row.progress ?? null)
+  return {
+    id: row.id,
+    source: row.source as ImportSourceId,
+    fileName: row.file_name ?? "",
+    size: Number(row.size ?? 0),
+    status: row.status as ImportJobStatus,
+    progress: isRecord(progress) ? progress : {},
+    report: readImportReport(parseJsonText(row.report ?? null)),
+    error: row.error ?? null,
+    errorDetail: parseJsonText(row.error_detail ?? null),
+    createdAt: parseServerTime(row.created_at) ?? 0,
+    confirmedAt: parseServerTime(row.confirmed_at),
+    finishedAt: parseServerTime(row.finished_at),
+  }
+}
+
+const week = 7 * 24 * 60 * 60 * 1000
+
+export const currentImportJob = (jobs: readonly ImportJob[], now: number): ImportJob | undefined =>
+  jobs.find(isActiveImport) ??
+  jobs.find(
+    ({ status, finishedAt }) =>
+      status !== "done" || (finishedAt !== null && now - finishedAt < week),
+  )
+
+const statusNotice = (job: ImportJob): NewNotice["code"] | null => {
+  switch (job.status) {
+    case "ready":
+      return "imports.noticeReady"
+    case "rejected":
+      return "imports.noticeRejected"
+    case "done":
+      return "imports.noticeDone"
+    case "failed":
+      return canContinueImport(job) ? "imports.noticeFailed" : "imports.noticeFailedStopped"
+    default:
+      return null
+  }
+}
+
+/** Those that the device hasn't had yet. */
+export const importJobNotices = (
+  jobs: readonly ImportJob[],
+  postedKeys: ReadonlySet<string>,
+): NewNotice[] => {
+  const ofStatus = jobs.flatMap((job): NewNotice[] => {
+    const { id, status, fileName, report, finishedAt, createdAt } = job
+    const code = statusNotice(job)
+    const importKey = `${id}:${status}`
+    if (code === null || postedKeys.has(importKey)) return []
+    const params = { v0: fileName, count: report?.notes ?? 0 }
+    return [{ code, at: finishedAt ?? createdAt, importKey, params }]
+  })
+  const ofImages = jobs.flatMap(({ id, status, fileName, progress }): NewNotice[] => {
+    const importKey = `${id}:images`
+    const { imagesStage, imagesTotal = 0, imagesFailed = 0 } = progress
+    if (status !== "done" || imagesStage !== "done" || postedKeys.has(importKey)) return []
+    const params = { v0: fileName, count: imagesTotal - imagesFailed }
+    return [{ code: "imports.noticeImagesDone", at: Date.now(), importKey, params }]
+  })
+  return [...ofStatus, ...ofImages]
+}
+
+export const loadImportJobs = async (): Promise<void> => {
+  const rows = await syncDatabase.getAll<JobRow>(
+    `SELECT id, source, file_name, size, status, progress, report, error, error_detail, created_at,
+     confirmed_at, finished_at FROM import_jobs ORDER BY created_at DESC LIMIT 20`,
+  )
+  const jobs = rows.filter(({ source }) => isImportSource(source)).map(jobOf)
+  importJobsStore.setState({ jobs })
+
+  const foreign = rows.filter(({ source }) => !isImportSource(source))
+  removeNotices(({ importKey }) => foreign.some(({ id }) => importKey?.startsWith(`${id}:`)))
+  const postedKeys = new Set(
+    noticesStore.getState().items.flatMap(({ importKey }) => importKey ?? []),
+  )
+  const now = Date.now()
+  const recent = jobs.filter(job => now - (job.finishedAt ?? job.createdAt) < week)
+  addNotices(importJobNotices(recent, postedKeys))
+
+  for (const { id, source, status } of jobs) {
+    if (status === "done" && confirmedHere.delete(id)) emitEvent("import.completed", { source })
+  }
+}
+
+let isWatching = false
+
+export const watchImportJobs = (): void => {
+  if (isWatching) return
+  isWatching = true
+  // The next change of the table tries again.
+  loadImportJobs().catch(() => {})
+  watchTable("import_jobs", () => loadImportJobs().catch(() => {}), 300)
+}

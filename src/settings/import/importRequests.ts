@@ -1,0 +1,46 @@
+/** Asks the server to do something with an import. */
+import { apiRequest } from "#data/api/apiClient.ts"
+import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+
+const refusals: Readonly<Record<string, MessageKey>> = {
+  import_running: "imports.errorRunning",
+  too_large: "imports.errorTooLarge",
+}
+
+/** With a body it posts, without one it reads. */
+export const importsRequest = async (
+  path: string,
+  body?: unknown,
+): Promise<Readonly<Record<string, unknown>>> => {
+  const init =
+    body === undefined
+      ? {}
+      : {
+          method: "POST",
+          headers: { "content-type": "application/json" },
+          body: JSON.stringify(body),
+        }
+  const answer = await apiRequest(`/api/imports${path}`, init, {
+    offline: () => new AppError("imports.errorOffline"),
+    busy: "pass",
+  })
+  if (answer.ok) return answer.body
+  throw new AppError(refusals[String(answer.body.error)] ?? "imports.errorUnavailable")
+}
+
+/** The imports that were agreed to on this page, until they are done. */
+export const confirmedHere = new Set<string>()
+
+export const confirmImport = async (jobId: string): Promise<void> => {
+  confirmedHere.add(jobId)
+  await importsRequest(`/${jobId}/confirm`, {})
+}
+
+export const continueImport = async (jobId: string): Promise<void> => {
+  await importsRequest(`/${jobId}/continue`, {})
+}
+
+export const cancelImport = async (jobId: string): Promise<void> => {
+  await importsRequest(`/${jobId}/cancel`, {})
+}

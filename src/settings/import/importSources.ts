@@ -1,0 +1,110 @@
+/** Where notes can be imported from, and what the server says of an import. */
+import type { MessageKey } from "#model/i18n/messages.ts"
+
+interface ImportSource {
+  readonly label: MessageKey
+  readonly hint: MessageKey
+  /** What the file picker offers; null where a whole folder is picked. */
+  readonly accept: string | null
+}
+
+export const importSources = {
+  "plenk-os": {
+    label: "imports.sourcePlenkOs",
+    hint: "imports.sourcePlenkOsHint",
+    accept: ".zip,application/zip",
+  },
+  tamblesorin: {
+    label: "imports.sourceQwd",
+    hint: "imports.sourceQwdHint",
+    accept: ".json,application/json",
+  },
+  logseq: { label: "imports.sourceLogseq", hint: "imports.sourceLogseqHint", accept: null },
+  obsidian: { label: "imports.sourceObsidian", hint: "imports.sourceObsidianHint", accept: null },
+  flomo: {
+    label: "imports.sourceFlomo",
+    hint: "imports.sourceFlomoHint",
+    accept: ".zip,application/zip",
+  },
+} as const satisfies Record<string, ImportSource>
+
+export type ImportSourceId = keyof typeof importSources
+
+export type FolderSource = "logseq" | "obsidian"
+
+export const importSourceIds = Object.keys(importSources) as readonly ImportSourceId[]
+
+export const isImportSource = (id: unknown): id is ImportSourceId =>
+  typeof id === "string" && Object.hasOwn(importSources, id)
+
+export const isFolderSource = (id: ImportSourceId): id is FolderSource =>
+  importSources[id].accept === null
+
+export const maxImportBytes = 1024 ** 3
+
+/** Larger notes aren't imported. */
+export const maxNoteBytes = 1024 ** 2
+export const maxDrawingBytes = 20 * 1024 ** 2
+
+export const isDrawingPath = (path: string): boolean => /\.excalidraw(?:\.md)?$/i.test(path)
+
+export const isImagePath = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif)$/i.test(path)
+
+export type ImportJobStatus =
+  "uploading" | "checking" | "ready" | "importing" | "done" | "failed" | "rejected"
+
+export interface ImportProgress {
+  readonly stage?: "assets" | "notes" | "blocks"
+  readonly assetsDone?: number
+  readonly assetsTotal?: number
+  readonly notesDone?: number
+  readonly notesTotal?: number
+  readonly blocksDone?: number
+  readonly blocksTotal?: number
+  /** An import that is done may still be moving its images. */
+  readonly imagesStage?: "moving" | "done" | "failed" | "stopped"
+  readonly imagesDone?: number
+  readonly imagesTotal?: number
+  readonly imagesFailed?: number
+}
+
+/** Why an import was refused or stopped. Each has a text. */
+export const importReasonCodes = [
+  "not_plenkos_export",
+  "newer_version",
+  "corrupt_package",
+  "not_tamblesorin_export",
+  "not_logseq_graph",
+  "not_obsidian_vault",
+  "not_flomo_export",
+  "not_zip",
+  "bad_zip",
+  "too_many_files",
+  "too_large",
+  "suspicious_compression",
+  "unsafe_path",
+  "empty_package",
+  "too_big_to_process",
+  "format_unknown",
+] as const
+
+export type ImportReason = (typeof importReasonCodes)[number]
+
+export const importFailureMessage = (code: string | null): { readonly key: MessageKey } => {
+  const known = importReasonCodes.find(reason => reason === code)
+  return { key: `imports.reason.${known ?? "other"}` }
+}
+
+interface StoppedJob {
+  readonly status: ImportJobStatus
+  readonly confirmedAt: number | string | null
+  readonly error: string | null
+}
+
+export const canContinueImport = ({ status, confirmedAt, error }: StoppedJob): boolean =>
+  status === "failed" && confirmedAt !== null && error !== "too_big_to_process"
+
+const activeStatuses = new Set<ImportJobStatus>(["uploading", "checking", "ready", "importing"])
+
+export const isActiveImport = ({ status }: { readonly status: ImportJobStatus }): boolean =>
+  activeStatuses.has(status)

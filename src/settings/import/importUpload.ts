@@ -1,0 +1,155 @@
+/** Sends an import package to the server in parts, so that an interrupted upload can go on. */
+import { putWithProgress } from "#data/assets/putWithProgress.ts"
+import { storedJson } from "#data/prefs/localValues.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { importJobsStore } from "./importJobs.ts"
+import { importsRequest } from "./importRequests.ts"
+import { type ImportSourceId, maxImportBytes } from "./importSources.ts"
+
+const workers = 3
+const partsPerRequest = 8
+const tries = 3
+
+/** The last upload of this device that hasn't ended. */
+interface ImportResumeRecord {
+  readonly id: string
+  readonly name: string
+  readonly size: number
+  readonly partSize: number
+}
+
+const resumeRecord = storedJson("plenk-os:import-upload", (value): ImportResumeRecord | null => {
+  if (!isRecord(value) || typeof value.id !== "string" || typeof value.name !== "string")
+    return null
+  const { id, name, size, partSize } = value
+  return Number(size) > 0 && Number(partSize) > 0
+    ? { id, name, size: Number(size), partSize: Number(partSize) }
+    : null
+})
+
+export const hasImportResumeRecord = (jobId: string): boolean => resumeRecord.read()?.id === jobId
+
+/** Answers the part's ETag. */
+export const putImportPart = async (
+  address: string,
+  bytes: Blob,
+  onProgress: (loaded: number) => void,
+): Promise<string> => {
+  const { ok, status, header } = await putWithProgress(address, bytes, {
+    onProgress: ({ loaded }) => onProgress(loaded),
+    networkError: () => new Error("part network"),
+  })
+  const etag = header("ETag")
+  if (!ok || !etag) throw new Error(`part ${status}`)
+  return etag
+}
+
+type DoneParts = Map<number, string>
+
+export const uploadImportParts = async (
+  jobId: string,
+  file: Blob,
+  partSize: number,
+  done: DoneParts,
+) => {
+  const total = file.size
+  const count = Math.ceil(total / partSize)
+  const numbers = Array.from({ length: count }, (_, index) => index + 1)
+  const pending = numbers.filter(part => !done.has(part))
+  const bytesOf = (part: number) => Math.min(partSize, total - (part - 1) * partSize)
+  const loading = new Map<number, number>()
+  let hasFailed = false
+  let next = 0
+
+  const publish = () => {
+    if (hasFailed) return
+    let sent = 0
+    for (const part of done.keys()) sent += bytesOf(part)
+    for (const loaded of loading.values()) sent += loaded
+    importJobsStore.setState({ upload: { jobId, sent, total } })
+  }
+
+  const send = async (part: number, address: string) => {
+    const start = (part - 1) * partSize
+    const bytes = file.slice(start, start + bytesOf(part))
+    for (let attempt = 1; !hasFailed; attempt++) {
+      try {
+        const etag = await putImportPart(address, bytes, loaded => {
+          loading.set(part, Math.min(loaded, bytes.size))
+          publish()
+        })
+        loading.delete(part)
+        done.set(part, etag)
+        publish()
+        return
+      } catch (error) {
+        loading.delete(part)
+        publish()
+        if (attempt === tries) throw error
+      }
+    }
+  }
+
+  const work = async () => {
+    while (next < pending.length && !hasFailed) {
+      // Taken before anything is awaited, so that no other worker takes them too.
+      const partNumbers = pending.slice(next, next + partsPerRequest)
+      next += partNumbers.length
+      const { urls } = await importsRequest(`/${jobId}/parts`, { partNumbers })
+      for (const part of partNumbers) {
+        const address = isRecord(urls) ? urls[part] : null
+        if (typeof address !== "string") throw new AppError("imports.errorUnavailable")
+        await send(part, address)
+      }
+    }
+  }
+
+  publish()
+  try {
+    await Promise.all(Array.from({ length: workers }, work))
+  } catch (error) {
+    hasFailed = true
+    throw error
+  }
+  return numbers.map(partNumber => ({ partNumber, etag: done.get(partNumber)! }))
+}
+
+export const finishImportUpload = async (
+  jobId: string,
+  file: Blob,
+  partSize: number,
+  done: DoneParts,
+): Promise<void> => {
+  try {
+    const parts = await uploadImportParts(jobId, file, partSize, done)
+    await importsRequest(`/${jobId}/complete`, { parts })
+    resumeRecord.remove()
+  } finally {
+    importJobsStore.setState({ upload: null })
+  }
+}
+
+export const startImportUpload = async (source: ImportSourceId, file: File): Promise<void> => {
+  const { name, size } = file
+  if (size > maxImportBytes) throw new AppError("imports.errorTooLarge")
+  const { id, partSize } = await importsRequest("", { source, fileName: name, size })
+  if (typeof id !== "string" || !(Number(partSize) > 0)) {
+    throw new AppError("imports.errorUnavailable")
+  }
+  resumeRecord.write({ id, name, size, partSize: Number(partSize) })
+  await finishImportUpload(id, file, Number(partSize), new Map())
+}
+
+export const resumeImportUpload = async (file: File): Promise<void> => {
+  const record = resumeRecord.read()
+  if (!record || record.name !== file.name || record.size !== file.size) {
+    throw new AppError("imports.notSameFile")
+  }
+  const { parts } = await importsRequest(`/${record.id}/parts`)
+  const done: DoneParts = new Map()
+  for (const part of Array.isArray(parts) ? parts : []) {
+    if (isRecord(part)) done.set(Number(part.partNumber), String(part.etag))
+  }
+  await finishImportUpload(record.id, file, record.partSize, done)
+}
