@@ -424,7 +424,7 @@ describe("keys", () => {
     const line = mainColumn(page).locator("[data-block-text]").first()
     await line.click()
     await page.keyboard.press("End")
-    await page.getByRole("button", { name: "More" }).click()
+    await page.getByRole("button", { name: "More", exact: true }).click()
     await page.getByRole("menuitem", { name: "Copy link" }).click()
     await line.locator(":focus").waitFor()
     await page.keyboard.type("s")

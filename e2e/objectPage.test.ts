@@ -192,6 +192,8 @@ test("a path and a day read as such until they are edited, without moving", asyn
 test("a part is begun with a press, and its drawer stays closed once closed", async () => {
   const { device, ids } = await openWithNotes(app, "Parts", notes)
   const page = await openPage(device, `/o/${ids.Gardening}`)
+  // The whole drawer has room, so that the page needn't scroll under the second press.
+  await page.setViewportSize({ width: 1280, height: 1100 })
   const errors = collectErrors(page)
   await page.getByRole("button", { name: "Start writing agency" }).click()
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
