@@ -13,7 +13,15 @@ import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogClose, DialogContent } from "#shared/controls/Dialog.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { centeredView, fitView, type Size, type ZoomView, zoomAbout } from "./zoomView.ts"
+import {
+  centeredView,
+  dragView,
+  fitView,
+  type Point,
+  type Size,
+  type ZoomView,
+  zoomAbout,
+} from "./zoomView.ts"
 import "./zoomDialog.css"
 
 const step = 1.25
@@ -48,14 +56,14 @@ export const ZoomDialog = ({
 }: ZoomDialogProps) => {
   const [viewport, setViewport] = useState<HTMLDivElement | null>(null)
   const [view, setView] = useState<ZoomView | null>(null)
-  const pan = useRef<{ readonly id: number; readonly x: number; readonly y: number } | null>(null)
+  const pointers = useRef(new Map<number, Point>())
   const { w = 0, h = 0 } = size ?? {}
 
   const room = (): Size => ({ w: viewport!.clientWidth, h: viewport!.clientHeight })
   const fitted = (): ZoomView => fitView(room(), { w, h }, padding, upscale ? 8 : 1)
   const pointIn = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
     const { left, top } = viewport!.getBoundingClientRect()
-    return [clientX - left, clientY - top] as const
+    return { x: clientX - left, y: clientY - top }
   }
   const zoomBy = (factor: number) => {
     const { w: width, h: height } = room()
@@ -72,35 +80,35 @@ export const ZoomDialog = ({
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
       const factor = Math.exp(-event.deltaY * (event.ctrlKey ? 0.01 : 0.0015))
-      setView(now => now && zoomAbout(now, factor, ...pointIn(event)))
+      const { x, y } = pointIn(event)
+      setView(now => now && zoomAbout(now, factor, x, y))
     }
     // React's own wheel handlers can't keep the page from scrolling.
     viewport.addEventListener("wheel", onWheel, { passive: false })
     return () => viewport.removeEventListener("wheel", onWheel)
   }, [viewport])
 
-  const startPan = (event: PointerEvent) => {
-    if (event.button !== 0 || !view || pan.current) return
+  const hold = (event: PointerEvent) => {
+    if (event.button !== 0 || !view) return
     viewport!.setPointerCapture(event.pointerId)
-    const [x, y] = pointIn(event)
-    pan.current = { id: event.pointerId, x: x - view.x, y: y - view.y }
+    pointers.current.set(event.pointerId, pointIn(event))
   }
-  const movePan = (event: PointerEvent) => {
-    const start = pan.current
-    if (start?.id !== event.pointerId) return
-    const [x, y] = pointIn(event)
-    setView(now => now && { ...now, x: x - start.x, y: y - start.y })
+  const follow = (event: PointerEvent) => {
+    if (!pointers.current.has(event.pointerId)) return
+    const from = [...pointers.current.values()]
+    pointers.current.set(event.pointerId, pointIn(event))
+    const to = [...pointers.current.values()]
+    setView(now => now && dragView(now, from, to))
   }
-  const endPan = ({ pointerId }: PointerEvent) => {
-    if (pan.current?.id === pointerId) pan.current = null
-  }
+  const letGo = ({ pointerId }: PointerEvent) => void pointers.current.delete(pointerId)
 
   /** Between all of it and its natural size. */
   const switchSize = (event: MouseEvent) => {
     if (!size || !view) return
     const fit = fitted()
     const isFitted = Math.abs(view.scale - fit.scale) <= 0.001
-    setView(isFitted && fit.scale !== 1 ? zoomAbout(view, 1 / view.scale, ...pointIn(event)) : fit)
+    const { x, y } = pointIn(event)
+    setView(isFitted && fit.scale !== 1 ? zoomAbout(view, 1 / view.scale, x, y) : fit)
   }
 
   return (
@@ -171,10 +179,10 @@ export const ZoomDialog = ({
         <div
           ref={setViewport}
           className="zoom-viewport"
-          onPointerDown={startPan}
-          onPointerMove={movePan}
-          onPointerUp={endPan}
-          onPointerCancel={endPan}
+          onPointerDown={hold}
+          onPointerMove={follow}
+          onPointerUp={letGo}
+          onPointerCancel={letGo}
           onDoubleClick={switchSize}
         >
           {size && view

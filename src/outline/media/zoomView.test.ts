@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { centeredView, fitView, svgViewBoxSize, zoomAbout } from "./zoomView.ts"
+import { centeredView, dragView, fitView, svgViewBoxSize, zoomAbout } from "./zoomView.ts"
 
 const viewport = { w: 1000, h: 600 }
 
@@ -18,6 +18,20 @@ test("zooming keeps the point under the pointer, also at the limits", () => {
   const [before, after] = [contentAt(view), contentAt(zoomed)]
   expect(after[0]).toBeCloseTo(before[0]!)
   expect(after[1]).toBeCloseTo(before[1]!)
+})
+
+test("one finger moves the picture, two zoom it about the point between them", () => {
+  const view = { scale: 1, x: 10, y: 20 }
+  expect(dragView(view, [{ x: 5, y: 5 }], [{ x: 8, y: 1 }])).toEqual({ scale: 1, x: 13, y: 16 })
+  const from = [
+    { x: 0, y: 100 },
+    { x: 100, y: 100 },
+  ]
+  const to = [
+    { x: -50, y: 100 },
+    { x: 150, y: 100 },
+  ]
+  expect(dragView(view, from, to)).toEqual({ scale: 2, x: -30, y: -60 })
 })
 
 test("a drawing's size is read from its first tag", () => {

@@ -42,6 +42,30 @@ export const zoomAbout = (
   return { scale, x: pointX - (pointX - x) * ratio, y: pointY - (pointY - y) * ratio }
 }
 
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+const middleOf = (points: readonly Point[]): Point => ({
+  x: points.reduce((sum, { x }) => sum + x, 0) / points.length,
+  y: points.reduce((sum, { y }) => sum + y, 0) / points.length,
+})
+
+const spanOf = ([a, b]: readonly Point[]): number =>
+  a && b ? Math.max(1, Math.hypot(a.x - b.x, a.y - b.y)) : 1
+
+/** Follows the pointers: one of them moves the content, two also zoom it. */
+export const dragView = (
+  view: ZoomView,
+  from: readonly Point[],
+  to: readonly Point[],
+): ZoomView => {
+  const [start, end] = [middleOf(from), middleOf(to)]
+  const { scale, x, y } = zoomAbout(view, spanOf(to) / spanOf(from), start.x, start.y)
+  return { scale, x: x + end.x - start.x, y: y + end.y - start.y }
+}
+
 /** The natural size of a drawing, as its text tells it. */
 export const svgViewBoxSize = (svg: string): Size | null => {
   const opening = /<svg\b[^>]*>/i.exec(svg)?.[0]

@@ -59,9 +59,9 @@ export const mediaBlockTexts = {
     "Drag to change the height, double-click to reset",
   ],
   "mediaBlock.missingFile": [
-    "这台设备和云端都还没有这个文件",
-    "這台裝置和雲端都還沒有這個檔案",
-    "The file is neither on this device nor in the cloud yet",
+    "这台设备上还没有这个文件，暂时也无法下载",
+    "這台裝置上還沒有這個檔案，暫時也無法下載",
+    "The file isn’t on this device, and can’t be downloaded right now",
   ],
   "mediaBlock.unplayableVideo": [
     "当前浏览器无法播放这个视频，可以下载后观看",

@@ -1,6 +1,7 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
+import { onBrowserNetwork } from "#data/sync/browserOnline.ts"
 import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -9,7 +10,7 @@ import type { MenuPoint } from "#shared/controls/ContextMenu.tsx"
 import { CopyLinkButton } from "../../media/LinkButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { stopPress } from "../../media/stopPress.ts"
-import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
+import { useIsNear } from "../../media/useIsNear.ts"
 import type { RowContext } from "../rowKind.ts"
 import { ImagePreview } from "./ImagePreview.tsx"
 import {
@@ -18,7 +19,7 @@ import {
   PictureSourceLabel,
   PictureTools,
 } from "./PictureTools.tsx"
-import { pictureSize } from "./pictureSize.ts"
+import { pictureSize, rememberPictureSize } from "./pictureSize.ts"
 import "./image.css"
 
 /** A picture that was added, or one of the web. */
@@ -37,9 +38,12 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
   const [isEnlarged, setEnlarged] = useState(false)
   const [menuAt, setMenuAt] = useState<MenuPoint | null>(null)
   const resize = useMediaResize(props, id)
-  const isCompact = useIsSmallFrame(resize.frame)
+  const { isNear, approach } = useIsNear()
+  const [size, setSize] = useState(() => pictureSize(props))
+  useEffect(() => {
+    if (isBroken && url) return onBrowserNetwork("online", () => setBroken(false))
+  }, [isBroken, url])
 
-  const size = pictureSize(props)
   const caption = contentDisplayText(content, objectTitleOrMissing)
   const source = { props, url }
   const enlarge = () => setEnlarged(true)
@@ -54,6 +58,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
         data-image-width={resize.saved}
         className="media-frame image-frame"
         style={{ width: resize.width }}
+        {...approach}
         onMouseDown={stopPress}
         onContextMenu={event => {
           event.preventDefault()
@@ -76,6 +81,12 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
               decoding="async"
               draggable={false}
               data-filled={resize.width === undefined ? undefined : ""}
+              data-unmeasured={size ? undefined : ""}
+              onLoad={({ currentTarget: { naturalWidth: w, naturalHeight: h } }) => {
+                if (size || !w || !h) return
+                if (url) rememberPictureSize(props?.src, { w, h })
+                setSize({ w, h })
+              }}
               onError={() => setBroken(true)}
             />
           </button>
@@ -90,17 +101,24 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
         )}
         <MediaResizeHandle kind="image" resize={resize} />
         {assetId && <AssetUploadStatus ids={[assetId]} className="image-upload" />}
-        {src && resize.dragWidth === null && (
+        {src && resize.dragWidth === null && (isNear || active) && (
           <PictureTools
             {...source}
-            isCompact={isCompact}
+            frame={resize.frame}
             isShown={active}
             onEnlarge={enlarge}
             onNaturalSize={resize.saved ? () => resize.setWidth(null) : undefined}
           />
         )}
         {resize.dragWidth !== null && <ResizeWidthBadge kind="image" width={resize.dragWidth} />}
-        <PictureMenu {...source} at={menuAt} onClose={() => setMenuAt(null)} onEnlarge={enlarge} />
+        {isNear && (
+          <PictureMenu
+            {...source}
+            at={menuAt}
+            onClose={() => setMenuAt(null)}
+            onEnlarge={enlarge}
+          />
+        )}
         {isEnlarged && src && (
           <ImagePreview
             src={src}

@@ -1,4 +1,5 @@
 import { Copy, ExternalLink, Image, Link, Maximize2, Scaling } from "lucide-react"
+import type { RefObject } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { shortUrl } from "#model/links/httpUrl.ts"
@@ -7,6 +8,7 @@ import { type MenuPoint, PointMenu } from "#shared/controls/ContextMenu.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { CopyLinkButton, OpenInBrowserButton, openInBrowser } from "../../media/LinkButtons.tsx"
+import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
 import { copyPicture, copyPictureLink } from "./pictureActions.ts"
 
 export interface PictureSource {
@@ -45,7 +47,7 @@ export const CopyPictureButtons = ({ props, url }: PictureSource) => (
 )
 
 interface PictureToolsProps extends PictureSource {
-  readonly isCompact: boolean
+  readonly frame: RefObject<HTMLElement | null>
   /** Also while nobody points at the picture. */
   readonly isShown: boolean
   readonly onEnlarge: () => void
@@ -54,7 +56,7 @@ interface PictureToolsProps extends PictureSource {
 }
 
 export const PictureTools = ({
-  isCompact,
+  frame,
   isShown,
   onEnlarge,
   onNaturalSize,
@@ -64,7 +66,7 @@ export const PictureTools = ({
     role="toolbar"
     aria-label={translate("mediaBlock.image")}
     data-image-toolbar=""
-    data-compact={isCompact ? "" : undefined}
+    data-compact={useIsSmallFrame(frame) ? "" : undefined}
     data-shown={isShown ? "" : undefined}
     className="media-tools floating"
   >

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react"
+import { type RefObject, useRef, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc, httpsUrl } from "#model/links/httpUrl.ts"
@@ -7,6 +7,7 @@ import { CopyLinkButton, OpenInBrowserButton } from "../../media/LinkButtons.tsx
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { PlayMark } from "../../media/PlayMark.tsx"
 import { stopPress } from "../../media/stopPress.ts"
+import { useIsNear } from "../../media/useIsNear.ts"
 import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
 import { useSeekRequest } from "../../media/useSeekRequest.ts"
 import type { RowContext } from "../rowKind.ts"
@@ -30,7 +31,7 @@ const providerLabel = (props: BlockProps | undefined): string =>
 
 const Video = ({ id, pane, block: { props }, active }: RowContext) => {
   const resize = useMediaResize(props, id)
-  const isCompact = useIsSmallFrame(resize.frame)
+  const { isNear, approach } = useIsNear()
   const [player, setPlayer] = useState<PlayerState | null>(null)
   const iframe = useRef<HTMLIFrameElement>(null)
   const isReady = useRef(false)
@@ -60,6 +61,7 @@ const Video = ({ id, pane, block: { props }, active }: RowContext) => {
         data-video-width={resize.saved}
         className="media-frame video-frame"
         style={{ width: resize.width ?? "100%" }}
+        {...approach}
       >
         {player && playerUrl ? (
           <iframe
@@ -85,22 +87,9 @@ const Video = ({ id, pane, block: { props }, active }: RowContext) => {
         )}
         <MediaResizeHandle kind="video" resize={resize} />
         {resize.dragWidth === null ? (
-          <div
-            role="toolbar"
-            aria-label={provider}
-            data-video-toolbar=""
-            data-compact={isCompact ? "" : undefined}
-            data-shown={active ? "" : undefined}
-            className="media-tools video-tools-start floating"
-          >
-            <span className="media-source">{provider}</span>
-            {url && (
-              <>
-                <CopyLinkButton url={url} label="mediaBlock.copyUrl" />
-                <OpenInBrowserButton url={url} />
-              </>
-            )}
-          </div>
+          (isNear || active) && (
+            <VideoTools frame={resize.frame} isShown={active} provider={provider} url={url} />
+          )
         ) : (
           <ResizeWidthBadge kind="video" width={resize.dragWidth} />
         )}
@@ -108,6 +97,32 @@ const Video = ({ id, pane, block: { props }, active }: RowContext) => {
     </div>
   )
 }
+
+interface VideoToolsProps {
+  readonly frame: RefObject<HTMLElement | null>
+  readonly isShown: boolean
+  readonly provider: string
+  readonly url: string | undefined
+}
+
+const VideoTools = ({ frame, isShown, provider, url }: VideoToolsProps) => (
+  <div
+    role="toolbar"
+    aria-label={provider}
+    data-video-toolbar=""
+    data-compact={useIsSmallFrame(frame) ? "" : undefined}
+    data-shown={isShown ? "" : undefined}
+    className="media-tools video-tools-start floating"
+  >
+    <span className="media-source">{provider}</span>
+    {url && (
+      <>
+        <CopyLinkButton url={url} label="mediaBlock.copyUrl" />
+        <OpenInBrowserButton url={url} />
+      </>
+    )}
+  </div>
+)
 
 interface PosterProps {
   readonly props: BlockProps | undefined
@@ -125,7 +140,6 @@ const Poster = ({ props, provider, onPlay }: PosterProps) => {
   return (
     <button
       type="button"
-      aria-label={translate("mediaBlock.loadPlayer")}
       disabled={!onPlay}
       onClick={onPlay}
       data-provider={String(props?.provider)}

@@ -37,6 +37,9 @@ export const EmbedObjectPicker = () => {
         title={translate("mediaDialogs.embedObject")}
         onCloseAutoFocus={event => event.preventDefault()}
       >
+        <p aria-hidden className="menu-caption px-4.5 pt-3 pb-0">
+          {translate("mediaDialogs.embedObject")}
+        </p>
         <ObjectSearch onChoose={choose} />
       </DialogContent>
     </Dialog>
