@@ -1,4 +1,5 @@
 import { assetRoutes } from "./assets/assetRoutes.ts"
+import { exportRoutes } from "./exports/exportRoutes.ts"
 import { commitTogether } from "./groupCommit.ts"
 import { historyRoutes } from "./history/historyRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
@@ -55,6 +56,7 @@ export const routes: readonly Route[] = [
   ...assetRoutes,
   ...readRoutes,
   ...historyRoutes,
+  ...exportRoutes,
   ...importRoutes,
   uploadRoute,
 ]

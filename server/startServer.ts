@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { resolve } from "node:path"
+import { expireExports, resumeExports } from "./exports/exportJobs.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import {
   type Exchange,
@@ -79,10 +80,12 @@ const appRoutes = (serveApp: AppHandler): readonly Route[] => [
 /** Puts in order what only time tells. Returns the way to end it. */
 const startUpkeep = (store: Store): (() => void) => {
   watchEarlierDuplicates(store)
+  resumeExports(store)
   const timer = setInterval(() => {
     try {
       foldDuplicates(store, new Date())
       pruneHistory(store, new Date())
+      expireExports(store, new Date())
     } catch (error) {
       // The notes are still watched, so the next round tries again.
       console.error("upkeep", error)

@@ -38,6 +38,8 @@ export interface AssetStore {
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
   /** False when the announced file has not arrived whole. */
   complete(accountId: string, id: string): Promise<boolean>
+  /** Every file of the account. */
+  list(accountId: string): Promise<(AssetInfo & { readonly id: string; readonly path: string })[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
 
@@ -55,6 +57,11 @@ const openAssetStore = ({ db }: Store): AssetStore => {
   const select = db.prepare<[string, string], AssetRow>(
     "SELECT * FROM assets WHERE account_id = ? AND id = ?",
   )
+  const completed = db
+    .prepare<[string], string>(
+      "SELECT id FROM assets WHERE account_id = ? AND completed_at IS NOT NULL",
+    )
+    .pluck()
   const announce = db.prepare(
     `INSERT INTO assets (account_id, id, size, mime) VALUES (?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET size = excluded.size, mime = excluded.mime WHERE completed_at IS NULL`,
@@ -78,6 +85,15 @@ const openAssetStore = ({ db }: Store): AssetStore => {
 
   return {
     find,
+    list: async accountId => {
+      const found = await Promise.all(
+        completed.all(accountId).map(async id => {
+          const asset = await find(accountId, id)
+          return asset ? [{ id, ...asset }] : []
+        }),
+      )
+      return found.flat()
+    },
     has: async (accountId, id) => (await find(accountId, id)) !== null,
     expect: (accountId, id, { size, mime }) => {
       announce.run(accountId, id, size, mime)

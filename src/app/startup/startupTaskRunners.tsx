@@ -17,6 +17,7 @@ import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
+import { watchExportJobs } from "#settings/export/exportJobs.ts"
 import { watchImportJobs } from "#settings/import/importJobs.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { inAppShell, markBooted } from "#shared/lib/platform.ts"
@@ -143,7 +144,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "sync-status": startSyncStatus,
   "official-templates": watchOfficialTemplates,
   "template-bodies": watchTemplateBodies,
-  exports: null,
+  exports: watchExportJobs,
   imports: watchImportJobs,
   "body-usage": countBodyUsage,
   "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),

@@ -10,6 +10,10 @@ import { duplicateTitleGroups } from "#model/titles/titleConflicts.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
 
+const ExportSetting = lazyComponent(
+  async () => (await import("../export/ExportSetting.tsx")).ExportSetting,
+)
+
 const ImportSetting = lazyComponent(
   async () => (await import("../import/ImportSetting.tsx")).ImportSetting,
 )
@@ -75,6 +79,7 @@ const SpaceDuplicatesSetting = () => {
 export const DataSection = () => (
   <>
     <SettingsPageHeading>{translate("settings.data")}</SettingsPageHeading>
+    <ExportSetting />
     <ImportSetting />
     <SpaceDuplicatesSetting />
   </>

@@ -2,9 +2,16 @@ import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate, translateAny } from "#model/i18n/translate.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import {
+  downloadLibraryExport,
+  exportJobsStore,
+  isExportDownloadable,
+} from "#settings/export/exportJobs.ts"
 import { openHistoryDialog } from "#settings/history/historyDialog.ts"
+import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { frameParts } from "../frameParts.tsx"
 
@@ -17,7 +24,10 @@ interface NoticeItemProps {
 }
 
 const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
-  const { code, params, at, objectId, importKey } = notice
+  const { code, params, at, objectId, importKey, exportId } = notice
+  const isDownloadable = useStateStore(exportJobsStore, ({ jobs }) =>
+    jobs.some(job => job.id === exportId && isExportDownloadable(job)),
+  )
   const isThere = useOutlineStore(({ objects }) => Boolean(objectId && objects.has(objectId)))
   const open =
     importKey && frameParts.SettingsDialog
@@ -29,6 +39,7 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
             if (code === "notices.conflict") openHistoryDialog(objectId)
           }
         : null
+  const isOver = code === "exports.ready" && !isDownloadable
   const content = (
     <>
       <span
@@ -37,7 +48,9 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
           isFresh && "bg-indicator",
         )}
       />
-      <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">{translateAny(code, params)}</span>
+      <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">
+        {translateAny(isOver ? "exports.expiredShort" : code, params)}
+      </span>
       <time
         dateTime={new Date(at).toISOString()}
         className="flex-none text-xs leading-5 text-muted-foreground tabular-nums"
@@ -47,6 +60,20 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
     </>
   )
   const rowClass = "flex w-full items-start gap-2 rounded-row px-2 py-1.5 text-start text-compact"
+  if (exportId && isDownloadable) {
+    return (
+      <div className={classNames(rowClass, "flex-wrap")}>
+        {content}
+        <Button
+          size="sm"
+          className="ms-3.5"
+          onClick={() => void downloadLibraryExport(exportId).catch(toastFailure)}
+        >
+          {translate("exports.download")}
+        </Button>
+      </div>
+    )
+  }
   if (!open) return <div className={rowClass}>{content}</div>
   return (
     <button

@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto"
+import { mkdirSync } from "node:fs"
+import { rename, rm, stat } from "node:fs/promises"
+import { dirname, join } from "node:path"
+import { exportPauseMs } from "#data/exports/exportPause.ts"
+import { createTurns } from "../http/turns.ts"
+import { spacesOfUser } from "../store/accounts.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
+import { writeLibraryPackage } from "./libraryPackage.ts"
+
+/** As long as there can be no newer one. */
+const keptMs = exportPauseMs
+
+const exportsOf = perStore(({ db }) => {
+  const folder = join(dirname(db.name), "exports")
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return {
+    pathOf: (id: string) => join(folder, `${id}.zip`),
+    ofUser: db.prepare<[string], Row>(
+      "SELECT * FROM export_jobs WHERE user_id = ? AND deleted_at IS NULL ORDER BY created_at DESC",
+    ),
+    unfinished: db.prepare<[], Row>(
+      "SELECT * FROM export_jobs WHERE status IN ('queued', 'running') ORDER BY created_at",
+    ),
+    aged: db.prepare<[string], Row>(
+      "SELECT * FROM export_jobs WHERE status = 'done' AND expires_at <= ?",
+    ),
+  }
+})
+
+const change = (store: Store, id: string, values: Partial<Row>): void =>
+  store.writeRow("export_jobs", { ...store.readRow("export_jobs", id), ...values, id } as Row)
+
+const inTime = (ms: number): string => new Date(Date.now() + ms).toISOString()
+
+const build = async (store: Store, id: string): Promise<void> => {
+  const path = exportsOf(store).pathOf(id)
+  const part = `${path}.part`
+  try {
+    change(store, id, { status: "running", started_at: inTime(0) })
+    const accountId = String(store.readRow("export_jobs", id)!.user_id)
+    const [spaceId = ""] = spacesOfUser(store, accountId)
+    const counts = await writeLibraryPackage(store, { accountId, spaceId }, part)
+    await rename(part, path)
+    change(store, id, {
+      status: "done",
+      size: (await stat(path)).size,
+      counts: JSON.stringify(counts),
+      finished_at: inTime(0),
+      expires_at: inTime(keptMs),
+    })
+  } catch (error) {
+    await rm(part, { force: true })
+    // The server is ending, and goes on with it when it starts again.
+    if (!store.db.open) return
+    console.error("export", id, error)
+    change(store, id, { status: "failed", error: "server_error", finished_at: inTime(0) })
+  }
+}
+
+/** One package at a time: they take the disk, and everyone else needs it too. */
+const turns = createTurns()
+
+const enqueue = (store: Store, id: string): void => {
+  void turns.take("export", async () => {
+    if (store.db.open) await build(store, id)
+  })
+}
+
+export type ExportRefusal = "export_running" | "too_soon"
+
+/** Null once the export has been started; devices hear of it by its row. */
+export const startExport = (store: Store, accountId: string): ExportRefusal | null => {
+  const id = randomUUID()
+  const refusal = store.transaction((): ExportRefusal | null => {
+    const jobs = exportsOf(store).ofUser.all(accountId)
+    if (jobs.some(({ status }) => status === "queued" || status === "running")) {
+      return "export_running"
+    }
+    const last = jobs.find(({ status }) => status === "done" || status === "expired")
+    if (last && Date.parse(String(last.finished_at)) + exportPauseMs > Date.now()) return "too_soon"
+    const row = { id, user_id: accountId, status: "queued", created_at: inTime(0) }
+    store.writeRow("export_jobs", row)
+    return null
+  })
+  if (!refusal) enqueue(store, id)
+  return refusal
+}
+
+/** Where the finished package lies; null when it is no longer kept. */
+export const packageOf = (store: Store, job: Row): string | null =>
+  job.status === "done" && String(job.expires_at) > inTime(0)
+    ? exportsOf(store).pathOf(job.id)
+    : null
+
+/** Goes on with what the last run of the server left. */
+export const resumeExports = (store: Store): void => {
+  for (const { id } of exportsOf(store).unfinished.all()) enqueue(store, id)
+}
+
+export const expireExports = (store: Store, at: Date): void => {
+  for (const { id } of exportsOf(store).aged.all(at.toISOString())) {
+    change(store, id, { status: "expired" })
+    rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
+  }
+}

@@ -1,0 +1,54 @@
+import { createReadStream } from "node:fs"
+import { stat } from "node:fs/promises"
+import { pipeline } from "node:stream/promises"
+import { failure, json, type SignedInExchange } from "../http/exchange.ts"
+import type { Route } from "../http/router.ts"
+import { packageOf, startExport } from "./exportJobs.ts"
+
+/** The router has found the job among the account's own. */
+const requirePackage = ({ store, params }: SignedInExchange): string => {
+  const path = packageOf(store, store.readRow("export_jobs", params.id!)!)
+  if (path === null) throw failure(410, "expired")
+  return path
+}
+
+const sendPackage = async (exchange: SignedInExchange): Promise<undefined> => {
+  const { request, response, store, params } = exchange
+  const path = requirePackage(exchange)
+  const size = (await stat(path).catch(() => null))?.size
+  if (size === undefined) throw failure(410, "expired")
+  const day = String(store.readRow("export_jobs", params.id!)?.created_at).slice(0, 10)
+  response.writeHead(200, {
+    "Content-Type": "application/zip",
+    "Content-Disposition": `attachment; filename="morvi-os-${day}.zip"`,
+    "Content-Length": size,
+    "Cache-Control": "private, no-store",
+  })
+  if (request.method === "HEAD") response.end()
+  // A reader who leaves early is no fault.
+  else await pipeline(createReadStream(path), response).catch(() => {})
+}
+
+const job = { id: "export_jobs" } as const
+
+export const exportRoutes: readonly Route[] = [
+  {
+    method: "POST",
+    path: "/api/exports",
+    handle: ({ store, account }) => {
+      const refusal = startExport(store, account.id)
+      if (refusal) throw failure(409, refusal)
+      return json({}, 202)
+    },
+  },
+  {
+    method: "GET",
+    path: "/api/exports/:id/download",
+    names: job,
+    handle: exchange => {
+      requirePackage(exchange)
+      return json({ url: `/api/exports/${exchange.params.id}/package` })
+    },
+  },
+  { method: "GET", path: "/api/exports/:id/package", names: job, handle: sendPackage },
+]

@@ -1,0 +1,148 @@
+import { createHash } from "node:crypto"
+import { buffer } from "node:stream/consumers"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import yauzl from "yauzl"
+import { exportPauseMs } from "#data/exports/exportPause.ts"
+import { createAccount, type TestAccount } from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { spaceOf, textContent } from "../upload/simulatedDevice.ts"
+import { expireExports } from "./exportJobs.ts"
+
+let server: TestServer
+let ada: TestAccount
+let eve: TestAccount
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ada = await createAccount(server, "Ada", "en")
+  eve = await createAccount(server, "Eve", "en")
+})
+afterAll(() => server.close())
+
+const ask = (account: TestAccount, method: string, path: string, body?: string) =>
+  fetch(server.url + path, {
+    method,
+    headers: { cookie: account.cookie, connection: "close" },
+    body,
+  })
+
+const start = async (account: TestAccount) => {
+  const answer = await ask(account, "POST", "/api/exports")
+  return answer.ok ? "started" : ((await answer.json()) as { error: string }).error
+}
+
+const jobOf = ({ id }: TestAccount) =>
+  server
+    .store!.db.prepare<[string], { id: string; status: string; size: number; counts: string }>(
+      "SELECT * FROM export_jobs WHERE user_id = ?",
+    )
+    .get(id)
+
+const image = "not really a picture"
+const assetId = createHash("sha256").update(image).digest("hex")
+
+const fillLibrary = async () => {
+  const info = JSON.stringify({ sha256: assetId, size: image.length, mime: "image/png" })
+  await ask(ada, "POST", "/api/assets/presign", info)
+  await ask(ada, "PUT", `/api/assets/${assetId}/content`, image)
+  await ask(ada, "POST", "/api/assets/complete", info)
+  const space_id = spaceOf(server.store!, { id: ada.id, name: "" })
+  const put = (table: string, id: string, data: object) => ({
+    ...{ op: "PUT", table, id },
+    data: { space_id, ...data },
+  })
+  const note = (id: string, title: string, deleted_at: string | null = null) =>
+    put("objects", id, { title, class_id: "RootPage", properties: '{"size":1}', deleted_at })
+  const block = (id: string, object_id: string, values: object) =>
+    put("blocks", id, { object_id, parent_id: null, sort_key: id, part: "notes", ...values })
+  const ops = [
+    note("n1", "A/B: plans"),
+    note("n2", "Thrown away", "2025-01-01T00:00:00.000Z"),
+    block("b1", "n1", { kind: "h2", content: textContent("Week") }),
+    block("b2", "n1", {
+      parent_id: "b1",
+      kind: "image",
+      content: "[]",
+      props: JSON.stringify({ assetId }),
+    }),
+    block("b3", "n2", { kind: "text", content: textContent("old") }),
+  ]
+  await ask(ada, "POST", "/api/sync/upload", JSON.stringify({ operationId: "a:1", ops }))
+}
+
+const unzip = async (bytes: Buffer): Promise<Map<string, string>> => {
+  const files = new Map<string, string>()
+  const zip = await yauzl.fromBufferPromise(bytes)
+  for await (const entry of zip.eachEntry()) {
+    files.set(entry.fileName, String(await buffer(await zip.openReadStreamPromise(entry))))
+  }
+  return files
+}
+
+test("a library comes as one file with all that it takes to make it again", async () => {
+  await fillLibrary()
+  expect(await start(ada)).toBe("started")
+  expect(await start(ada)).toBe("export_running")
+  await expect.poll(() => jobOf(ada)?.status).toBe("done")
+  expect(await start(ada)).toBe("too_soon")
+
+  const { id, size, counts } = jobOf(ada)!
+  const { url } = (await (await ask(ada, "GET", `/api/exports/${id}/download`)).json()) as {
+    url: string
+  }
+  const answer = await ask(ada, "GET", url)
+  expect(answer.headers.get("content-disposition")).toMatch(/^attachment; filename="morvi-os-/)
+  const bytes = Buffer.from(await answer.arrayBuffer())
+  expect(bytes.length).toBe(size)
+
+  const files = await unzip(bytes)
+  const manifest = JSON.parse(files.get("manifest.json")!)
+  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 1, counts: { objects: 3 } })
+  expect(manifest.counts).toEqual(JSON.parse(counts))
+  const rowsOf = (table: string): unknown[] =>
+    files
+      .get(`data/${table}.jsonl`)!
+      .split("\n")
+      .flatMap(line => (line ? [JSON.parse(line)] : []))
+  expect(rowsOf("objects")).toMatchObject([
+    { id: manifest.homeObjectId, title: "Home" },
+    { id: "n1", title: "A/B: plans", properties: { size: 1 } },
+    { id: "n2", deleted_at: "2025-01-01T00:00:00.000Z" },
+  ])
+  expect(rowsOf("blocks").slice(1)).toMatchObject([
+    { id: "b1", object_id: "n1", content: [{ type: "text", text: "Week" }] },
+    { id: "b2", parent_id: "b1", props: { assetId } },
+    { id: "b3", object_id: "n2" },
+  ])
+  expect(files.get(`notes/assets/${assetId}`)).toBe(image)
+  expect(files.get("notes/A-B- plans.md")).toBe(`# A/B: plans
+
+## Week
+
+- ![](assets/${assetId})
+`)
+  expect(files.has("notes/Thrown away.md")).toBe(false)
+})
+
+test("an export is its owner's, and goes when its time is over", async () => {
+  const { id } = jobOf(ada)!
+  for (const way of ["download", "package"]) {
+    expect((await ask(eve, "GET", `/api/exports/${id}/${way}`)).status).toBe(404)
+  }
+  await server.restart()
+  expect((await ask(ada, "GET", `/api/exports/${id}/package`)).status).toBe(200)
+  expireExports(server.store!, new Date(Date.now() + exportPauseMs))
+  expect(jobOf(ada)?.status).toBe("expired")
+  expect((await ask(ada, "GET", `/api/exports/${id}/download`)).status).toBe(410)
+})
+
+test("a server that ended over an export makes it when it starts again", async () => {
+  server.store!.writeRow("export_jobs", {
+    id: "left",
+    user_id: eve.id,
+    status: "running",
+    created_at: new Date().toISOString(),
+  })
+  await server.restart()
+  await expect.poll(() => jobOf(eve)?.status).toBe("done")
+})

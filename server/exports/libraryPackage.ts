@@ -1,0 +1,214 @@
+import { createWriteStream } from "node:fs"
+import { Readable } from "node:stream"
+import { pipeline } from "node:stream/promises"
+import Database from "better-sqlite3"
+import { ZipFile } from "yazl"
+import { assetsOf } from "../assets/assetStore.ts"
+import { createBreaks } from "../read/createBreaks.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { addNoteFiles } from "./noteFiles.ts"
+
+/**
+ * A whole library as one zip file: everything that it takes to make the same library again, and the
+ * notes as Markdown for people and other programs. An import reads the first three only.
+ *
+ * - `manifest.json`: a `LibraryManifest`.
+ * - `data/<table>.jsonl`: the rows of one table, one JSON record a line, with the columns of
+ *   `packageTables`. What is JSON in the table is JSON here, not text. Ids are those of the library and
+ *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
+ *   Objects in the trash are there and have a `deleted_at`.
+ * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
+ * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
+ *
+ * Readers pass over tables, columns and files that they don't know. Whatever an older reader would
+ * misunderstand gets a new `version`.
+ */
+export const packageFormat = "plenk-os-export"
+export const packageVersion = 1
+
+export interface LibraryManifest {
+  readonly format: typeof packageFormat
+  readonly version: typeof packageVersion
+  /** ISO text. */
+  readonly exportedAt: string
+  /** The library's home note. */
+  readonly homeObjectId: string | null
+  readonly counts: LibraryCounts
+}
+
+export interface LibraryCounts {
+  readonly objects: number
+  readonly assets: number
+}
+
+interface PackageTable {
+  readonly columns: readonly string[]
+  /** Columns that hold JSON. */
+  readonly json?: readonly string[]
+  /** The column that names the row's object: rows stand object by object, in the order of these. */
+  readonly objectBy?: "id" | "object_id"
+}
+
+export const packageTables = {
+  object_classes: { columns: ["class_id", "definition", "updated_at"], json: ["definition"] },
+  objects: {
+    columns: ["id", "title", "class_id", "properties", "deleted_at", "created_at", "updated_at"],
+    json: ["properties"],
+    objectBy: "id",
+  },
+  blocks: {
+    columns: [
+      "id",
+      "object_id",
+      "parent_id",
+      "sort_key",
+      "part",
+      "kind",
+      "content",
+      "props",
+      "created_at",
+      "updated_at",
+    ],
+    json: ["content", "props"],
+    objectBy: "object_id",
+  },
+  /** Where notes went that were merged into others; `id` is the old one. */
+  object_redirects: { columns: ["id", "target_id", "created_at"] },
+  task_log: { columns: ["task_id", "day", "action", "at"] },
+  /** Views, favourites, default templates and layouts. */
+  space_settings: { columns: ["key", "item", "value"], json: ["value"] },
+} as const satisfies Readonly<Record<string, PackageTable>>
+
+const entryOf = (row: Row, json: readonly string[]): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(row)
+      .filter(([, value]) => value !== null)
+      .map(([column, value]) => [
+        column,
+        json.includes(column) ? JSON.parse(String(value)) : value,
+      ]),
+  )
+
+const chunkLength = 65_536
+
+/** Reads on only as fast as the file is written, and lets others have their answers meanwhile. */
+async function* toLines(
+  groups: Iterable<readonly Row[]>,
+  json: readonly string[],
+): AsyncGenerator<Buffer> {
+  const takeBreak = createBreaks()
+  let text = ""
+  for (const rows of groups) {
+    for (const row of rows) text += `${JSON.stringify(entryOf(row, json))}\n`
+    await takeBreak()
+    if (text.length < chunkLength) continue
+    yield Buffer.from(text)
+    text = ""
+  }
+  if (text) yield Buffer.from(text)
+}
+
+/** An object that isn't deleted for good. */
+export interface LibraryObject extends Row {
+  readonly title: string
+  readonly class_id: string
+  readonly layout: string | null
+  readonly deleted_at: string | null
+}
+
+export interface Library {
+  readonly db: Database.Database
+  readonly spaceId: string
+  /** By id, the first made first. */
+  readonly objects: ReadonlyMap<string, LibraryObject>
+}
+
+const readObjects = (db: Database.Database, spaceId: string): Library["objects"] =>
+  new Map(
+    db
+      .prepare<[string], LibraryObject>(
+        `SELECT id, title, class_id, deleted_at,
+           CASE WHEN json_valid(properties) THEN properties ->> 'layout' END AS layout
+         FROM objects WHERE space_id = ? AND purged_at IS NULL ORDER BY created_at, id`,
+      )
+      .all(spaceId)
+      .map(object => [object.id, object]),
+  )
+
+/** The library of one space as it is at this moment, whatever is written meanwhile. */
+const openSnapshot = (store: Store): Database.Database => {
+  const db = new Database(store.db.name, { readonly: true })
+  db.exec("BEGIN")
+  // Only the first read fixes what the others see.
+  db.prepare("SELECT 1 FROM meta").get()
+  return db
+}
+
+const addTable = (
+  zip: ZipFile,
+  { db, spaceId, objects }: Library,
+  table: string,
+  { columns, json = [], objectBy }: PackageTable,
+): void => {
+  const isThere = objectBy === "id" ? "true" : "deleted_at IS NULL"
+  const rows = db.prepare<[string], Row>(
+    `SELECT ${columns.join(", ")} FROM ${table} WHERE ${objectBy ?? "space_id"} = ? AND ${isThere}`,
+  )
+  function* groups() {
+    for (const id of objectBy ? objects.keys() : [spaceId]) yield rows.all(id)
+  }
+  zip.addReadStreamLazy(`data/${table}.jsonl`, { compress: true }, give =>
+    give(null, Readable.from(toLines(groups(), json), { objectMode: false })),
+  )
+}
+
+const addAssets = async (zip: ZipFile, store: Store, accountId: string): Promise<number> => {
+  const assets = await assetsOf(store).list(accountId)
+  for (const { id, path } of assets) zip.addFile(path, `notes/assets/${id}`, { compress: false })
+  return assets.length
+}
+
+/** Writes the package of an account's library to a file, and answers what is in it. */
+export const writeLibraryPackage = async (
+  store: Store,
+  { accountId, spaceId }: { readonly accountId: string; readonly spaceId: string },
+  path: string,
+): Promise<LibraryCounts> => {
+  const db = openSnapshot(store)
+  const zip = new ZipFile()
+  const output = zip.outputStream as Readable
+  zip.on("error", error => output.destroy(error))
+  const written = pipeline(output, createWriteStream(path, { flush: true, mode: 0o600 }))
+  // Nobody waits for it yet, should something else fail first.
+  written.catch(() => {})
+  try {
+    const library: Library = { db, spaceId, objects: readObjects(db, spaceId) }
+    const home = db
+      .prepare<[string], string | null>("SELECT home_object_id FROM spaces WHERE id = ?")
+      .pluck()
+      .get(spaceId)
+    const counts: LibraryCounts = {
+      objects: library.objects.size,
+      assets: await addAssets(zip, store, accountId),
+    }
+    const manifest: LibraryManifest = {
+      format: packageFormat,
+      version: packageVersion,
+      exportedAt: new Date().toISOString(),
+      homeObjectId: home ?? null,
+      counts,
+    }
+    zip.addBuffer(Buffer.from(JSON.stringify(manifest, null, 2)), "manifest.json")
+    for (const [table, rule] of Object.entries(packageTables)) {
+      addTable(zip, library, table, rule)
+    }
+    await addNoteFiles(zip, library)
+    zip.end()
+    await written
+    return counts
+  } finally {
+    output.destroy()
+    db.close()
+  }
+}

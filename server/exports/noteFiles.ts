@@ -1,0 +1,71 @@
+import { Readable } from "node:stream"
+import type { ZipFile } from "yazl"
+import { blockColumns, blockRowFromSql } from "#data/rows/rowMappers.ts"
+import { treesFromRows } from "#data/rows/treesFromRows.ts"
+import {
+  blocksToMarkdownDocument,
+  blocksToMarkdownSections,
+} from "#editor/content/markdownBlockWriter.ts"
+import { objectParts, treeKey } from "#model/blocks/block.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
+import { exportFileName } from "#model/kinds/svgImages.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { createBreaks } from "../read/createBreaks.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Library, LibraryObject } from "./libraryPackage.ts"
+
+/** A name that no other file has, also where capitals don't count. */
+const createNames = () => {
+  const taken = new Set<string>()
+  return (title: string): string => {
+    for (let n = 1; ; n++) {
+      const name = exportFileName(
+        "",
+        n === 1 ? title : `${title.slice(0, 90)} (${n})`,
+        "untitled",
+        "md",
+      )
+      const key = name.normalize("NFC").toLowerCase()
+      if (taken.has(key)) continue
+      taken.add(key)
+      return name.normalize("NFC")
+    }
+  }
+}
+
+/** The notes that aren't in the trash as Markdown, each written when its turn comes. */
+export const addNoteFiles = async (zip: ZipFile, { db, objects }: Library): Promise<void> => {
+  // There is no column for it: folds are each user's own.
+  const columns = blockColumns.filter(column => column !== "collapsed")
+  const blocks = db.prepare<[string], Row>(
+    `SELECT ${columns.join(", ")} FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY id`,
+  )
+  const options: MarkdownOptions = {
+    objectTitle: id => objects.get(id)?.title ?? id,
+    isTag: id => objects.get(id)?.class_id === classIds.tag,
+  }
+
+  const write = ({ id, title, layout }: LibraryObject): string => {
+    const trees = treesFromRows(blocks.all(id).map(blockRowFromSql))
+    const toMarkdown = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
+    const parts = objectParts.flatMap(part => {
+      const tree = trees.get(treeKey(id, part))
+      const text = tree && toMarkdown(specsFromTree(tree, childrenOf(tree, null)), options)
+      if (!text) return []
+      return part === "notes" ? [text] : [`**${part}**`, text]
+    })
+    return `${[`# ${title}`, ...parts].join("\n\n")}\n`
+  }
+
+  const nameOf = createNames()
+  const takeBreak = createBreaks()
+  for (const object of objects.values()) {
+    if (object.deleted_at !== null) continue
+    await takeBreak()
+    zip.addReadStreamLazy(`notes/${nameOf(object.title)}`, { compress: true }, give =>
+      give(null, Readable.from([Buffer.from(write(object))])),
+    )
+  }
+}

@@ -1,0 +1,169 @@
+/** Exports of the whole library: the server makes the package, and this device follows its jobs. */
+import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
+import { exportPauseMs } from "#data/exports/exportPause.ts"
+import { isoToMs } from "#data/rows/rowMappers.ts"
+import { queuedSql } from "#data/store/dataStore.ts"
+import { addNotices, type NewNotice, noticesStore } from "#data/sync/notices.ts"
+import { watchTable } from "#data/sync/syncDatabase.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { formatFileSize } from "#shared/lib/fileSizes.ts"
+
+export interface ExportJob {
+  readonly id: string
+  readonly status: "queued" | "running" | "done" | "failed" | "expired"
+  /** In bytes. */
+  readonly size: number | null
+  readonly error: string | null
+  /** Epoch milliseconds, like the others. */
+  readonly createdAt: number
+  readonly finishedAt: number | null
+  readonly expiresAt: number | null
+}
+
+/** The newest first. */
+export const exportJobsStore = createStateStore<{ readonly jobs: readonly ExportJob[] }>({
+  jobs: [],
+})
+
+/** Only so long is it worth telling that an export failed. */
+const failureNewsMs = 7 * 86_400_000
+
+const isBusy = ({ status }: ExportJob): boolean => status === "queued" || status === "running"
+
+export const isExportDownloadable = (
+  { status, expiresAt }: ExportJob,
+  now: number = Date.now(),
+): boolean => status === "done" && expiresAt !== null && now < expiresAt
+
+export interface ExportAvailability {
+  readonly canExport: boolean
+  readonly running?: ExportJob
+  /** When the next export may begin. */
+  readonly nextAt?: number
+}
+
+export const libraryExportAvailability = (
+  jobs: readonly ExportJob[],
+  now: number,
+): ExportAvailability => {
+  const running = jobs.find(isBusy)
+  if (running) return { canExport: false, running }
+  const last = jobs.find(
+    ({ status, finishedAt }) => (status === "done" || status === "expired") && finishedAt !== null,
+  )
+  const nextAt = (last?.finishedAt ?? -Infinity) + exportPauseMs
+  return now < nextAt ? { canExport: false, nextAt } : { canExport: true }
+}
+
+export const exportJobNotices = (
+  jobs: readonly ExportJob[],
+  told: ReadonlySet<string>,
+  now: number,
+): readonly NewNotice[] =>
+  jobs.flatMap((job, index) => {
+    const at = job.finishedAt ?? job.createdAt
+    const hasFailed = job.status === "failed" && index === 0 && now - at < failureNewsMs
+    if (told.has(job.id) || !(hasFailed || isExportDownloadable(job, now))) return []
+    return {
+      code: hasFailed ? "exports.failed" : "exports.ready",
+      at,
+      exportId: job.id,
+      ...(job.size && { params: { v0: formatFileSize(job.size) } }),
+    }
+  })
+
+// Requests
+
+const errorKeys: Readonly<Record<string, MessageKey>> = {
+  too_soon: "exports.tooSoon",
+  export_running: "exports.running",
+  expired: "exports.expired",
+}
+
+const exportsApi = async (path: string, method: "GET" | "POST"): Promise<ApiAnswer["body"]> => {
+  const { ok, body } = await apiRequest(
+    `/api/exports${path}`,
+    { method, credentials: "same-origin" },
+    { offline: () => new AppError("exports.offline") },
+  )
+  if (ok) return body
+  const { error } = body
+  const isKnown = typeof error === "string" && Object.hasOwn(errorKeys, error)
+  throw new AppError(isKnown ? errorKeys[error]! : "exports.unavailable")
+}
+
+/** Since when this page waits for an export of its own; 0 when it doesn't. */
+let requestedAt = 0
+
+/** The job arrives like any other row. */
+export const startLibraryExport = async (): Promise<void> => {
+  await exportsApi("", "POST")
+  // The server's clock may be behind.
+  requestedAt = Date.now() - 60_000
+  // A small library may be done by now.
+  await loadExportJobs()
+}
+
+export const downloadLibraryExport = async (jobId: string): Promise<void> => {
+  const job = exportJobsStore.getState().jobs.find(({ id }) => id === jobId)
+  if (job && !isExportDownloadable(job)) throw new AppError("exports.expired")
+  const { url } = await exportsApi(`/${jobId}/download`, "GET")
+  if (typeof url !== "string" || !url) throw new AppError("exports.unavailable")
+  const link = document.createElement("a")
+  link.href = url
+  link.rel = "noopener"
+  // The server names the file; this keeps the page where it is, whatever the answer.
+  link.download = ""
+  link.click()
+}
+
+// Following the jobs
+
+interface ExportJobRow {
+  readonly id: string
+  readonly status: ExportJob["status"]
+  readonly size: number | null
+  readonly error: string | null
+  readonly created_at: string | null
+  readonly finished_at: string | null
+  readonly expires_at: string | null
+}
+
+export const loadExportJobs = async (): Promise<void> => {
+  const rows = await queuedSql.rows<ExportJobRow>(
+    `SELECT id, status, size, error, created_at, finished_at, expires_at
+     FROM export_jobs ORDER BY created_at DESC LIMIT 20`,
+  )
+  const jobs = rows.map(
+    ({ created_at, finished_at, expires_at, size, ...job }): ExportJob => ({
+      ...job,
+      size: size || null,
+      createdAt: isoToMs(created_at) ?? 0,
+      finishedAt: isoToMs(finished_at),
+      expiresAt: isoToMs(expires_at),
+    }),
+  )
+  exportJobsStore.setState({ jobs })
+  const told = new Set(
+    noticesStore.getState().items.flatMap(({ exportId }) => (exportId ? [exportId] : [])),
+  )
+  addNotices(exportJobNotices(jobs, told, Date.now()))
+  const isOwnDone = ({ status, finishedAt }: ExportJob) =>
+    status === "done" && finishedAt !== null && finishedAt >= requestedAt
+  if (requestedAt === 0 || !jobs.some(isOwnDone)) return
+  requestedAt = 0
+  emitEvent("export.completed", { format: "library" })
+}
+
+let isWatching = false
+
+export const watchExportJobs = (): void => {
+  if (isWatching) return
+  isWatching = true
+  const load = () => loadExportJobs().catch(() => {})
+  void load()
+  watchTable("export_jobs", load)
+}
