@@ -158,6 +158,11 @@ export const frameParts: FrameParts = {
   TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
   SettingsDialog,
   panelTools: {
+    tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
+      async () => (await import("#graph/tree/TreeView.tsx")).TreeView,
+      null,
+      { onDemand: true },
+    ),
     graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
       onDemand: true,
     }),

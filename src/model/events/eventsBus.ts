@@ -16,7 +16,9 @@ export interface EventPayloads {
   "tikz.inserted": { via: "language_menu" | "slash" }
   "tikz.failed": { reason: "nonAscii" | "timeout" | "load" | "tex" }
   "docMode.changed": { objectId: string; mode: "document" | "outline" }
-  "export.completed": { format: "markdown" | "library" }
+  "export.completed": {
+    format: "markdown" | "library" | "tree_png" | "tree_copy" | "tree_markdown"
+  }
   "import.completed": { source: string }
   "graph.opened": { scope: "page" | "panel" }
   "journal.opened": { date: string }

@@ -119,6 +119,7 @@ import { titlePathTexts } from "./texts/titlePath.ts"
 import { topBarTexts } from "./texts/topBar.ts"
 import { trashBannerTexts } from "./texts/trashBanner.ts"
 import { trashPageTexts } from "./texts/trashPage.ts"
+import { treeTexts } from "./texts/tree.ts"
 import { treeViewTexts } from "./texts/treeView.ts"
 import { wenguTexts } from "./texts/wengu.ts"
 import { wikiEditTexts } from "./texts/wikiEdit.ts"
@@ -251,6 +252,7 @@ export const messages = {
   ...topBarTexts,
   ...trashBannerTexts,
   ...trashPageTexts,
+  ...treeTexts,
   ...treeViewTexts,
   ...wenguTexts,
   ...wikiEditTexts,

@@ -1,0 +1,164 @@
+/** The tree of a note as a mind map. */
+import { Markmap } from "markmap-view"
+import { type RefObject, useEffect, useRef } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { type TreeNode, treeNodes } from "./noteTree.ts"
+import type { TreeFormProps } from "./TreeOutline.tsx"
+import type { Folded } from "./treeLevels.ts"
+
+type Drawn = NonNullable<Markmap["state"]["data"]>
+
+/** Room for the toolbar at the foot. */
+const visiblePadding = { left: 48, right: 48, top: 48, bottom: 72 }
+
+const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
+
+const looks: Readonly<Record<TreeNode["kind"], string>> = {
+  root: "tree-root",
+  heading: "tree-heading",
+  link: "tree-link",
+}
+
+const nodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string => {
+  const { id, kind, label, missing } = node
+  const classes = [
+    looks[kind],
+    missing && "tree-missing",
+    target && !missing && classIconColor(target.objectClassId),
+  ]
+  const hint = missing
+    ? ` title="${escapeHtml(`${label}: ${translate("treeView.objectDeleted")}`)}"`
+    : ""
+  const sign = kind !== "link" ? "" : target && isTag(target) ? "#" : "◦ "
+  return `<span data-tree-id="${escapeHtml(id)}" class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
+}
+
+const mapData = (
+  node: TreeNode,
+  objects: ReadonlyMap<string, ObjectRecord>,
+  folded: Folded,
+): Parameters<Markmap["setData"]>[0] & object => ({
+  content: nodeHtml(node, objects.get(node.targetId ?? "")),
+  children: node.children.map(child => mapData(child, objects, folded)),
+  payload: { id: node.id, fold: folded.has(node.id) ? 1 : 0 },
+})
+
+const idOf = ({ payload }: Drawn): string => String((payload as { id?: unknown } | undefined)?.id)
+
+const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
+  if (!node || idOf(node) === id) return node
+  for (const child of node.children) {
+    const found = findDrawn(child, id)
+    if (found) return found
+  }
+  return undefined
+}
+
+interface TreeMindMapProps extends Omit<TreeFormProps, "presenting"> {
+  readonly svg: RefObject<SVGSVGElement | null>
+  /** Another one fits the whole tree into view. */
+  readonly fitKey: string
+}
+
+export const TreeMindMap = ({
+  svg,
+  root,
+  objects,
+  folded,
+  selected,
+  focused,
+  fitKey,
+  onActivate,
+  onToggle,
+}: TreeMindMapProps) => {
+  const map = useRef<Markmap | null>(null)
+  const drawing = useRef({ number: 0, data: "", fitted: "", done: Promise.resolve() })
+  const actions = useRef({ root, onActivate, onToggle })
+  actions.current = { root, onActivate, onToggle }
+
+  useEffect(() => {
+    const element = svg.current!
+    const made = Markmap.create(element, {
+      autoFit: false,
+      color: () => "var(--muted-foreground)",
+      duration: matchMedia("(prefers-reduced-motion: reduce)").matches ? 0 : 250,
+      maxInitialScale: 1.2,
+      maxWidth: 280,
+      paddingX: 10,
+      pan: false,
+      spacingHorizontal: 56,
+      spacingVertical: 6,
+    })
+    made.svg.on("dblclick.zoom", null)
+    made.handleClick = (_event, node) => actions.current.onToggle(idOf(node))
+    map.current = made
+    drawing.current = { number: 0, data: "", fitted: "", done: Promise.resolve() }
+    const press = ({ target }: MouseEvent) => {
+      const id = (target as Element).closest<HTMLElement>("[data-tree-id]")?.dataset.treeId
+      const node = id && treeNodes(actions.current.root).find(each => each.id === id)
+      if (node) actions.current.onActivate(node)
+    }
+    const showAll = () => void made.fit()
+    const fitOutside = ({ target }: MouseEvent) => {
+      if (!(target as Element).closest("[data-tree-id]")) showAll()
+    }
+    element.addEventListener("click", press)
+    element.addEventListener("dblclick", fitOutside)
+    const observer = new ResizeObserver(() => made.state.data && showAll())
+    observer.observe(element)
+    return () => {
+      observer.disconnect()
+      element.removeEventListener("click", press)
+      element.removeEventListener("dblclick", fitOutside)
+      made.destroy()
+      element.replaceChildren()
+      map.current = null
+    }
+  }, [svg])
+
+  useEffect(() => {
+    const made = map.current!
+    const state = drawing.current
+    const data = mapData(root, objects, folded)
+    const text = JSON.stringify(data)
+    if (text !== state.data) {
+      state.data = text
+      state.done = made.setData(data)
+    }
+    const number = ++state.number
+    const finish = async () => {
+      await state.done
+      if (map.current !== made || state.number !== number) return
+      if (state.fitted !== fitKey) {
+        state.fitted = fitKey
+        await made.fit()
+      }
+      const node = selected ? findDrawn(made.state.data, selected) : undefined
+      await made.setHighlight(node ?? null)
+      if (node && state.number === number) await made.ensureVisible(node, visiblePadding)
+    }
+    void finish()
+  }, [root, objects, folded, selected, fitKey])
+
+  return (
+    <>
+      <svg
+        ref={svg}
+        data-tree-canvas=""
+        data-focused={focused ? "" : undefined}
+        role="img"
+        aria-label={translate("treeView.noteStructure")}
+        className="tree-canvas"
+      />
+      {!root.children.length && (
+        <p className="absolute inset-x-6 top-1/2 text-center text-muted-foreground">
+          {translate("treeView.thisNoteHasNoHeadingsOrWikilinks")}
+        </p>
+      )}
+    </>
+  )
+}

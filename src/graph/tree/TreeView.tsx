@@ -1,0 +1,274 @@
+/** The structure of a note beside it: an outline or a mind map, to find one's way and to present. */
+import { Maximize2, Minimize2 } from "lucide-react"
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
+import {
+  onKnowledgeTreeRequest,
+  setTreeForm,
+  takeKnowledgeTreeMode,
+  treeFormStore,
+  treeLevelPref,
+} from "#core/navigation/notes/viewPreferences.ts"
+import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
+import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useFullscreen } from "../view/useFullscreen.ts"
+import { mindMapToPng } from "./mindMapImage.ts"
+import { buildNoteTree, type TreeNode, treeNodes } from "./noteTree.ts"
+import { TreeDownloadMenu } from "./TreeDownloadMenu.tsx"
+import { TreeMindMap } from "./TreeMindMap.tsx"
+import { TreeOutline } from "./TreeOutline.tsx"
+import "./tree.css"
+import { defaultTreeLevel, type Folded, foldToLevel, type ShownTree } from "./treeLevels.ts"
+import { treeToMarkdown } from "./treeMarkdown.ts"
+import {
+  moveTreeSelection,
+  resolveTreeSelection,
+  stepTreeIn,
+  stepTreeOut,
+  stepTreePage,
+  type TreeStep,
+  toggleTreeBranch,
+  toggleTreeNode,
+  treeEdgeNode,
+  treePathTo,
+} from "./treeSteps.ts"
+
+/** What the user folded and unfolded; nodes that are not known follow the level. */
+interface FoldChoice {
+  readonly key: string
+  readonly folded: Folded
+  readonly known: ReadonlySet<string>
+}
+
+const levels = [1, 2, 3, 4, 0] as const
+
+type Level = (typeof levels)[number]
+
+const stepKeys = new Set([
+  "ArrowDown",
+  "ArrowUp",
+  "ArrowLeft",
+  "ArrowRight",
+  "KeyJ",
+  "KeyK",
+  "Space",
+  "Enter",
+  "NumpadEnter",
+  "PageDown",
+  "PageUp",
+  "Home",
+  "End",
+  "KeyF",
+])
+
+const useShownTree = (objectId: string) => {
+  const language = useLanguage()
+  const objects = useOutlineStore(state => state.objects)
+  const blocks = useOutlineStore(({ trees }) => trees.get(objectId))
+  const [level, setLevel] = useState(treeLevelPref.read)
+  const [choice, setChoice] = useState<FoldChoice | null>(null)
+  const object = objects.get(objectId)
+  const tree = useMemo(
+    () => (object && blocks ? buildNoteTree(object, blocks, objects) : null),
+    [object, blocks, objects, language],
+  )
+  const shownLevel = (level ?? (tree ? defaultTreeLevel(tree) : 0)) as Level
+  const key = `${objectId}:${shownLevel}`
+  const shown = useMemo((): ShownTree | null => {
+    if (!tree) return null
+    const display = foldToLevel(tree, shownLevel)
+    if (choice?.key !== key) return display
+    const folded = treeNodes(display.root).flatMap(({ id }) =>
+      (choice.known.has(id) ? choice.folded : display.folded).has(id) ? id : [],
+    )
+    return { root: display.root, folded: new Set(folded) }
+  }, [tree, shownLevel, choice, key])
+  return {
+    objects,
+    blocks,
+    object,
+    shown,
+    key,
+    level: shownLevel,
+    setLevel: (next: Level) => {
+      setPref(treeLevelPref, next)
+      setLevel(next)
+    },
+    setFolded: (folded: Folded) =>
+      shown &&
+      setChoice({ key, folded, known: new Set(treeNodes(shown.root).map(({ id }) => id)) }),
+  }
+}
+
+export const TreeView = ({ objectId }: { readonly objectId: string }) => {
+  const { objects, blocks, object, shown, key, level, setLevel, setFolded } = useShownTree(objectId)
+  const { form } = useStateStore(treeFormStore, state => state)
+  const [path, setPath] = useState<readonly string[]>([])
+  const [isFocused, setFocused] = useState(false)
+  const [fits, setFits] = useState(0)
+  const [section, setSection] = useState<HTMLElement | null>(null)
+  const { fullscreen, enter, exit } = useFullscreen(section)
+  const svg = useRef<SVGSVGElement>(null)
+  const selected = shown && path.length ? resolveTreeSelection(shown, path) : null
+
+  useEffect(() => {
+    if (!section) return
+    const answer = () => {
+      const mode = takeKnowledgeTreeMode()
+      if (mode) section.focus({ preventScroll: true })
+      if (mode === "fullscreen") enter()
+    }
+    answer()
+    return onKnowledgeTreeRequest(answer)
+  }, [section, enter])
+
+  const select = (id: string) => shown && setPath(treePathTo(shown.root, id).map(node => node.id))
+  const apply = ({ selected: id, folded }: TreeStep) => {
+    if (folded !== shown?.folded) setFolded(folded)
+    select(id)
+  }
+  const open = ({ blockId }: TreeNode) => {
+    if (!blockId || !blocks?.blocks.has(blockId)) return
+    if (fullscreen) exit()
+    closePanelOnPhoneWeb()
+    const { pathname } = getRouter().state.location
+    if (pathname === objectPath(objectId, blockId)) revealBlockInPane(blockId)
+    else navigateToObject(objectId, blockId)
+  }
+  const activate = (node: TreeNode) => {
+    select(node.id)
+    // Who presents points at things, and wants to stay.
+    if (!fullscreen) open(node)
+  }
+  const toggle = (id: string) => shown && apply(toggleTreeNode(shown, id))
+
+  const step = (code: string, withShift: boolean, tree: ShownTree, id: string): void => {
+    if (code === "ArrowDown" || code === "KeyJ") apply(moveTreeSelection(tree, id, 1, form))
+    else if (code === "ArrowUp" || code === "KeyK") apply(moveTreeSelection(tree, id, -1, form))
+    else if (code === "ArrowRight") apply(stepTreeIn(tree, id))
+    else if (code === "ArrowLeft") apply(stepTreeOut(tree, id))
+    else if (code === "Space") apply((withShift ? toggleTreeBranch : toggleTreeNode)(tree, id))
+    else if (code === "PageDown") apply(stepTreePage(tree, id, 1))
+    else if (code === "PageUp") apply(stepTreePage(tree, id, -1))
+    else if (code === "Home") select(treeEdgeNode(tree, "first"))
+    else if (code === "End") select(treeEdgeNode(tree, "last"))
+    else open(treePathTo(tree.root, id).at(-1)!)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { code, shiftKey, target, nativeEvent } = event
+    if (event.defaultPrevented || nativeEvent.isComposing) return
+    if (event.metaKey || event.ctrlKey || event.altKey || !section?.contains(target as Node)) return
+    const digit = /^Digit([0-4])$/.exec(code)?.[1]
+    if (digit) {
+      event.preventDefault()
+      if (!shiftKey && shown) setLevel(Number(digit) as Level)
+      return
+    }
+    if (!shown || (target as Element).closest("[data-tree-toolbar]")) return
+    if (!stepKeys.has(code) || (shiftKey && code !== "Space")) return
+    event.preventDefault()
+    if (code === "KeyF") setFits(fits + 1)
+    else if (selected) step(code, shiftKey, shown, selected)
+    else select(shown.root.id)
+  }
+
+  const tree = shown && {
+    root: shown.root,
+    folded: shown.folded,
+    objects,
+    selected,
+    focused: isFocused,
+    onActivate: activate,
+    onToggle: toggle,
+  }
+  return (
+    <section
+      ref={setSection}
+      tabIndex={-1}
+      data-note-visualization=""
+      data-visualization-fullscreen={fullscreen ? "" : undefined}
+      data-tree-form={form}
+      aria-label={translate("treeView.noteStructureTree")}
+      onKeyDown={onKeyDown}
+      onFocus={() => setFocused(true)}
+      onBlur={({ relatedTarget }) => {
+        if (!section?.contains(relatedTarget)) setFocused(false)
+      }}
+      onPointerDown={({ target }) => {
+        if (!(target as Element).closest("button")) section?.focus({ preventScroll: true })
+      }}
+      className="tree-view relative flex h-full min-h-0 flex-col outline-none"
+    >
+      <h1 className="sr-only">{object?.title}</h1>
+      <div className="relative min-h-0 flex-1 overflow-auto">
+        {!tree && (
+          <p className="p-4 text-sm text-muted-foreground">{translate("treeView.loadingNote")}</p>
+        )}
+        {tree && form === "outline" && <TreeOutline {...tree} presenting={fullscreen} />}
+        {tree && form === "mindmap" && (
+          <TreeMindMap {...tree} svg={svg} fitKey={`${key}:${fits}`} />
+        )}
+      </div>
+      <div
+        data-tree-toolbar=""
+        className="floating absolute right-3 bottom-3 flex max-w-[calc(100%-24px)] flex-wrap items-center gap-1 p-1"
+      >
+        {shown && (
+          <SegmentedControl
+            label={translate("treeView.expandTo")}
+            value={String(level)}
+            onChange={next => setLevel(Number(next) as Level)}
+            segmentClassName="px-1.5"
+            options={levels.map(each => ({
+              value: String(each),
+              label: each ? `H${each}` : translate("treeView.all"),
+              title: each
+                ? translate("treeView.expandToLevel", { v0: each })
+                : translate("treeView.expandAll"),
+            }))}
+          />
+        )}
+        <SegmentedControl
+          label={translate("treeView.form")}
+          segmentClassName="flex-none"
+          value={form}
+          onChange={setTreeForm}
+          options={[
+            { value: "outline", label: translate("treeView.formOutline") },
+            { value: "mindmap", label: translate("treeView.formMindmap") },
+          ]}
+        />
+        {shown && object && !fullscreen && (
+          <TreeDownloadMenu
+            form={form}
+            title={object.title}
+            markdown={() =>
+              treeToMarkdown(shown, {
+                titleOf: id => objects.get(id)?.title,
+                isTag: id => {
+                  const target = objects.get(id)
+                  return target !== undefined && isTag(target)
+                },
+              })
+            }
+            image={() => mindMapToPng(svg.current)}
+          />
+        )}
+        <IconButton
+          label={translate(fullscreen ? "graphView.exitFullscreen" : "graphView.fullscreen")}
+          onClick={fullscreen ? exit : enter}
+        >
+          {fullscreen ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+        </IconButton>
+      </div>
+    </section>
+  )
+}

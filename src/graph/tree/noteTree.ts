@@ -1,0 +1,116 @@
+/** A note as a tree of its headings and of the notes that it links to. */
+import type { Block, BlockTree } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+
+export interface TreeNode {
+  readonly id: string
+  readonly label: string
+  readonly kind: "root" | "heading" | "link"
+  /** Of a heading: 2 to 4, since the title is the first. */
+  readonly level?: number
+  /** The block with the heading or the link. */
+  readonly blockId?: string
+  /** The linked object. */
+  readonly targetId?: string
+  /** The linked object is gone. */
+  readonly missing?: boolean
+  readonly children: readonly TreeNode[]
+}
+
+type Draft = TreeNode & { readonly children: TreeNode[] }
+
+type Objects = ReadonlyMap<string, ObjectRecord>
+
+const linkLabel = (
+  { id, label, title }: { id: string; label?: string; title?: string },
+  objects: Objects,
+): string => label || objects.get(id)?.title || title || translate("mediaBlock.objectNotFound")
+
+const headingText = (content: InlineContent, objects: Objects): string =>
+  content
+    .map(node => {
+      if (node.type === "text") return node.text
+      if (node.type === "hardBreak") return " "
+      return node.type === "wikiLink"
+        ? linkLabel(node.attrs, objects)
+        : translate("tree.blockReference")
+    })
+    .join("")
+
+const headingLevel = ({ kind }: Block): number => Number(/^h([1-4])$/.exec(kind ?? "")?.[1] ?? 0)
+
+export const buildNoteTree = (
+  { id, title }: Pick<ObjectRecord, "id" | "title">,
+  tree: BlockTree,
+  objects: Objects,
+): TreeNode => {
+  /** Answers the first link of the content. */
+  const addLinks = (content: InlineContent, parent: Draft, blockId: string, cell = "") => {
+    const links = content.flatMap((node, index): Draft[] => {
+      if (node.type !== "wikiLink") return []
+      const target = objects.get(node.attrs.id)
+      return [
+        {
+          id: `link:${blockId}:${cell}:${index}`,
+          label: linkLabel(node.attrs, objects),
+          kind: "link",
+          blockId,
+          targetId: node.attrs.id,
+          missing: !target || !isLive(target),
+          children: [],
+        },
+      ]
+    })
+    parent.children.push(...links)
+    return links[0]
+  }
+
+  const linksOfBlock = (block: Block, parent: Draft) => {
+    const { id: blockId } = block
+    if (block.kind === "code") return undefined
+    const cells = tableCellsOf(block)
+    if (!cells) return addLinks(block.content, parent, blockId)
+    return cells
+      .flatMap((row, y) => row.map((cell, x) => addLinks(cell, parent, blockId, `${y}:${x}`)))
+      .find(link => link !== undefined)
+  }
+
+  const walk = (blockId: string | null, parent: Draft): void => {
+    const headings: { level: number; node: Draft }[] = []
+    for (const childId of childrenOf(tree, blockId)) {
+      const block = tree.blocks.get(childId)
+      if (!block) continue
+      const level = headingLevel(block)
+      while (level > 0 && headings.length && headings.at(-1)!.level >= level) headings.pop()
+      let section = headings.at(-1)?.node ?? parent
+      if (level > 0) {
+        const heading: Draft = {
+          id: `heading:${childId}`,
+          label: headingText(block.content, objects) || translate("tree.emptyHeading"),
+          kind: "heading",
+          level: Math.max(level, 2),
+          blockId: childId,
+          children: [],
+        }
+        section.children.push(heading)
+        headings.push({ level, node: heading })
+        section = heading
+      }
+      const link = linksOfBlock(block, section)
+      walk(childId, level > 0 ? section : (link ?? section))
+    }
+  }
+
+  const root: Draft = { id, label: title, kind: "root", children: [] }
+  walk(null, root)
+  return root
+}
+
+export const countTreeNodes = ({ children }: TreeNode): number =>
+  children.reduce((sum, child) => sum + countTreeNodes(child), 1)
+
+export const treeNodes = (node: TreeNode): TreeNode[] => [node, ...node.children.flatMap(treeNodes)]
