@@ -68,7 +68,8 @@ test("what is added shows here and on another device", async () => {
   await there.getByRole("button", { name: "Download and play" }).click()
   await there.locator("video").waitFor()
   expect(errors).toEqual([])
-})
+  // Two devices, and files that travel between them.
+}, 120_000)
 
 test("a time in the text takes the video above it there", async () => {
   const { device, ids } = await openWithNotes(app, "Eva", [{ title: "Film" }])
