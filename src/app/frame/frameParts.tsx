@@ -28,6 +28,7 @@ import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { findStore } from "#outline/state/findState.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
+import { openQuickAdd, quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
@@ -122,6 +123,11 @@ const HistoryDialog = lazyWhenOpened(
   () => useStateStore(historyDialogStore, ({ objectId }) => objectId !== null),
 )
 
+const QuickAdd = lazyWhenOpened(
+  async () => (await import("#tasks/quickAdd/QuickAdd.tsx")).QuickAdd,
+  () => useStateStore(quickAddStore, ({ open }) => open),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -151,6 +157,7 @@ interface FrameParts {
  */
 export const frameParts: FrameParts = {
   openSearch: openSearchDialog,
+  openQuickAdd,
   FindBar,
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
@@ -185,6 +192,7 @@ export const frameParts: FrameParts = {
     RatingDialog,
     SearchDialog,
     HistoryDialog,
+    QuickAdd,
   ],
   overlaysAbove: [ObjectMergeDialog, BlockConversionDialog],
 }

@@ -1,7 +1,7 @@
-import { PanelLeft } from "lucide-react"
+import { PanelLeft, Plus } from "lucide-react"
 import { useEffect } from "react"
 import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import { matchesShortcut, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -82,24 +82,52 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
   </div>
 )
 
+/** Beside the way to the tasks; it takes the place of their number. */
+const QuickAddButton = ({ onAdd }: { readonly onAdd: () => void }) => (
+  <IconButton
+    label={translate("tasks.quickAdd")}
+    keys={shortcutHint("pageTask")}
+    size="sm"
+    className="absolute inset-y-0 end-0.5 my-auto opacity-0 group-focus-within/place:opacity-100 group-hover/place:opacity-100 touch:opacity-100 touch:group-has-data-today-count/place:hidden"
+    onClick={() => {
+      closeSidebarSheet()
+      onAdd()
+    }}
+  >
+    <Plus aria-hidden />
+  </IconButton>
+)
+
 const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const path = useLocationPath()
   const href = useLocationHref()
-  const { TodayCount } = frameParts
+  const { TodayCount, openQuickAdd } = frameParts
   return (
     <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
       {destinations
         .filter(place => hasScreen(place.path))
         .map(({ path: to, label, icon: Icon, isActive }) => (
-          <SidebarRow
-            key={to}
-            to={to}
-            label={translate(label)}
-            icon={<Icon aria-hidden className={sidebarIconClass} />}
-            active={isActive ? isActive(path, href) : path === to}
-            iconOnly={iconOnly}
-            note={to === "/tasks" && path !== to && TodayCount && <TodayCount />}
-          />
+          <div key={to} className="group/place relative">
+            <SidebarRow
+              to={to}
+              label={translate(label)}
+              icon={<Icon aria-hidden className={sidebarIconClass} />}
+              active={isActive ? isActive(path, href) : path === to}
+              iconOnly={iconOnly}
+              note={
+                to === "/tasks" &&
+                path !== to &&
+                TodayCount && (
+                  <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
+                    <TodayCount />
+                  </span>
+                )
+              }
+            />
+            {to === "/tasks" && !iconOnly && openQuickAdd && (
+              <QuickAddButton onAdd={openQuickAdd} />
+            )}
+          </div>
         ))}
     </nav>
   )

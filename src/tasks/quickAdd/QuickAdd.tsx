@@ -1,0 +1,321 @@
+import "./quickAdd.css"
+import { CalendarDays, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-react"
+import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react"
+import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
+import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { createTaskObject } from "#data/objects/byTitle.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { anyClassTargets } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { rankObjectsByTitle } from "#model/titles/rankTitles.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { KeyHint } from "#shared/controls/KeyHints.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { type TaskPreviewChip, taskPreviewChips } from "../dates/taskPreviewChips.ts"
+import { quadrantColor } from "../rows/taskLooks.ts"
+import { contextQuery, withoutContextQuery } from "./contextQuery.ts"
+import { parseTaskInput, type TaskToken, taskPropertiesFromParse } from "./parseTaskInput.ts"
+import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
+
+type Objects = ReadonlyMap<string, ObjectRecord>
+
+const candidateCount = 6
+
+const contextCandidates = (
+  objects: Objects,
+  query: string | null,
+  chosen: readonly string[],
+): ObjectRecord[] => {
+  if (query === null) return []
+  const classes = new Set(anyClassTargets())
+  const isOffered = (object: ObjectRecord) =>
+    isLive(object) && classes.has(object.objectClassId) && !chosen.includes(object.id)
+  const offered = [...objects.values()].filter(isOffered)
+  return rankObjectsByTitle(offered, query, candidateCount).map(({ object }) => object)
+}
+
+interface MarksProps {
+  readonly text: string
+  readonly tokens: readonly TaskToken[]
+}
+
+/** The typed text once more, of which only the marks show. */
+const Marks = ({ text, tokens }: MarksProps) =>
+  tokens.map(({ start, end, kind }, index) => (
+    <span key={start} className="contents">
+      {text.slice(tokens[index - 1]?.end ?? 0, start)}
+      <mark data-kind={kind}>{text.slice(start, end)}</mark>
+    </span>
+  ))
+
+const chipIcons: Readonly<Partial<Record<TaskPreviewChip["kind"], LucideIcon>>> = {
+  date: CalendarDays,
+  time: Clock,
+  deadline: Flag,
+  repeat: Repeat,
+}
+
+interface ContextChipProps {
+  readonly object: ObjectRecord
+  readonly onRemove: () => void
+}
+
+const ContextChip = ({ object, onRemove }: ContextChipProps) => (
+  <span className="quick-add-chip pe-0" data-context={object.id}>
+    <ObjectIcon object={object} />
+    <span className="truncate">{object.title}</span>
+    <button
+      type="button"
+      aria-label={`${translate("tasks.removeContext")}: ${object.title}`}
+      title={translate("tasks.removeContext")}
+      onMouseDown={keepFocus}
+      onClick={onRemove}
+      className="inline-grid size-6 flex-none place-items-center rounded-sm text-muted-foreground hover:text-foreground touch:size-9"
+    >
+      <X aria-hidden className="size-3" />
+    </button>
+  </span>
+)
+
+const QuickAddForm = () => {
+  useLanguage()
+  const today = useToday()
+  const objects = useOutlineStore(state => state.objects)
+  const [start] = useState(quickAddStore.getState)
+  const [text, setText] = useState("")
+  const [isLiteral, setLiteral] = useState(false)
+  const [context, setContext] = useState(start.context)
+  /** Null for a title that cannot be one. */
+  const [conflict, setConflict] = useState<ObjectRecord | null | undefined>()
+  const [picked, setPicked] = useState(0)
+  const [isBusy, setBusy] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  const marks = useRef<HTMLDivElement>(null)
+  const listId = useId()
+
+  const parse = parseTaskInput(text, today, isLiteral)
+  const candidates = contextCandidates(objects, contextQuery(text), context)
+  const highlighted = Math.min(picked, candidates.length - 1)
+  const canTakeLiterally = !isLiteral && parse.tokens.length > 0
+
+  /** A long text moves sideways in the field. */
+  const alignMarks = () => {
+    if (!field.current || !marks.current) return
+    marks.current.style.transform = `translateX(${-field.current.scrollLeft}px)`
+  }
+  useLayoutEffect(alignMarks)
+
+  const edit = (next: string) => {
+    setText(next)
+    setConflict(undefined)
+    setPicked(0)
+    if (!next) setLiteral(false)
+  }
+  const pick = (object: ObjectRecord) => {
+    setContext([...context, object.id])
+    edit(withoutContextQuery(text))
+    field.current?.focus()
+  }
+
+  const submit = async (opensTask: boolean): Promise<void> => {
+    if (!parse.title || isBusy) return
+    const opening = quickAddStore.getState()
+    setBusy(true)
+    try {
+      const properties = taskPropertiesFromParse(parse, context, start.defaults)
+      const made = await createTaskObject(parse.title, properties)
+      if (!made.task) {
+        setConflict(made.conflict)
+        return
+      }
+      // Somebody may have closed it meanwhile, and be typing the next task.
+      if (quickAddStore.getState() === opening) closeQuickAdd()
+      if (opensTask) navigateToObject(made.task.id)
+    } catch (error) {
+      showSaveFailure(error)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (isComposingKey(event.nativeEvent)) return
+    const isMod = event.metaKey || event.ctrlKey
+    const count = candidates.length
+    if (event.key === "Enter") {
+      const candidate = candidates[highlighted]
+      if (candidate && !isMod) pick(candidate)
+      else void submit(isMod)
+    } else if (count > 0 && event.key === "ArrowDown") setPicked((highlighted + 1) % count)
+    else if (count > 0 && event.key === "ArrowUp") setPicked((highlighted + count - 1) % count)
+    else return
+    event.preventDefault()
+  }
+
+  const pressEscape = (event: globalThis.KeyboardEvent) => {
+    if (event.target !== field.current) return
+    if (isComposingKey(event)) event.preventDefault()
+    else if (canTakeLiterally) {
+      event.preventDefault()
+      setLiteral(true)
+    }
+  }
+
+  const chips = taskPreviewChips(parse, today)
+  const contextObjects = context.flatMap(id => objects.get(id) ?? [])
+  const boxEdge = parse.quadrant && { "--edge": quadrantColor(parse.quadrant) }
+  return (
+    <DialogContent
+      plain
+      place="top"
+      title={translate("tasks.quickAdd")}
+      description={translate("tasks.quickAddHint")}
+      onEscapeKeyDown={pressEscape}
+      data-quick-add=""
+    >
+      <div className="flex flex-none items-center gap-3 px-4.5">
+        <span aria-hidden className="task-box" style={boxEdge as React.CSSProperties} />
+        <div className="quick-add-field">
+          <div ref={marks} aria-hidden className="quick-add-marks">
+            <Marks text={text} tokens={parse.tokens} />
+          </div>
+          <input
+            ref={field}
+            value={text}
+            autoComplete="off"
+            enterKeyHint="done"
+            placeholder={translate("tasks.quickAddPlaceholder")}
+            aria-label={translate("tasks.quickAdd")}
+            role="combobox"
+            aria-autocomplete="list"
+            aria-expanded={candidates.length > 0}
+            aria-controls={listId}
+            aria-activedescendant={candidates.length > 0 ? `${listId}-${highlighted}` : undefined}
+            onChange={event => edit(event.target.value)}
+            onScroll={alignMarks}
+            onKeyDown={pressKey}
+          />
+        </div>
+      </div>
+      {candidates.length > 0 && (
+        <div
+          id={listId}
+          role="listbox"
+          aria-label={translate("objects.taskContext")}
+          className="min-h-0 overflow-y-auto border-t border-border p-1.5"
+        >
+          {candidates.map((object, index) => (
+            <button
+              type="button"
+              key={object.id}
+              id={`${listId}-${index}`}
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === highlighted}
+              className="menu-row w-full"
+              onMouseDown={keepFocus}
+              onClick={() => pick(object)}
+            >
+              <ObjectIcon object={object} />
+              <span className="truncate">{object.title}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      <div className="flex flex-none flex-wrap items-center gap-1.5 px-4.5 pb-3.5" data-chips="">
+        {chips.map(({ kind, label }) => {
+          const Icon = chipIcons[kind]
+          return (
+            <span key={kind} className="quick-add-chip" data-kind={kind}>
+              {Icon ? (
+                <Icon aria-hidden />
+              ) : (
+                <span
+                  aria-hidden
+                  className="size-2.5 rounded-xs"
+                  style={{ background: quadrantColor(parse.quadrant ?? null) }}
+                />
+              )}
+              {label}
+            </span>
+          )
+        })}
+        {contextObjects.map(object => (
+          <ContextChip
+            key={object.id}
+            object={object}
+            onRemove={() => setContext(context.filter(id => id !== object.id))}
+          />
+        ))}
+        {chips.length + contextObjects.length === 0 && (
+          <p className="text-compact text-muted-foreground">{translate("tasks.quickAddHint")}</p>
+        )}
+      </div>
+      {conflict !== undefined && (
+        <InlineAlert
+          kind="error"
+          className="mx-4.5 mb-3.5"
+          title={
+            conflict
+              ? translate("tasks.conflict", { title: conflict.title })
+              : translate("tasks.badName")
+          }
+        >
+          {conflict && translate("tasks.conflictHint")}
+        </InlineAlert>
+      )}
+      <footer className="flex flex-none flex-wrap items-center gap-x-4 gap-y-2 border-t border-border px-4.5 py-2.5 text-xs text-muted-foreground">
+        <span className="contents max-md:hidden">
+          <KeyHint keys="↵">{translate("tasks.qaCreate")}</KeyHint>
+          <KeyHint keys={combinationLabelWithReturn("Mod+Enter")}>
+            {translate("tasks.qaCreateOpen")}
+          </KeyHint>
+          <KeyHint keys="Esc">
+            {translate(canTakeLiterally ? "tasks.qaLiteral" : "tasks.qaClose")}
+          </KeyHint>
+        </span>
+        <span className="ms-auto flex min-w-0 flex-wrap justify-end gap-2">
+          {conflict && (
+            <Button
+              className="max-w-60"
+              onClick={event => {
+                closeQuickAdd()
+                handleObjectLinkClick(conflict.id, null, event)
+              }}
+            >
+              <span className="truncate">
+                {translate("tasks.openExisting", { title: conflict.title })}
+              </span>
+            </Button>
+          )}
+          <Button
+            look="primary"
+            disabled={!parse.title || isBusy || Boolean(conflict)}
+            onClick={() => void submit(false)}
+          >
+            {translate("tasks.new")}
+          </Button>
+        </span>
+      </footer>
+    </DialogContent>
+  )
+}
+
+/** One line of text becomes a task, from anywhere in the application. */
+export const QuickAdd = () => {
+  const isOpen = useStateStore(quickAddStore, ({ open }) => open)
+  return (
+    <Dialog open={isOpen} onOpenChange={opens => !opens && closeQuickAdd()}>
+      {isOpen && <QuickAddForm />}
+    </Dialog>
+  )
+}

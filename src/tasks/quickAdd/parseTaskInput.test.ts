@@ -1,0 +1,87 @@
+import { expect, test } from "vitest"
+import {
+  taskDateProperty,
+  taskQuadrantProperty,
+  taskRelatedProperty,
+} from "#model/objects/builtinProperties.ts"
+import { parseTaskInput, taskPropertiesFromParse } from "./parseTaskInput.ts"
+
+const today = "2026-03-05" // a Thursday
+
+const day = (end: string) => ({ date: { day: `2026-${end}` } })
+const repeat = (unit: string, more: object = {}) => ({
+  repeat: { unit, every: 1, basis: "calendar", ...more },
+})
+const afternoon = { day: today, time: "15:00", endDay: today, endTime: "17:00" }
+
+test.each<[text: string, title: string, found: object]>([
+  ["明天下午3点开会", "开会", { date: { day: "2026-03-06", time: "15:00" } }],
+  [
+    "写周报 每周五 !2",
+    "写周报",
+    { ...repeat("week", { weekdays: [4] }), ...day("03-06"), quadrant: "q2" },
+  ],
+  ["交报告 截止3月10日 !1", "交报告", { deadline: { day: "2026-03-10" }, quadrant: "q1" }],
+  ["明天 截止周五 写方案", "写方案", { ...day("03-06"), deadline: { day: "2026-03-06" } }],
+  ["下午3点到5点 评审", "评审", { date: afternoon }],
+  ["9点到5点 值班", "到5点 值班", { date: { day: today, time: "09:00" } }],
+  [
+    "每个工作日 站会",
+    "站会",
+    { ...repeat("week", { weekdays: [0, 1, 2, 3, 4] }), ...day("03-05") },
+  ],
+  [
+    "每两周一三 例会",
+    "例会",
+    { ...repeat("week", { every: 2, weekdays: [0, 2] }), ...day("03-16") },
+  ],
+  ["每月最后一天 对账", "对账", { ...repeat("month", { monthDay: "last" }), ...day("03-31") }],
+  [
+    "完成后每3天 浇花",
+    "浇花",
+    { ...repeat("day", { every: 3, basis: "completion" }), ...day("03-05") },
+  ],
+  ["每0周一 例会", "例会", { ...repeat("week", { every: 0, weekdays: [0] }), ...day("03-09") }],
+  ["本周一 回顾", "回顾", day("03-02")],
+  ["下下周三 出差", "出差", day("03-18")],
+  ["二十一点半 关灯", "关灯", { date: { day: today, time: "21:30" } }],
+  ["三点一刻 开会", "刻 开会", { date: { day: today, time: "03:01" } }],
+  ["3:30pm call plumber", "call plumber", { date: { day: today, time: "15:30" } }],
+  ["call plumber 3pm-5pm", "call plumber", { date: afternoon }],
+  ["buy 3 amps", "buy 3 amps", {}],
+  ["next friday lunch", "lunch", day("03-13")],
+  ["every monday gym", "every gym", day("03-09")],
+  ["every fri report", "report", { ...repeat("week", { weekdays: [4] }), ...day("03-06") }],
+  ["due tomorrow submit form", "submit form", { deadline: { day: "2026-03-06" } }],
+  ["due 3pm report", "due report", { date: { day: today, time: "15:00" } }],
+  ["Monthly report", "report", day("03-09")],
+  ["buy 2.5 kg apples", "buy kg apples", { date: { day: "2027-02-05" } }],
+  ["2026-02-30 ghost", "2026-02-30 ghost", {}],
+  ["2-29 party", "2-29 party", {}],
+  ["!1 !2 两个象限", "!2 两个象限", { quadrant: "q1" }],
+  ["abc!3 def", "abc def", { quadrant: "q3" }],
+  ["  ", "", {}],
+])("reads %j", (text, title, found) => {
+  const { tokens, ...parse } = parseTaskInput(text, today)
+  expect(parse).toEqual({ title, ...found })
+  expect(parseTaskInput(text, today, true)).toEqual({ title: text.trim(), tokens: [] })
+})
+
+test("says where the phrases stand", () => {
+  expect(parseTaskInput("写周报 每周五 15:00 !2", today).tokens).toEqual([
+    { start: 4, end: 7, kind: "repeat" },
+    { start: 8, end: 13, kind: "time" },
+    { start: 14, end: 16, kind: "quadrant" },
+  ])
+})
+
+test("what was typed replaces what the task would start from", () => {
+  const defaults = { [taskDateProperty.id]: today, other: "kept" }
+  const parse = parseTaskInput("明天下午3点到5点 开会 !1", today)
+  expect(taskPropertiesFromParse(parse, ["note"], defaults)).toEqual({
+    other: "kept",
+    [taskDateProperty.id]: "2026-03-06T15:00/17:00",
+    [taskQuadrantProperty.id]: ["q1"],
+    [taskRelatedProperty.id]: ["note"],
+  })
+})

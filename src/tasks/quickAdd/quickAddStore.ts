@@ -1,0 +1,47 @@
+/** Quick add of a task: whether its dialog is open, and what its tasks start from. */
+import { currentNote } from "#core/navigation/notes/currentNote.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { queryValue } from "#core/navigation/routes/routes.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { sectionDefaults, taskSections } from "#model/tasks/taskSections.ts"
+
+interface QuickAddState {
+  readonly open: boolean
+  /** The notes to which the task will be related. */
+  readonly context: readonly string[]
+  readonly defaults: ObjectProperties
+}
+
+export const quickAddStore = createStateStore<QuickAddState>({
+  open: false,
+  context: [],
+  defaults: {},
+})
+
+const neverContext: ReadonlySet<string> = new Set([
+  classIds.dailyNote,
+  classIds.period,
+  classIds.task,
+  classIds.tag,
+  classIds.template,
+])
+
+/** On the tasks page a task goes into the section shown, elsewhere it belongs to the note. */
+export const openQuickAdd = (): void => {
+  const { pathname, query } = getRouter().state.location
+  if (pathname === "/tasks") {
+    const shown = queryValue(query, "s")
+    const section = taskSections.find(each => each === shown) ?? "today"
+    const defaults = sectionDefaults(section, todayString())
+    quickAddStore.setState({ open: true, context: [], defaults })
+    return
+  }
+  const note = currentNote()
+  const context = note && !neverContext.has(note.objectClassId) ? [note.id] : []
+  quickAddStore.setState({ open: true, context, defaults: {} })
+}
+
+export const closeQuickAdd = (): void => quickAddStore.setState({ open: false })
