@@ -6,6 +6,7 @@ import { type FindMatch, nextMatchIndex } from "#model/find/findMatches.ts"
 import { replacementText } from "#model/find/replaceContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
+import type { HistoryEntry } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAllParts,
@@ -49,8 +50,11 @@ export const replaceCurrent = (host: FindHost): void => {
 }
 
 /** The newest step may by then be another one, which nobody wants to lose. */
-const undoStep = (step: unknown): void => {
-  if (getState().undoStack.at(-1) === step) undo()
+const undoStep = (step: HistoryEntry | undefined): void => {
+  const { undoStack } = getState()
+  // Undone already, it isn't among them.
+  if (!step || !undoStack.includes(step)) return
+  if (undoStack.at(-1) === step) undo()
   else showToast(translate("noteFind.undoTooLate"), { kind: "warning" })
 }
 

@@ -1,17 +1,22 @@
 /** The entries of a block's menu: when each is there, what it is called and what it does. */
 import {
+  AppWindow,
   ArrowLeftRight,
+  Bookmark,
   Box,
   ChevronsUpDown,
   CircleCheck,
   Copy,
   Link,
   type LucideIcon,
+  MessageSquare,
   MonitorSmartphone,
+  Newspaper,
   Parentheses,
   Pilcrow,
   RefreshCw,
   SquareDashed,
+  SquarePlay,
   Trash2,
   ZoomIn,
 } from "lucide-react"
@@ -38,14 +43,16 @@ import {
   embedDisplayOf,
   embeddedObjectId,
 } from "#model/kinds/embedDisplay.ts"
+import { type LinkDisplay, linkBlockSource, linkDisplayOptions } from "#model/links/linkBlocks.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
-import { editingState, resolvePane } from "#model/store/outlineState.ts"
+import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
+import { changeLinkDisplay } from "../media/linkDisplay.ts"
 import { partIcons, partLabel } from "../pane/PartLabels.tsx"
 import { toggleFold } from "../pane/toggleFold.ts"
 import { blocksToCopy } from "../selection/selectionClipboard.ts"
@@ -114,11 +121,16 @@ const withCount =
 
 const isOne = ({ ids }: BlockMenuContext): boolean => ids.length === 1
 
-/** A caret in one of the blocks goes where the edit points. */
-const keepCaret: AfterEdit = ({ focus }, pane, next) => {
-  const { editing } = outlineStore.getState()
-  if (!editing || resolvePane(next, editing.pane)?.tree.blocks.has(editing.id)) return null
-  return editingState(focus ? { pane, id: focus.id, caret: focus.at } : null)
+/** A caret or a selection in what is deleted goes on beside it, so that the keys still work. */
+const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
+  const { editing, selection } = outlineStore.getState()
+  const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
+  if (!place || resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
+  if (!focus) return editingState(null)
+  const { id, at: caret } = focus
+  return editing
+    ? editingState({ pane, id, caret })
+    : selectionState(next, { pane, anchor: id, head: id })
 }
 
 const embeddedNote = ({ block }: BlockMenuContext) => {
@@ -130,6 +142,15 @@ const embeddedNote = ({ block }: BlockMenuContext) => {
 /** The block that the pane is zoomed into and the ones around it stay where they are. */
 const staysInZoom = ({ view: { scope, tree }, ids }: BlockMenuContext): boolean =>
   scope !== null && ids.every(id => id === scope || isAncestor(tree, id, scope))
+
+const linkDisplays: Readonly<Record<LinkDisplay, LucideIcon>> = {
+  link: Link,
+  zevrin: Newspaper,
+  video: SquarePlay,
+  tweet: MessageSquare,
+  webembed: AppWindow,
+  bookmark: Bookmark,
+}
 
 const entries = {
   zoomIn: {
@@ -208,6 +229,31 @@ const entries = {
     marks: { "data-save-block-template": "" },
     show: () => blockActions.saveBlockTemplate !== undefined,
     run: ({ pane, ids }) => blockActions.saveBlockTemplate?.(pane, ids),
+  },
+  displayAs: {
+    native: "display",
+    symbol: "arrow.triangle.2.circlepath",
+    label: text("blockMenu.displayAs"),
+    icon: RefreshCw,
+    show: context => isOne(context) && linkBlockSource(context.block) !== null,
+    choices: ({ block }) => {
+      const source = linkBlockSource(block)
+      return linkDisplayOptions(source?.src ?? "").map(display => {
+        const isCurrent = display === source?.current
+        return {
+          value: display,
+          label: translate(`mediaBlock.${display}`),
+          icon: linkDisplays[display],
+          checked: isCurrent,
+          disabled: isCurrent,
+        }
+      })
+    },
+    width: "w-44",
+    run: async ({ block, id, pane }, display) => {
+      const src = linkBlockSource(block)?.src
+      if (src) await changeLinkDisplay(block, src, id, display as LinkDisplay, pane)
+    },
   },
   embedDisplay: {
     native: "embed",
@@ -293,7 +339,7 @@ const entries = {
     label: withCount("blockMenu.delete"),
     icon: Trash2,
     destructive: true,
-    run: context => edit(context, { type: "delete", ids: context.ids }, keepCaret),
+    run: context => edit(context, { type: "delete", ids: context.ids }, goOnBeside),
   },
 } satisfies Readonly<Record<string, BlockMenuEntry>>
 
@@ -308,6 +354,7 @@ export const blockMenuOrder: readonly (readonly BlockMenuEntryId[])[] = [
     "convertToObject",
     "convertToTask",
     "saveBlockTemplate",
+    "displayAs",
     "embedDisplay",
     "blockStyle",
     "moveToPart",

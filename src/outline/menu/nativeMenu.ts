@@ -22,7 +22,7 @@ interface NativeMenuGroup {
 
 const order: readonly (readonly BlockMenuEntryId[])[] = [
   ["zoomIn", "copyLink", "copyRef"],
-  ["blockStyle", "embedDisplay"],
+  ["blockStyle", "displayAs", "embedDisplay"],
   ["moveToPart", "fold"],
   ["convertToTask", "convertToObject", "saveBlockTemplate"],
   ["delete"],

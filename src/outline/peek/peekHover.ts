@@ -91,6 +91,7 @@ const watchPointer = (): (() => void) => {
     if (!isInside(target, ["peek"])) closePeeksFrom(0)
   }
   document.addEventListener("pointerover", onPointer)
+  document.addEventListener("pointerdown", stopOpening, true)
   document.addEventListener("keydown", onKey, true)
   document.addEventListener("scroll", onScroll, { capture: true, passive: true })
   return () => {
@@ -98,6 +99,7 @@ const watchPointer = (): (() => void) => {
     clearTimeout(closing)
     document.removeEventListener("pointerover", onPointer)
     document.removeEventListener("pointermove", onPointer)
+    document.removeEventListener("pointerdown", stopOpening, true)
     document.removeEventListener("keydown", onKey, true)
     document.removeEventListener("scroll", onScroll, true)
   }

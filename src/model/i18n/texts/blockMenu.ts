@@ -2,7 +2,7 @@ import type { TextTable } from "../textRow.ts"
 
 export const blockMenuTexts = {
   "blockMenu.blockMenu": ["块菜单", "區塊選單", "Block menu"],
-  "blockMenu.zoomIn": ["聚焦到这一块", "聚焦到這個區塊", "Zoom in"],
+  "blockMenu.zoomIn": ["聚焦", "聚焦", "Zoom in"],
   "blockMenu.copy": ["复制", "複製", "Copy"],
   "blockMenu.copyBlockLink": ["复制块链接", "複製區塊連結", "Copy block link"],
   "blockMenu.moveToPart": ["移到", "移到", "Move to"],
