@@ -6,6 +6,7 @@ import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { licenseNotices } from "./scripts/licenseNotices.ts"
+import { noStackAtStart } from "./scripts/noStackAtStart.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 
@@ -14,6 +15,7 @@ export default defineConfig({
   base: "/app/",
   publicDir: "../../public",
   plugins: [
+    noStackAtStart(),
     react(),
     tailwindcss(),
     emojiFiles(),

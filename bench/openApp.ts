@@ -1,104 +1,79 @@
-import { type ChildProcess, spawn } from "node:child_process"
-import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises"
-import { createServer } from "node:http"
-import type { AddressInfo } from "node:net"
+// Time to the first note that can be edited: on a device that has never seen the application, and on
+// one that has. AGAINST names another build to compare with, which is visited in turns with this one.
+import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { chromium } from "playwright-core"
-import { appDir, signIn, waitUntilSaved } from "../e2e/browser.ts"
-import { chromiumPath } from "../e2e/chromiumPath.ts"
+import { appDir } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer } from "../harness/testServer.ts"
 import { pause } from "../src/shared/lib/pause.ts"
 import { type Figure, median } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
+import { openVisitor, watchBuilds } from "./visitor.ts"
 
-/** The page itself tells when it shows notes. */
-const watchFrames = (listener: string) => `<script>
-const look = () => {
-  const shownAt = performance.now()
-  if (!document.querySelector("[data-first-page] li, [data-outline]")) requestAnimationFrame(look)
-  else setTimeout(() => { new Image().src = "${listener}/?ms=" + shownAt }, 200)
-}
-requestAnimationFrame(look)
-</script>`
+const newDevices = 5
+const laterVisits = 3
 
-const startBrowser = async (profile: string): Promise<{ browser: ChildProcess; tools: string }> => {
-  const flags = ["--headless=new", "--no-sandbox", "--no-first-run", "--remote-debugging-port=0"]
-  const browser = spawn(chromiumPath(), [...flags, `--user-data-dir=${profile}`, "about:blank"], {
-    stdio: ["ignore", "ignore", "pipe"],
-  })
-  const tools = await new Promise<string>(resolve => {
-    let log = ""
-    browser.stderr?.on("data", text => {
-      log += text
-      const [, host] = /DevTools listening on ws:\/\/([^/]+)/.exec(log) ?? []
-      if (host) resolve(`http://${host}`)
-    })
-  })
-  return { browser, tools }
-}
+const slowdowns = [
+  { rate: 1, name: "" },
+  { rate: 6, name: ", processor slowed six times" },
+] as const
 
-/**
- * From the navigation to the first frame with notes, on a device that has opened them before. Nothing
- * is attached to the measured tabs: with developer tools at hand the browser keeps a stack trace of
- * every error made, which costs the start some 200 ms.
- */
+const against = process.env.AGAINST
+const builds = [
+  { dir: appDir, name: "" },
+  ...(against ? [{ dir: against, name: `, ${against}` }] : []),
+]
+
 export const run = async (): Promise<Figure[]> => {
   const folder = await mkdtemp(join(tmpdir(), "morvi-bench-"))
-  let tell = (_ms: number) => {}
-  const listener = createServer(({ url = "" }, answer) => {
-    answer.end()
-    const ms = new URLSearchParams(url.slice(2)).get("ms")
-    if (ms) tell(Number(ms))
-  })
-  await new Promise<void>(resolve => listener.listen(0, "127.0.0.1", resolve))
-  const watch = watchFrames(`http://127.0.0.1:${(listener.address() as AddressInfo).port}`)
-  const watchedApp = join(folder, "app")
-  // The server would rather send the compressed page.
-  const filter = (path: string) => !/index\.html\.\w+$/.test(path)
-  await cp(appDir, watchedApp, { recursive: true, filter })
-  const page = join(watchedApp, "index.html")
-  await writeFile(page, (await readFile(page, "utf8")).replace("<head>", `<head>${watch}`))
+  const watch = await watchBuilds()
+  const places = await Promise.all(
+    builds.map(async ({ dir, name }, index) => {
+      const copy = join(folder, `app-${index}`)
+      await watch.copyOf(dir, copy)
+      const server = await startTestServer({ appDir: copy })
+      const account = await createAccount(server, "Bench")
+      seedObjects(server.store!, account, 10_000)
+      await server.restart("own process")
+      return { name, server, account }
+    }),
+  )
 
-  const server = await startTestServer({ appDir: watchedApp })
-  const { browser, tools } = await startBrowser(join(folder, "profile"))
-  try {
-    seedObjects(server.store!, await createAccount(server, "Bench"), 10_000)
-    await server.restart("own process")
-    const address = `${server.url}/app/?debug#/journal`
-    const attached = await chromium.connectOverCDP(tools)
-    const device = attached.contexts()[0]!
-    await signIn(device, server, "Bench")
-    const first = await device.newPage()
-    await first.goto(address)
-    await waitUntilSaved(first)
-    await first.evaluate(() => navigator.serviceWorker.ready.then(() => {}))
-    await first.close()
-    await attached.close()
-
-    const times: number[] = []
-    for (let visit = 0; visit < 9; visit++) {
-      const shown = new Promise<number>(resolve => {
-        tell = resolve
-      })
-      const opened = await fetch(`${tools}/json/new?${encodeURIComponent(address)}`, {
-        method: "PUT",
-      })
-      const { id } = (await opened.json()) as { id: string }
-      // A tab in the background draws no frames.
-      await fetch(`${tools}/json/activate/${id}`)
-      times.push(await shown)
-      // Each visit finds the browser at rest: the page works on for a moment after its first frame.
-      await pause(1000)
-      await fetch(`${tools}/json/close/${id}`)
-      await pause(1000)
+  const times = new Map<string, number[]>()
+  const visit = async (place: (typeof places)[number], rate: number, what: string) => {
+    const { server, account } = place
+    const visitor = await openVisitor(join(folder, "profile"), server.url, account.cookie)
+    try {
+      for (let count = 0; count <= laterVisits; count++) {
+        const editable = watch.next("editable")
+        const offline = watch.next("offline")
+        const tab = await visitor.open(`${server.url}/app/#/journal`, rate)
+        const name = `${count ? "repeated" : "first"} visit${what}`
+        times.set(name, [...(times.get(name) ?? []), await editable])
+        await offline
+        // Each visit finds the browser at rest: the page works on for a moment.
+        await pause(1000)
+        await tab.close()
+        await pause(500)
+      }
+    } finally {
+      await visitor.close()
     }
-    return [{ name: "journal with 10,000 objects", value: median(times), unit: "ms", limit: 700 }]
+  }
+
+  try {
+    for (let device = 0; device < newDevices; device++) {
+      for (const { rate, name } of slowdowns) {
+        for (const place of places) await visit(place, rate, name + place.name)
+      }
+    }
+    return [...times]
+      .sort(([a], [b]) => a.localeCompare(b))
+      .map(([name, list]) => ({ name, value: median(list), unit: "ms" }))
   } finally {
-    browser.kill()
-    await server.close()
-    listener.close()
+    for (const { server } of places) await server.close()
+    watch.close()
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

@@ -8,8 +8,8 @@ import { warmDatabase } from "./startup/warmDatabase.ts"
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
 const start = async (): Promise<void> => {
-  warmDatabase()
   const access = checkAccess()
+  void warmDatabase(access)
   const { startApplication } = await import("./application.ts")
   startApplication(access)
 }

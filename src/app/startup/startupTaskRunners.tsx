@@ -75,6 +75,15 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
   )
 }
 
+/** Its downloads would take the connections that the first note needs. */
+const startOffline = (): void => {
+  const stop = outlineStore.subscribe(({ saveState }) => {
+    if (saveState === "loading") return
+    stop()
+    initServiceWorker()
+  })
+}
+
 /** How long the pointer rests before a tooltip comes. */
 const tooltipDelay = 500
 
@@ -114,7 +123,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "editor-page": () => setEditorPageLive(true),
   "hand-off": handOffToApp,
   "version-check": startVersionCheck,
-  offline: initServiceWorker,
+  offline: startOffline,
   "tell-opening": () => postToShell({ type: "opening" }),
   "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
   "block-touch": null,

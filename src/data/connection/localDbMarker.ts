@@ -1,4 +1,5 @@
 import { translate } from "#model/i18n/translate.ts"
+import { hashText } from "#shared/lib/hashText.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -13,14 +14,8 @@ const storedMark = storedText("plenk-os:local-db")
 const cookieName = "plenk-os-local-db"
 const cookieAge = 400 * 24 * 60 * 60
 
-/** FNV-1a over the UTF-16 code units: enough to recognise a user, too little to name one. */
-export const userMarkerHash = (userId: string): string => {
-  let hash = 0x811c9dc5
-  for (let i = 0; i < userId.length; i++) {
-    hash = Math.imul(hash ^ userId.charCodeAt(i), 0x01000193)
-  }
-  return (hash >>> 0).toString(36)
-}
+/** Enough to recognise a user, too little to name one. */
+export const userMarkerHash = (userId: string): string => hashText(userId).toString(36)
 
 const readCookie = () => {
   const entry = document.cookie.split(/;\s*/).find(text => text.startsWith(`${cookieName}=`))

@@ -1,5 +1,6 @@
 import type { LockContext, SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
+import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
 import { trimCarriedBodies, waitForTemplateBodies } from "../bodies/bodySubscriptions.ts"
@@ -96,6 +97,21 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string) =
   endFirstSync()
 }
 
+/** Names the statements that were run last; the same ones need not run at every opening. */
+const schemaHashKey = "schema_hash"
+const schemaHash = String(hashText(schemaStatements.join()))
+
+const writeSchema = (userId: string) =>
+  syncDatabase.writeTransaction(async tx => {
+    await executeAll(tx, schemaStatements)
+    await moveUntypedGuideRows(tx)
+    await tx.execute(
+      `INSERT OR REPLACE INTO local_meta (key, value)
+      VALUES ('schema_version', ?), ('user_id', ?), (?, ?)`,
+      [String(schemaVersion), userId, schemaHashKey, schemaHash],
+    )
+  })
+
 const open = async (userId: string) => {
   enterOpenStage("connect")
   await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
@@ -115,7 +131,9 @@ const open = async (userId: string) => {
   if (otherOwner) await holdAccountSwitch(owner ?? "", userId, pendingChangeCount)
   else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
 
-  if (upgrade || otherOwner) {
+  if (otherOwner) removeNotices(() => true)
+  const isNew = meta.size === 0
+  if (!isNew && (upgrade || otherOwner)) {
     // The clear runs statements on our tables, so they must be there, and of today's shape: an index
     // cannot be made on a table that lacks its columns.
     const drops = upgrade ? dropTableStatements : []
@@ -123,16 +141,13 @@ const open = async (userId: string) => {
     await clearSyncedData("local_collapse_queue")
     // The clear has ended the connection, also one that the user asked for during the upload.
     connected = false
-    if (otherOwner) removeNotices(() => true)
   }
-  await syncDatabase.writeTransaction(async tx => {
-    await executeAll(tx, schemaStatements)
-    await moveUntypedGuideRows(tx)
-    await tx.execute(
-      "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
-      [String(schemaVersion), userId],
-    )
-  })
+  if (otherOwner || upgrade || meta.get(schemaHashKey) !== schemaHash) {
+    const written = writeSchema(userId)
+    // The first rows can only be stored behind the schema, but it takes time to reach the server.
+    if (isNew) connectOnce()
+    await written
+  }
 
   rememberDbOwner(userId)
   checkLocalDbMarker(meta, userId)
