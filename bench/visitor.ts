@@ -86,12 +86,10 @@ export const openVisitor = async (
   let log = ""
   while (!log.includes("DevTools listening on ws://")) log += await once(browser.stderr, "data")
   const [, host] = /ws:\/\/([^/]+)/.exec(log)!
-  const ask = async (path: string, method = "PUT") => {
-    const answer = await fetch(`http://${host}/json/${path}`, { method })
-    return answer.headers.get("content-type")?.includes("json") ? answer.json() : null
-  }
+  const ask = async (path: string, method = "PUT") =>
+    (await fetch(`http://${host}/json/${path}`, { method })).text()
 
-  const tools = await openTools((await ask("version", "GET")).webSocketDebuggerUrl)
+  const tools = await openTools(JSON.parse(await ask("version", "GET")).webSocketDebuggerUrl)
   const [name, value] = cookie.split("=")
   await tools.send("Storage.setCookies", { cookies: [{ name, value, url }] })
   tools.close()
@@ -99,7 +97,7 @@ export const openVisitor = async (
 
   return {
     open: async (address, slowdown) => {
-      const { id, webSocketDebuggerUrl } = await ask("new?about:blank")
+      const { id, webSocketDebuggerUrl } = JSON.parse(await ask("new?about:blank"))
       // A tab in the background draws no frames.
       await ask(`activate/${id}`)
       const tab = await openTools(webSocketDebuggerUrl)
