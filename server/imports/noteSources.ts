@@ -1,7 +1,7 @@
 /** Finds the notes in a package, each source in its own way. */
 
 import {
-  type ImportSourceId,
+  type FolderSource,
   isDrawingPath,
   isImagePath,
   maxNoteBytes,
@@ -11,6 +11,9 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { memoDays } from "./memoPages.ts"
 import { decodeNote, type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
 import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
+
+/** Where single notes come from, and not a whole library. */
+export type NoteSource = FolderSource | "flomo"
 
 export interface SourceNote {
   /** Where it lay among the others. */
@@ -85,21 +88,6 @@ const folderContent = async (
   }
 }
 
-/** The highest version of the package whose files are known here. */
-const exportVersion = 1
-
-const exportContent = async ({ files }: ImportPackage): Promise<SourceContent> => {
-  const path = [...files.keys()].find(name => /(?:^|\/)manifest\.json$/.test(name))
-  const manifest = await readManifest(path === undefined ? undefined : files.get(path))
-  if (path === undefined || manifest.format !== "plenk-os-export") {
-    throw new PackageRefused("not_plenkos_export")
-  }
-  if (Number(manifest.version ?? 1) > exportVersion) throw new PackageRefused("newer_version")
-  const root = path.slice(0, -"manifest.json".length)
-  const own = [...files.values()].filter(file => file.path.startsWith(root))
-  return { ...markdownFiles(own, root, readMarkdownNote), tag: null, bullets: true }
-}
-
 const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => {
   const pages = [...files.values()].filter(({ path }) => /\.html?$/i.test(path))
   if (pages.length === 0) throw new PackageRefused("not_flomo_export")
@@ -118,8 +106,6 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
 
 export const readSource = async (
   content: ImportPackage,
-  source: ImportSourceId,
-): Promise<SourceContent> => {
-  if (source === "logseq" || source === "obsidian") return folderContent(content, source)
-  return source === "flomo" ? memoContent(content) : exportContent(content)
-}
+  source: NoteSource,
+): Promise<SourceContent> =>
+  source === "flomo" ? memoContent(content) : folderContent(content, source)

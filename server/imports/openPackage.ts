@@ -3,6 +3,7 @@
  * that lead elsewhere. Nothing of it is ever written under its own name.
  */
 import type { Readable } from "node:stream"
+import { buffer } from "node:stream/consumers"
 import { crc32 } from "node:zlib"
 import { type Entry, openPromise, type ZipFile } from "yauzl"
 import type { ImportReason } from "#settings/import/importSources.ts"
@@ -31,7 +32,8 @@ export interface PackageFile {
   readonly size: number
   /** Epoch milliseconds. */
   readonly changedAt: number
-  /** Fails when the bytes aren't those that were packed. */
+  /** Fails at the end when the bytes aren't those that were packed. */
+  chunks(): AsyncIterable<Buffer>
   read(): Promise<Buffer>
 }
 
@@ -40,17 +42,18 @@ export interface ImportPackage {
   close(): void
 }
 
-const readEntry = async (zip: ZipFile, entry: Entry): Promise<Buffer> => {
+async function* readEntry(zip: ZipFile, entry: Entry): AsyncGenerator<Buffer> {
+  let sum = 0
   try {
     const stream: Readable = await zip.openReadStreamPromise(entry)
-    const chunks: Buffer[] = []
-    for await (const chunk of stream) chunks.push(chunk as Buffer)
-    const bytes = Buffer.concat(chunks)
-    if (crc32(bytes) !== entry.crc32) throw new Error("wrong checksum")
-    return bytes
+    for await (const chunk of stream as AsyncIterable<Buffer>) {
+      sum = crc32(chunk, sum)
+      yield chunk
+    }
   } catch {
     throw new PackageRefused("bad_zip")
   }
+  if (sum !== entry.crc32) throw new PackageRefused("bad_zip")
 }
 
 const listFiles = async (zip: ZipFile, packedBytes: number): Promise<Map<string, PackageFile>> => {
@@ -72,7 +75,8 @@ const listFiles = async (zip: ZipFile, packedBytes: number): Promise<Map<string,
       path,
       size,
       changedAt: entry.getLastModDate().getTime(),
-      read: () => readEntry(zip, entry),
+      chunks: () => readEntry(zip, entry),
+      read: () => buffer(readEntry(zip, entry)),
     })
   }
   return files

@@ -47,7 +47,7 @@ export const importsTexts = {
   "imports.folderFound": [
     "“{{v0}}”：{{v1}} 篇笔记，{{v2}} 张图片，共 {{v3}}",
     "「{{v0}}」：{{v1}} 篇筆記，{{v2}} 張圖片，共 {{v3}}",
-    "“{{v0}}”: notes {{v1}}, images {{v2}}, {{v3}} in all",
+    "“{{v0}}”, {{v3}}. Notes: {{v1}}, images: {{v2}}",
   ],
   "imports.folderSkipped": [
     "{{count}} 篇笔记超过 {{v0}}，不会导入",

@@ -1,0 +1,161 @@
+import { createHash, randomUUID } from "node:crypto"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { createAccount, type TestAccount } from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { spaceOf, textContent } from "../upload/simulatedDevice.ts"
+
+let server: TestServer
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+const ask = (account: TestAccount, method: string, path: string, body?: string | Buffer) =>
+  fetch(server.url + path, {
+    method,
+    headers: { cookie: account.cookie },
+    ...(body !== undefined && { body: typeof body === "string" ? body : new Uint8Array(body) }),
+  })
+
+const answerOf = async (account: TestAccount, path: string, body: unknown = {}) =>
+  (await (await ask(account, "POST", path, JSON.stringify(body))).json()) as Record<string, unknown>
+
+const exported = async (account: TestAccount): Promise<Buffer> => {
+  await ask(account, "POST", "/api/exports")
+  const find = server
+    .store!.db.prepare<[string], string>(
+      "SELECT id FROM export_jobs WHERE user_id = ? AND status = 'done'",
+    )
+    .pluck()
+  const id = await vi.waitUntil(() => find.get(account.id), { timeout: 10_000 })
+  const answer = await ask(account, "GET", `/api/exports/${id}/package`)
+  return Buffer.from(await answer.arrayBuffer())
+}
+
+const importInto = async (account: TestAccount, content: Buffer): Promise<void> => {
+  const file = { source: "plenk-os", fileName: "library.zip", size: content.length }
+  const { id } = await answerOf(account, "/api/imports", file)
+  const put = await ask(account, "PUT", `/api/imports/${id}/parts/1`, content)
+  const parts = [{ partNumber: 1, etag: put.headers.get("etag") }]
+  await answerOf(account, `/api/imports/${id}/complete`, { parts })
+  const reach = (status: string) =>
+    vi.waitFor(() => {
+      const row = server.store!.readRow("import_jobs", String(id))
+      expect([row?.status, row?.error]).toEqual([status, null])
+    }, 10_000)
+  await reach("ready")
+  await answerOf(account, `/api/imports/${id}/confirm`)
+  await reach("done")
+}
+
+/** Everything in a library, with titles and texts in place of ids. */
+const libraryOf = (account: TestAccount) => {
+  const { db } = server.store!
+  const space = spaceOf(server.store!, { id: account.id, name: "" })
+  const all = (sql: string) => db.prepare<[string], Record<string, string>>(sql).all(space)
+  const objects = all("SELECT * FROM objects WHERE space_id = ? AND purged_at IS NULL")
+  const blocks = all("SELECT * FROM blocks WHERE space_id = ? AND deleted_at IS NULL")
+  const names = new Map([
+    ...objects.map(({ id, title }) => [id!, `<${title}>`] as const),
+    ...blocks.map(({ id, content }) => [id!, `<${/"text":"(\w+)/.exec(content!)?.[1]}>`] as const),
+  ])
+  const named = (value: unknown) =>
+    String(value).replace(/[\da-f]{8}-[\da-f-]{27}/g, id => names.get(id) ?? id)
+  const home = db.prepare("SELECT home_object_id FROM spaces WHERE id = ?").pluck().get(space)
+  return {
+    home: named(home),
+    objects: objects
+      .map(({ title, class_id, properties, deleted_at, created_at }) =>
+        [title, class_id, deleted_at, title === "Home" || created_at, properties].map(named),
+      )
+      .sort(),
+    blocks: blocks
+      .map(({ object_id, parent_id, sort_key, part, kind, content, props }) =>
+        [object_id, parent_id, sort_key, part, kind, content, props].map(named),
+      )
+      .sort(),
+    settings: all("SELECT * FROM space_settings WHERE space_id = ? AND deleted_at IS NULL")
+      .map(({ key, item, value }) => [key, item, value].map(named))
+      .sort(),
+    classes: all("SELECT * FROM object_classes WHERE space_id = ?").map(row => row.definition),
+  }
+}
+
+const picture = Buffer.from("not really a picture")
+const assetId = createHash("sha256").update(picture).digest("hex")
+
+const fill = async (account: TestAccount): Promise<void> => {
+  const info = { sha256: assetId, size: picture.length, mime: "image/png" }
+  await answerOf(account, "/api/assets/presign", info)
+  await ask(account, "PUT", `/api/assets/${assetId}/content`, picture)
+  await answerOf(account, "/api/assets/complete", info)
+  const space_id = spaceOf(server.store!, { id: account.id, name: "" })
+  const ids = Object.fromEntries(
+    "plan old tag b1 b2 b3 b4 class".split(" ").map(n => [n, randomUUID()]),
+  )
+  const put = (table: string, id: string, data: object) => ({
+    op: "PUT",
+    table,
+    id,
+    data: { space_id, ...data },
+  })
+  const object = (
+    id: string,
+    title: string,
+    class_id: string,
+    properties = {},
+    deleted_at?: string,
+  ) => put("objects", id, { title, class_id, properties: JSON.stringify(properties), deleted_at })
+  const block = (id: string, object_id: string, values: object) =>
+    put("blocks", id, {
+      object_id,
+      sort_key: "a1",
+      part: "notes",
+      kind: "text",
+      content: "[]",
+      ...values,
+    })
+  const link = [
+    { type: "wikiLink", attrs: { id: ids.plan } },
+    { type: "blockRef", attrs: { id: ids.b1 } },
+  ]
+  const ops = [
+    put("object_classes", randomUUID(), { class_id: ids.class, definition: '{"name":"Recipe"}' }),
+    object(ids.tag!, "work", "RootTag"),
+    object(ids.plan!, "Plan", ids.class!, { tags: [ids.tag] }),
+    object(ids.old!, "Old", "RootPage", {}, "2025-01-01T00:00:00.000Z"),
+    block(ids.b2!, ids.plan!, {
+      parent_id: ids.b1,
+      kind: "image",
+      props: JSON.stringify({ assetId, mime: "image/png" }),
+    }),
+    block(ids.b1!, ids.plan!, { kind: "h2", content: textContent("Week") }),
+    block(ids.b3!, ids.old!, { content: JSON.stringify(link) }),
+    put("space_settings", randomUUID(), { key: "favorites", item: ids.plan, value: "true" }),
+  ]
+  const { results } = await answerOf(account, "/api/sync/upload", { operationId: "a:1", ops })
+  expect((results as { status: string }[]).map(({ status }) => status)).toEqual(
+    ops.map(() => "applied"),
+  )
+}
+
+test("an exported library is the same in an empty account, and brings nothing twice", async () => {
+  const [ada, eve] = [
+    await createAccount(server, "Ada", "en"),
+    await createAccount(server, "Eve", "en"),
+  ]
+  await fill(ada)
+  const content = await exported(ada)
+  const library = libraryOf(ada)
+  expect([library.objects.length, library.blocks.length, library.settings.length]).toEqual([
+    4, 4, 1,
+  ])
+  await importInto(eve, content)
+  expect(libraryOf(eve)).toEqual(library)
+  expect((await ask(eve, "GET", `/api/assets/${assetId}`)).status).toBe(200)
+  await importInto(eve, content)
+  expect(libraryOf(eve)).toEqual(library)
+  await importInto(ada, content)
+  expect(libraryOf(ada)).toEqual(library)
+})

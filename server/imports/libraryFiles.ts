@@ -1,0 +1,60 @@
+/** Reads the package of a library export line by line, however large its tables are. */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { packageFormat, type packageTables, packageVersion } from "../exports/libraryPackage.ts"
+import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
+
+type Json = Readonly<Record<string, unknown>>
+
+export interface LibraryFiles {
+  readonly homeObjectId: string | null
+  rows(table: keyof typeof packageTables): AsyncIterable<Json>
+  /** By the SHA-256 of their bytes. */
+  readonly assets: ReadonlyMap<string, PackageFile>
+}
+
+const longestLine = 64 * 1024 ** 2
+
+async function* readRows(file: PackageFile | undefined): AsyncGenerator<Json> {
+  if (!file) return
+  const decoder = new TextDecoder()
+  let rest = ""
+  const parse = (line: string): Json => {
+    const row = parseJsonText(line)
+    if (!isRecord(row)) throw new PackageRefused("corrupt_package")
+    return row
+  }
+  for await (const chunk of file.chunks()) {
+    const lines = (rest + decoder.decode(chunk, { stream: true })).split("\n")
+    rest = lines.pop()!
+    if (rest.length > longestLine) throw new PackageRefused("too_big_to_process")
+    for (const line of lines) if (line) yield parse(line)
+  }
+  if (rest) yield parse(rest)
+}
+
+const assetPath = /^notes\/assets\/([\da-f]{64})$/
+
+export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFiles> => {
+  const path = [...files.keys()].find(name => /(?:^|\/)manifest\.json$/.test(name))
+  const file = path === undefined ? undefined : files.get(path)
+  const isSmall = file !== undefined && file.size < longestLine
+  const manifest = isSmall ? parseJsonText((await file.read()).toString()) : null
+  if (!file || !isRecord(manifest) || manifest.format !== packageFormat) {
+    throw new PackageRefused("not_plenkos_export")
+  }
+  if (Number(manifest.version) > packageVersion) throw new PackageRefused("newer_version")
+  // Whoever unpacked it and packed it again may have put a folder around it.
+  const root = file.path.slice(0, -"manifest.json".length)
+  if (!files.has(`${root}data/objects.jsonl`)) throw new PackageRefused("corrupt_package")
+  const assets = new Map<string, PackageFile>()
+  for (const [name, asset] of files) {
+    const id = name.startsWith(root) ? assetPath.exec(name.slice(root.length))?.[1] : undefined
+    if (id !== undefined) assets.set(id, asset)
+  }
+  return {
+    homeObjectId: typeof manifest.homeObjectId === "string" ? manifest.homeObjectId : null,
+    rows: table => readRows(files.get(`${root}data/${table}.jsonl`)),
+    assets,
+  }
+}

@@ -1,0 +1,73 @@
+import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-custom.js"
+import { expect, test } from "vitest"
+import { packImportFolder } from "./packImportFolder.ts"
+import { scanImportFolder } from "./scanImportFolder.ts"
+
+const mebibyte = 1024 ** 2
+
+const fileOf = (path: string, size = 3, lastModified = 1_700_000_000_000): File => {
+  const file = new File(["abc"], path.split("/").at(-1)!, { lastModified })
+  return Object.defineProperties(file, {
+    webkitRelativePath: { value: `Vault/${path}` },
+    ...(size !== 3 && { size: { value: size } }),
+  })
+}
+
+const scan = (source: "obsidian" | "logseq", ...files: readonly File[]) => {
+  try {
+    const { name, notes, images, config, skipped } = scanImportFolder(source, files)
+    const paths = (list: readonly { path: string }[]) => list.map(({ path }) => path)
+    return [name, paths(notes), paths(images), config?.path ?? null, paths(skipped)]
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+test("notes, pictures and the configuration are chosen by name and size", () => {
+  expect(
+    scan(
+      "obsidian",
+      fileOf(".obsidian/daily-notes.json"),
+      fileOf("a.md", mebibyte),
+      fileOf("b.md", mebibyte + 1),
+      fileOf("d.excalidraw", 15 * mebibyte),
+      fileOf("e.excalidraw.md", 25 * mebibyte),
+      fileOf(".git/x.md"),
+      fileOf("node_modules/y/z.md"),
+      fileOf("img/p.PNG"),
+    ),
+  ).toEqual([
+    "Vault",
+    ["a.md", "d.excalidraw"],
+    ["img/p.PNG"],
+    ".obsidian/daily-notes.json",
+    ["b.md", "e.excalidraw.md"],
+  ])
+  expect(
+    scan("logseq", fileOf("logseq/config.edn"), fileOf("logseq/bak/a.md"), fileOf("b.md")),
+  ).toEqual(["Vault", ["b.md"], [], "logseq/config.edn", []])
+  expect(scan("logseq", fileOf("pages/a.md"))[1]).toEqual(["pages/a.md"])
+  expect(scan("logseq", fileOf("a.md"))).toBe("imports.notLogseqGraph")
+  expect(scan("obsidian", fileOf(".obsidian/app.json"))).toBe("imports.notObsidianVault")
+  expect(scan("obsidian", fileOf("a.md", 2 * mebibyte))).toBe("imports.allNotesTooLarge")
+})
+
+test("a folder becomes one package that begins with its manifest", async () => {
+  const files = [fileOf("caf\u00e9.md"), fileOf("cafe\u0301.md", 3, 0), fileOf("p.png")]
+  const steps: string[] = []
+  const file = await packImportFolder(scanImportFolder("obsidian", files), (done, total) =>
+    steps.push(`${done}/${total}`),
+  )
+  expect([file.name, steps]).toEqual(["Vault.zip", ["0/3", "1/3", "2/3", "3/3"]])
+  const entries = await new ZipReader(new BlobReader(file)).getEntries()
+  const [first] = entries
+  if (!first || first.directory) throw new Error("no manifest")
+  expect(first.filename).toBe("plenk-os-folder.json")
+  expect(JSON.parse(await first.getData(new TextWriter()))).toEqual({
+    format: "plenk-os-folder",
+    source: "obsidian",
+    name: "Vault",
+    files: { "caf\u00e9.md": 1_700_000_000_000, "caf\u00e9 (2).md": 0, "p.png": 1_700_000_000_000 },
+  })
+  expect(entries.find(({ filename }) => filename === "p.png")?.compressionMethod).toBe(0)
+})
