@@ -9,6 +9,7 @@ import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { noStackAtStart } from "./scripts/noStackAtStart.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
+import { texEngine } from "./scripts/texEngine.ts"
 
 export default defineConfig({
   root: "src/app",
@@ -19,6 +20,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     emojiFiles(),
+    texEngine(),
     firstTheme(),
     preloadApplication(),
     licenseNotices(),

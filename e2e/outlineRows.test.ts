@@ -118,7 +118,8 @@ test("beside the text the nearest place in it is meant", async () => {
     await page.mouse.click(x + 4, y + height / 2)
     await page.keyboard.type(mark)
   }
-  expect(await text("code").innerText()).toBe("one\n!?two\nthree")
+  const written = await text("code").locator("[data-block-editor]").innerText()
+  expect(written).toBe("one\n!?two\nthree")
 
   await page.evaluate(`playground.setEditing({ id: "a", caret: 10, pane: "main" })`)
   await page.keyboard.press("ArrowDown")

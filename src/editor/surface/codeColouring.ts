@@ -8,14 +8,12 @@ const codeHighlight = new PluginKey<DecorationSet>("codeHighlight")
 
 /** Up to this many characters every key brings new colours, beyond it the first pause in typing. */
 const colouredAtOnce = 4000
-/** The framework draws every colour as an element, which longer code would make typing wait for. */
-const colouredAtAll = 20_000
 const pauseMs = 150
 
 const colours = (doc: Node): DecorationSet => {
   const block = doc.firstChild!
   const tokens =
-    block.type.name === "codeBlock" && block.content.size <= colouredAtAll
+    block.type.name === "codeBlock"
       ? highlightTokens(block.textContent, block.attrs.language)
       : null
   if (!tokens) return DecorationSet.empty
@@ -29,8 +27,7 @@ const colours = (doc: Node): DecorationSet => {
   return DecorationSet.create(doc, decorations)
 }
 
-const isDeferred = ({ content }: Node): boolean =>
-  content.size > colouredAtOnce && content.size <= colouredAtAll
+const isDeferred = ({ content }: Node): boolean => content.size > colouredAtOnce
 
 const nextColours = (change: Transaction, old: DecorationSet): DecorationSet => {
   const { doc } = change

@@ -49,13 +49,16 @@ const addTokens = (tokens: CodeToken[], nodes: readonly RootContent[], around?: 
   }
 }
 
+/** Every colour is an element, which longer code would make everyone wait for. */
+const colouredAtAll = 20_000
+
 /** The whole text in pieces; null when it has no colours, or none yet. */
 export const highlightTokens = (
   text: string,
   language: string | null | undefined,
 ): CodeToken[] | null => {
   const { grammar } = codeLanguageInfo(language)
-  if (!grammar || !text) return null
+  if (!grammar || !text || text.length > colouredAtAll) return null
   if (!highlighter) {
     void loadHighlighter()
     return null

@@ -1,14 +1,83 @@
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import type { Block } from "#model/blocks/block.ts"
+import {
+  type CodeView,
+  codeLanguageInfo,
+  codeViewOf,
+  isDiagramLanguage,
+} from "#model/blocks/codeLanguages.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
-import type { RowKind } from "../rowKind.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { RowContext, RowKind } from "../rowKind.ts"
 import { TextBox } from "../TextBox.tsx"
+import { CodeBlockHeader } from "./CodeBlockHeader.tsx"
+import { CodeListing, codeFoldLines } from "./CodeListing.tsx"
+import { MathBlockView } from "./MathBlockView.tsx"
 import "./code.css"
+
+const CodeDiagramView = lazyComponentKeepLoaded(
+  async () => (await import("./CodeDiagramView.tsx")).CodeDiagramView,
+)
+
+/** What stands in the row while nobody writes there. */
+const shownOf = ({ props }: Block): { lang: string; view: CodeView } => {
+  const lang = codeLanguageInfo(typeof props?.lang === "string" ? props.lang : null).id
+  if (isDiagramLanguage(lang)) return { lang, view: codeViewOf(props) }
+  return { lang, view: lang === "math" ? "diagram" : "code" }
+}
+
+const CodeBlock = (row: RowContext) => {
+  const { id, pane, block, editing } = row
+  const { props } = block
+  const { lang, view } = shownOf(block)
+  const text = contentPlainText(block.content)
+  const isDiagram = isDiagramLanguage(lang)
+  return (
+    <TextBox
+      row={row}
+      lang={null}
+      data-code-box={isDiagram ? "diagram" : undefined}
+      data-bare={isDiagram && view === "diagram" && !editing ? "" : undefined}
+      before={
+        <CodeBlockHeader
+          id={id}
+          pane={pane}
+          props={props}
+          language={codeLanguageInfo(lang)}
+          text={text}
+        />
+      }
+      after={
+        <>
+          {isDiagram && (editing || view !== "code") && (
+            <CodeDiagramView key={lang} lang={lang} text={text} blockId={id} props={props} />
+          )}
+          {lang === "math" && (
+            <MathBlockView text={text} empty={translate("codeBlock.emptyFormula")} />
+          )}
+        </>
+      }
+    >
+      {view === "diagram" ? null : <CodeListing id={id} text={text} lang={lang} />}
+    </TextBox>
+  )
+}
+
+const lineHeight = 20.8
+const diagramHeight = 300
+
+const guessHeight = (block: Block): number => {
+  const { lang, view } = shownOf(block)
+  if (lang === "math") return 90
+  const lines = contentPlainText(block.content).split("\n").length
+  const listing = Math.min(lines, codeFoldLines) * lineHeight + (lines > codeFoldLines ? 30 : 0)
+  return 25 + (view === "diagram" ? 0 : listing) + (view === "code" ? 0 : diagramHeight)
+}
 
 export const code: RowKind = {
   layout: { row: "row-boxed", marker: "h-9.5", text: "row-box row-code", height: 46, line: 21 },
-  body: row => (
-    <TextBox row={row} lang={null}>
-      <pre>{contentPlainText(row.block.content)}</pre>
-    </TextBox>
-  ),
+  body: row => <CodeBlock {...row} />,
+  height: guessHeight,
   hasHandle: true,
+  slash: ["code", "math", "tikz"],
 }

@@ -1,0 +1,100 @@
+import { ChevronDown, Copy } from "lucide-react"
+import type { MouseEvent } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { codeTabHint } from "#editor/keys/codeKeys.ts"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { type CodeLanguage, codeLanguages, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { KeyCap } from "#shared/controls/KeyCap.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
+import {
+  Menu,
+  MenuContent,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { CopyButton } from "../../media/CopyButton.tsx"
+import { codeLanguageLabel } from "./codeLanguageLabel.ts"
+
+const DiagramTools = lazyComponentKeepLoaded(
+  async () => (await import("./DiagramTools.tsx")).DiagramTools,
+)
+
+/** The caret stays where it is, and none comes into the code. */
+const keepCaret = (event: MouseEvent): void => {
+  keepFocus(event)
+  event.stopPropagation()
+}
+
+interface CodeBlockHeaderProps {
+  readonly id: string
+  readonly pane: string
+  readonly props: BlockProps | undefined
+  readonly language: CodeLanguage
+  readonly text: string
+}
+
+/** The tools of a block of code, over its upper edge. */
+export const CodeBlockHeader = ({ id, pane, props, language, text }: CodeBlockHeaderProps) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps presses from what is below.
+  <div data-code-header="" className="code-header" onMouseDown={keepCaret}>
+    <CodeTabHint id={id} />
+    <LanguageMenu id={id} pane={pane} language={language} />
+    {isDiagramLanguage(language.id) && (
+      <DiagramTools id={id} pane={pane} props={props} language={language} text={text} />
+    )}
+    <CopyButton text={text} icon={Copy} label="codeBlock.copyCode" copied="codeBlock.codeCopied" />
+  </div>
+)
+
+const CodeTabHint = ({ id }: { readonly id: string }) => {
+  const isShown = useStateStore(codeTabHint, hint => hint.id === id)
+  return (
+    isShown && (
+      <span role="status" className="code-tab-hint">
+        {translate("codeBlock.tabHint")} <KeyCap>Esc</KeyCap> → <KeyCap>Tab</KeyCap>
+      </span>
+    )
+  )
+}
+
+interface LanguageMenuProps {
+  readonly id: string
+  readonly pane: string
+  readonly language: CodeLanguage
+}
+
+const LanguageMenu = ({ id, pane, language }: LanguageMenuProps) => {
+  const choose = (lang: string) => {
+    if (lang === language.id) return
+    dispatch({ type: "setCodeLang", id, lang }, undefined, pane)
+    if (lang === "tikz") emitEvent("tikz.inserted", { via: "language_menu" })
+  }
+  return (
+    <Menu>
+      <HintTooltip label={translate("codeBlock.codeLanguage")}>
+        <MenuTrigger
+          aria-label={`${translate("codeBlock.codeLanguage")}: ${codeLanguageLabel(language)}`}
+          className="code-language touch-area"
+        >
+          {codeLanguageLabel(language)}
+          <ChevronDown aria-hidden />
+        </MenuTrigger>
+      </HintTooltip>
+      <MenuContent aria-label={translate("codeBlock.chooseCodeLanguage")} align="end">
+        <MenuRadioGroup value={language.id} onValueChange={choose}>
+          {codeLanguages.map(each => (
+            <MenuRadioItem key={each.id} value={each.id}>
+              {codeLanguageLabel(each)}
+            </MenuRadioItem>
+          ))}
+        </MenuRadioGroup>
+      </MenuContent>
+    </Menu>
+  )
+}

@@ -1,0 +1,101 @@
+import { Code, Download, type LucideIcon, Maximize2, Rows2, Workflow } from "lucide-react"
+import { useState } from "react"
+import type { BlockProps } from "#model/blocks/block.ts"
+import {
+  type CodeLanguage,
+  type CodeView,
+  codeViewModes,
+  codeViewOf,
+} from "#model/blocks/codeLanguages.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { DiagramFullscreen } from "./DiagramFullscreen.tsx"
+import { downloadDiagramSvg } from "./diagramDownload.ts"
+
+const modes: Readonly<Record<CodeView, { readonly icon: LucideIcon; readonly label: MessageKey }>> =
+  {
+    code: { icon: Code, label: "codeBlock.showCode" },
+    both: { icon: Rows2, label: "codeBlock.showBoth" },
+    diagram: { icon: Workflow, label: "codeBlock.showDiagram" },
+  }
+
+interface DiagramToolsProps {
+  readonly id: string
+  readonly pane: string
+  readonly props: BlockProps | undefined
+  readonly language: CodeLanguage
+  readonly text: string
+}
+
+export const DiagramTools = ({ id, pane, props, language, text }: DiagramToolsProps) => {
+  const [isFullscreen, setFullscreen] = useState(false)
+  const isBlank = !text.trim()
+  return (
+    <>
+      <ViewMenu id={id} pane={pane} view={codeViewOf(props)} />
+      <IconButton
+        size="sm"
+        label={translate("codeBlock.viewFullscreen")}
+        disabled={isBlank}
+        onClick={() => setFullscreen(true)}
+      >
+        <Maximize2 aria-hidden />
+      </IconButton>
+      <IconButton
+        size="sm"
+        label={translate("codeBlock.downloadSvg")}
+        disabled={isBlank}
+        onClick={() => void downloadDiagramSvg(language.id, text)}
+      >
+        <Download aria-hidden />
+      </IconButton>
+      {isFullscreen && (
+        <DiagramFullscreen language={language} text={text} onClose={() => setFullscreen(false)} />
+      )}
+    </>
+  )
+}
+
+interface ViewMenuProps {
+  readonly id: string
+  readonly pane: string
+  readonly view: CodeView
+}
+
+const ViewMenu = ({ id, pane, view }: ViewMenuProps) => {
+  const [isOpen, setOpen] = useState(false)
+  const { icon: Shown } = modes[view]
+  const label = translate("codeBlock.viewMode")
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <IconButton size="sm" label={label} data-diagram-shows={view}>
+          <Shown aria-hidden />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent label={label} align="end" className="flex w-auto flex-col p-[5px]">
+        {codeViewModes.map(mode => {
+          const { icon: Icon, label: name } = modes[mode]
+          return (
+            <button
+              key={mode}
+              type="button"
+              aria-pressed={mode === view}
+              className="code-view"
+              onClick={() => {
+                dispatch({ type: "setCodeView", id, view: mode }, undefined, pane)
+                setOpen(false)
+              }}
+            >
+              <Icon aria-hidden />
+              {translate(name)}
+            </button>
+          )
+        })}
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,88 @@
+/** Draws diagrams that are written in Mermaid. The package loads with the first of them. */
+import { isDark } from "#core/navigation/theme/themeStore.ts"
+import { cssColourToRgb, rgbToHex } from "#shared/lib/cssColorPixel.ts"
+
+interface MermaidOptions {
+  /** In the colours of paper. */
+  readonly print: boolean
+  /** Read by other programs, which know neither the fonts nor the variables of this page. */
+  readonly forFile?: boolean
+}
+
+/** The colours of a theme that the user has chosen. */
+const themeColours = {
+  background: "--background",
+  primaryColor: "--muted",
+  primaryTextColor: "--foreground",
+  primaryBorderColor: "--border",
+  secondaryColor: "--accent",
+  tertiaryColor: "--card",
+  lineColor: "--muted-foreground",
+  textColor: "--foreground",
+} as const
+
+const themeConfig = (print: boolean) => {
+  const root = document.documentElement
+  const isPlain = (root.getAttribute("data-theme") ?? "default") === "default"
+  const darkMode = isDark() && !print
+  if (print || isPlain) return { theme: darkMode ? "dark" : "default" } as const
+  const style = getComputedStyle(root)
+  const colours = Object.entries(themeColours).map(([name, token]) => [
+    name,
+    rgbToHex(cssColourToRgb(style.getPropertyValue(token).trim())),
+  ])
+  return { theme: "base", themeVariables: { darkMode, ...Object.fromEntries(colours) } } as const
+}
+
+const fileFonts =
+  '-apple-system, BlinkMacSystemFont, "PingFang SC", "Microsoft YaHei", "Noto Sans SC", sans-serif'
+
+type Mermaid = typeof import("mermaid")["default"]
+
+let loading: Promise<Mermaid> | null = null
+
+const loadMermaid = (): Promise<Mermaid> => {
+  loading ??= import("mermaid").then(module => module.default)
+  return loading
+}
+
+const drawNow = async (
+  id: string,
+  text: string,
+  { print, forFile = false }: MermaidOptions,
+): Promise<string> => {
+  const mermaid = await loadMermaid()
+  mermaid.initialize({
+    startOnLoad: false,
+    // No scripts, and the package cleans what it has drawn.
+    securityLevel: "strict",
+    ...themeConfig(print),
+    // It measures texts with this and can't do that with "inherit".
+    fontFamily: forFile ? fileFonts : getComputedStyle(document.body).fontFamily,
+    output: { cssVariables: !forFile },
+  })
+  try {
+    return (await mermaid.render(id, text)).svg
+  } catch (error) {
+    document.getElementById(`d${id}`)?.remove()
+    throw error
+  }
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** One after the other, since all share the settings of the package. */
+export const renderMermaid = (
+  id: string,
+  text: string,
+  options: MermaidOptions,
+): Promise<string> => {
+  const drawn = last.then(() => drawNow(id, text, options))
+  last = drawn.catch(() => {})
+  return drawn
+}
+
+let files = 0
+
+export const mermaidFileSvg = (text: string): Promise<string> =>
+  renderMermaid(`mermaid-file-${++files}`, text, { print: true, forFile: true })

@@ -1,0 +1,121 @@
+/** Drawings written in TikZ, by a TeX engine that runs in a worker of its own. */
+import core from "node-tikzjax/tex/core.dump.gz?url"
+import wasm from "node-tikzjax/tex/tex.wasm.gz?url"
+import files from "node-tikzjax/tex/tex_files.tar.gz?url"
+import { fetchBytes } from "./fetchBytes.ts"
+import { type TikzProblem, tikzDocument, tikzProblemFromLog } from "./tikzDocument.ts"
+import { sanitizeTikzSvg } from "./tikzSvg.ts"
+
+export interface TexJob {
+  readonly id: number
+  readonly input: string
+}
+
+/** The drawing, or what TeX had to say when it made none. */
+export type TexAnswer = { readonly svg: string } | { readonly log: readonly string[] }
+
+type WorkerMessage =
+  | ({ readonly id: number } & TexAnswer)
+  | { readonly type: "ready" | "failed"; readonly message?: string }
+
+export type TikzResult = { readonly svg: string } | { readonly problem: TikzProblem }
+
+const answerMs = 10_000
+/** While it still fetches its packages. */
+const firstAnswerMs = 60_000
+/** It takes some 200 MB. */
+const idleMs = 60_000
+
+let worker: Worker | null = null
+let isReady = false
+let idleTimer: ReturnType<typeof setTimeout> | undefined
+let current: { readonly id: number; readonly finish: (result: TikzResult) => void } | null = null
+let jobs = 0
+
+const stopWorker = (): void => {
+  worker?.terminate()
+  worker = null
+  isReady = false
+}
+
+const failWorker = (reason: unknown): void => {
+  console.warn("The TeX engine stopped", reason)
+  stopWorker()
+  current?.finish({ problem: { kind: "load" } })
+}
+
+const resultOf = (answer: TexAnswer): TikzResult => {
+  if ("log" in answer) return { problem: tikzProblemFromLog(answer.log) }
+  const svg = sanitizeTikzSvg(answer.svg)
+  return svg ? { svg } : { problem: { kind: "tex", message: "" } }
+}
+
+const startWorker = (): Worker => {
+  const started = new Worker(new URL("./tikzWorker.ts", import.meta.url), {
+    type: "module",
+    name: "tikz",
+  })
+  const failIfCurrent = (reason: unknown) => {
+    if (worker === started) failWorker(reason)
+  }
+  started.onerror = failIfCurrent
+  started.onmessage = ({ data }: MessageEvent<WorkerMessage>) => {
+    if (worker !== started) return
+    if ("id" in data) {
+      if (data.id === current?.id) current.finish(resultOf(data))
+    } else if (data.type === "ready") isReady = true
+    else failWorker(data.message)
+  }
+  const sendAssets = async () => {
+    try {
+      const [memory, code, packages] = await Promise.all([core, wasm, files].map(fetchBytes))
+      const assets = { core: memory!, wasm: code!, files: packages! }
+      if (worker === started) started.postMessage(assets, Object.values(assets))
+    } catch (error) {
+      failIfCurrent(error)
+    }
+  }
+  void sendAssets()
+  return started
+}
+
+const runJob = (input: string): Promise<TikzResult> =>
+  new Promise(resolve => {
+    clearTimeout(idleTimer)
+    worker ??= startWorker()
+    const id = ++jobs
+    const finish = (result: TikzResult) => {
+      if (current?.id !== id) return
+      current = null
+      clearTimeout(timeout)
+      idleTimer = setTimeout(stopWorker, idleMs)
+      resolve(result)
+    }
+    const giveUp = () => {
+      stopWorker()
+      finish({ problem: { kind: "timeout" } })
+    }
+    const timeout = setTimeout(giveUp, isReady ? answerMs : firstAnswerMs)
+    current = { id, finish }
+    worker.postMessage({ id, input } satisfies TexJob)
+  })
+
+const mostKept = 200
+const results = new Map<string, Promise<TikzResult>>()
+let last: Promise<unknown> = Promise.resolve()
+
+/** One after the other, and each text once: it may show in several places. */
+export const renderTikz = (text: string): Promise<TikzResult> => {
+  const known = results.get(text)
+  if (known) return known
+  const result = last.then(() => runJob(tikzDocument(text)))
+  last = result
+  results.set(text, result)
+  if (results.size > mostKept) results.delete(results.keys().next().value!)
+  void result.then(done => {
+    // These may turn out otherwise the next time.
+    const isPassing = "problem" in done && /^(?:timeout|load)$/.test(done.problem.kind)
+    if (isPassing && results.get(text) === result) results.delete(text)
+  })
+  return result
+}

@@ -1,0 +1,77 @@
+import { useEffect, useId, useRef, useState } from "react"
+import { useThemeSignature } from "#core/navigation/theme/useTheme.ts"
+import { renderMermaid } from "./mermaidRender.ts"
+import type { TikzResult } from "./tikz/tikzEngine.ts"
+import { reportTikzFailure, tikzProblemMessage } from "./tikzProblems.ts"
+
+/** With both, the drawing is the last one that could be drawn. */
+export interface DrawnDiagram {
+  readonly svg: string | null
+  readonly error: string | null
+}
+
+const nothing: DrawnDiagram = { svg: null, error: null }
+
+const firstLine = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).split("\n")[0]!
+
+const drawTikz = async (text: string): Promise<TikzResult> => {
+  try {
+    const [{ renderTikz }, { loadFontsOf }] = await Promise.all([
+      import("./tikz/tikzEngine.ts"),
+      import("./tikz/tikzFonts.ts"),
+    ])
+    const result = await renderTikz(text)
+    if ("svg" in result) await loadFontsOf(result.svg)
+    return result
+  } catch (error) {
+    console.warn("The TeX engine didn't load", error)
+    return { problem: { kind: "load" } }
+  }
+}
+
+/** After the last change, once there is a drawing. */
+const pauseMs = { mermaid: 300, tikz: 500 }
+
+/** Keeps up with the text while it is written. */
+export const useDiagramSvg = (lang: string, text: string, print = false): DrawnDiagram => {
+  const id = `mermaid-${useId().replace(/[^A-Za-z0-9]/g, "")}`
+  const isTikz = lang === "tikz"
+  const theme = useThemeSignature()
+  /** A style sheet gives the others their colours. */
+  const look = isTikz ? "" : theme
+  const [drawn, setDrawn] = useState(nothing)
+  const hasDrawing = useRef(false)
+  hasDrawing.current = drawn.svg !== null
+
+  useEffect(() => {
+    if (!text.trim()) {
+      setDrawn(nothing)
+      return
+    }
+    let isLatest = true
+    const fail = (error: string) => setDrawn(({ svg }) => ({ svg, error }))
+    const draw = async () => {
+      if (isTikz) {
+        const result = await drawTikz(text)
+        if (!isLatest) return
+        if ("svg" in result) return setDrawn({ svg: result.svg, error: null })
+        reportTikzFailure(result.problem)
+        return fail(tikzProblemMessage(result.problem))
+      }
+      try {
+        const svg = await renderMermaid(id, text, { print })
+        if (isLatest) setDrawn({ svg, error: null })
+      } catch (error) {
+        if (isLatest) fail(firstLine(error))
+      }
+    }
+    const pause = isTikz ? pauseMs.tikz : pauseMs.mermaid
+    const timer = setTimeout(draw, hasDrawing.current ? pause : 0)
+    return () => {
+      isLatest = false
+      clearTimeout(timer)
+    }
+  }, [id, isTikz, text, print, look])
+  return drawn
+}
