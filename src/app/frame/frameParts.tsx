@@ -108,9 +108,11 @@ const RatingDialog = lazyWhenOpened(
   () => useStateStore(ratingStore, ({ objectId }) => objectId !== null),
 )
 
-/** One types at once into a bar that a key has opened. */
+/** One types at once into a bar that a key has opened; until it is there, letters are commands. */
 const LoadedFindBar = lazyComponentKeepLoaded(
   async () => (await import("#outline/find/FindBar.tsx")).FindBar,
+  null,
+  { soon: true },
 )
 
 const FindBar = ({ side }: { readonly side: Side }) => {

@@ -90,6 +90,12 @@ const noteAction = (id: "tidy" | "export") => ({
   run: () => noteMenuActions[id].run?.(currentNote()?.id ?? ""),
 })
 
+const findInSomeNote = (): void => {
+  const side = focusedSide()
+  const isOpen = openFindBar(side, true) || openFindBar(side === "main" ? "panel" : "main", true)
+  if (!isOpen) showToast(translate("noteFind.notHere"))
+}
+
 const rows: readonly CommandRow[] = [
   {
     id: "graph",
@@ -252,12 +258,8 @@ const rows: readonly CommandRow[] = [
     id: "find-replace",
     ...noteLook("find"),
     words: ["find", "replace", "search", "查找", "替换", "搜尋", "取代"],
-    run: () => {
-      const side = focusedSide()
-      const isOpen =
-        openFindBar(side, true) || openFindBar(side === "main" ? "panel" : "main", true)
-      if (!isOpen) showToast(translate("noteFind.notHere"))
-    },
+    // The palette still holds the focus.
+    run: () => requestAnimationFrame(findInSomeNote),
   },
   {
     id: "export-note",
