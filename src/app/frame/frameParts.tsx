@@ -28,6 +28,7 @@ import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { findStore } from "#outline/state/findState.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
+import { openPrintDialog, printDialogStore } from "#settings/print/printDialogStore.ts"
 import { openQuickAdd, quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
@@ -125,6 +126,11 @@ const HistoryDialog = lazyWhenOpened(
   () => useStateStore(historyDialogStore, ({ objectId }) => objectId !== null),
 )
 
+const PrintDialog = lazyWhenOpened(
+  async () => (await import("#settings/print/PrintDialog.tsx")).PrintDialog,
+  () => useStateStore(printDialogStore, ({ objectId }) => objectId !== null),
+)
+
 const QuickAdd = lazyWhenOpened(
   async () => (await import("#tasks/quickAdd/QuickAdd.tsx")).QuickAdd,
   () => useStateStore(quickAddStore, ({ open }) => open),
@@ -160,6 +166,7 @@ interface FrameParts {
 export const frameParts: FrameParts = {
   openSearch: openSearchDialog,
   openQuickAdd,
+  openPrint: openPrintDialog,
   FindBar,
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
@@ -194,6 +201,7 @@ export const frameParts: FrameParts = {
     RatingDialog,
     SearchDialog,
     HistoryDialog,
+    PrintDialog,
     QuickAdd,
   ],
   overlaysAbove: [ObjectMergeDialog, BlockConversionDialog],

@@ -267,6 +267,13 @@ const rows: readonly CommandRow[] = [
     words: ["markdown", "md", "export", "download", "导出", "下载", "AI"],
   },
   {
+    id: "print-note",
+    ...noteLook("print"),
+    words: ["pdf", "print", "打印", "列印", "导出"],
+    isOffered: () => frameParts.openPrint !== undefined,
+    run: () => frameParts.openPrint?.(currentNote()?.id ?? ""),
+  },
+  {
     id: "merge",
     ...noteLook("merge"),
     words: ["merge", "合并", "合併", "重复"],

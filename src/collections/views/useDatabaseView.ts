@@ -66,6 +66,12 @@ export const useQueryContext = (
   )
 }
 
+/** Until then filters on links find nothing. */
+export const isReadingLinks = (
+  { thisId, linking }: QueryContext,
+  filters: readonly ViewFilter[],
+): boolean => linking === noLinks && linkTargets(filters, thisId).length > 0
+
 export interface QueriedView {
   readonly groups: readonly ViewGroup[]
   readonly properties: readonly PropertyDefinition[]

@@ -34,7 +34,9 @@ export const pastedTableRowLimit = (columns: number): number =>
   Math.max(1, Math.floor(2000 / Math.max(1, Math.min(pastedTableColumnLimit, columns))))
 
 /** The cells of a table block, or null when it is none or its stored cells are no grid. */
-export const tableCellsOf = (block: Block | undefined): TableCells | null => {
+export const tableCellsOf = (
+  block: Pick<Block, "kind" | "props"> | undefined,
+): TableCells | null => {
   const cells = block?.kind === "table" ? block.props?.cells : null
   const isGrid =
     Array.isArray(cells) && cells.every(row => Array.isArray(row) && row.every(Array.isArray))

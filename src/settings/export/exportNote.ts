@@ -1,10 +1,5 @@
 /** Gives a note out as a Markdown file. */
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
-import { referencedBlockIds } from "#data/rows/rowMappers.ts"
-import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
-import { flushSaves } from "#data/saving/saveScheduler.ts"
-import { dataStore } from "#data/store/dataStore.ts"
-import { AppError } from "#model/errors/appError.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -15,6 +10,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { objectToMarkdown } from "./noteMarkdown.ts"
+import { readNoteRows, readReferencedRows, waitUntilWritten } from "./readWholeNote.ts"
 
 export interface TextFile {
   readonly name: string
@@ -24,17 +20,12 @@ export interface TextFile {
 /** Null when there is no such note. Fails rather than leaving out what can't be read now. */
 export const exportObjectMarkdown = async (objectId: string): Promise<TextFile | null> => {
   const language = currentLanguage()
-  await attachmentWrites().settle()
-  await flushSaves()
-  const { saveState, objects } = outlineStore.getState()
-  if (saveState !== "saved") throw new AppError("errors.waitSaved")
+  await waitUntilWritten()
+  const { objects } = outlineStore.getState()
   const object = objects.get(objectId)
   if (!object) return null
-  const { rows, bodyUnknown } = await dataStore.loadBlocks({ objectId })
-  if (bodyUnknown && rows.length === 0) throw new AppError("errors.bodyNotCached")
-  const own = new Set(rows.map(({ id }) => id))
-  const ids = referencedBlockIds(rows).filter(id => !own.has(id))
-  const referenced = ids.length ? (await dataStore.getBlocks({ ids })).rows : []
+  const rows = await readNoteRows(objectId)
+  const referenced = await readReferencedRows(rows)
   const text = objectToMarkdown({
     object,
     rows,

@@ -34,4 +34,9 @@ export const queryTexts = {
   "query.showLess": ["收起", "收起", "Show less"],
   "query.showMax": ["显示前 {{count}} 项", "顯示前 {{count}} 項", "Show the first {{count}}"],
   "query.showAll": ["显示全部 {{count}} 项", "顯示全部 {{count}} 項", "Show all {{count}}"],
+  "query.printNote": [
+    "查询结果会随笔记变化，不打印在这里",
+    "查詢結果會隨筆記變化，不列印在這裡",
+    "A live query: its results are only shown in the app",
+  ],
 } as const satisfies TextTable

@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { createAccount } from "../harness/testClient.ts"
+import { spacesOfUser } from "../server/store/accounts.ts"
+import { accessProblems, collectErrors, openApp, openPage, type TestApp } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const text = (value: string) => [{ type: "text", text: value }] as const
+
+const link = (id: string) => [{ type: "wikiLink", attrs: { id } }] as const
+
+const writeBlocks = async (name: string, objectId: string, specs: readonly BlockSpec[]) => {
+  const store = app.server.store!
+  const [spaceId = ""] = spacesOfUser(store, (await createAccount(app.server, name)).id)
+  const now = new Date().toISOString()
+  const write = (list: readonly BlockSpec[], parentId: string | null, version: number): void =>
+    list.forEach(({ content, kind, props, children = [] }, index) => {
+      const id = crypto.randomUUID()
+      store.writeRow("blocks", {
+        id,
+        space_id: spaceId,
+        object_id: objectId,
+        ...(parentId && { parent_id: parentId }),
+        sort_key: `b${1000 + index}`,
+        part: "notes",
+        content: JSON.stringify(content),
+        ...(kind && { kind }),
+        ...(props && { props: JSON.stringify(props) }),
+        version,
+        created_at: now,
+        updated_at: now,
+      })
+      write(children, id, version)
+    })
+  store.transaction(() => write(specs, null, store.nextVersion(spaceId)))
+}
+
+test("a note is printed whole, and nothing of the print stays in the page", async () => {
+  const { device, ids } = await openWithNotes(app, "Printer", [
+    {
+      title: "Trip to “Lisbon”",
+      properties: { icon: "🌊", cover: { preset: "teal" }, description: "Five days in spring" },
+      lines: ["Before we go"],
+    },
+    { title: "Packing list", lines: ["Passport", "Charger"] },
+  ])
+  const id = ids["Trip to “Lisbon”"]!
+  const packing = ids["Packing list"]!
+  await writeBlocks("Printer", id, [
+    {
+      content: text("Plan"),
+      kind: "h2",
+      children: [{ content: text("Look at flights") }],
+    },
+    { content: text("Fly"), kind: "numbered" },
+    { content: text("Sleep"), kind: "numbered" },
+    { content: text("Book a room"), kind: "done" },
+    { content: text("Ask about $e^{i\\pi}=-1$"), kind: "todo" },
+    {
+      content: text("City"),
+      kind: "table",
+      props: {
+        cells: [
+          [text("City"), text("Days")],
+          [text("Lisbon"), text("3")],
+        ],
+      },
+    },
+    { content: text("const days = 5 // not more"), kind: "code", props: { lang: "js" } },
+    { content: text("Mind the tram"), kind: "callout", props: { callout: "warning" } },
+    { content: link(packing), kind: "embed", props: { display: "expanded" } },
+    { content: [...text("See "), ...link(packing)] },
+  ])
+  const page = await openPage(device, `/o/${id}`)
+  const errors = collectErrors(page)
+  await page.getByText("Mind the tram").waitFor()
+  // Without a window the browser's own print would never end.
+  await page.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.title
+    }
+  })
+
+  await page.keyboard.press("ControlOrMeta+p")
+  const dialog = page.locator("[data-print-dialog]")
+  await dialog.getByLabel("Include properties").check()
+  expect(await accessProblems(page)).toEqual([])
+  await page.keyboard.press("Enter")
+  await page.locator("body[data-printed]").waitFor()
+
+  const copy = await page.locator("#print-root").evaluate(element => element.textContent)
+  for (const part of ["Five days in spring", "Look at flights", "2.", "☑", "Lisbon", "Passport"]) {
+    expect(copy).toContain(part)
+  }
+  expect(await page.locator("#print-root [data-math=inline]").count()).toBe(1)
+  const pdf = await page.pdf({ preferCSSPageSize: true, printBackground: true })
+  expect(pdf.length).toBeGreaterThan(10_000)
+  await page.locator("#print-root").waitFor({ state: "detached" })
+  expect(await page.locator("[data-print-page]").count()).toBe(0)
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,85 @@
+/** What a note says, in the words of a file or of paper. */
+import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { partSkeletons } from "#data/rows/definitionStores.ts"
+import type { BlockRow } from "#data/rows/rowMappers.ts"
+import { treesFromRows } from "#data/rows/treesFromRows.ts"
+import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { contentDisplayText } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
+import type { Language } from "#model/i18n/languages.ts"
+import { translatorFor } from "#model/i18n/translate.ts"
+import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { isUntouchedPart } from "#model/objects/templateKeys.ts"
+
+export interface TextWriting {
+  readonly language: Language
+  readonly titleOf: (objectId: string) => string
+}
+
+export const joinItems = (items: readonly string[], language: Language): string =>
+  items.join(language === "en" ? ", " : "、")
+
+/** A property's value in words; empty when it has none. */
+export const propertyInWords = (
+  properties: ObjectProperties,
+  property: PropertyDefinition,
+  { language, titleOf }: TextWriting,
+): string => {
+  const value = properties[property.id]
+  switch (property.kind) {
+    case "label": {
+      const options = selectedOptions(properties, property)
+      return joinItems(
+        options.map(option =>
+          ratingLevelOf(option.id) ? option.name : optionLabel(option, language),
+        ),
+        language,
+      )
+    }
+    case "object":
+      return joinItems(linkedIdsOf(properties, property).map(titleOf), language)
+    case "checkbox":
+      return value === true ? "✓" : ""
+    case "number":
+      return typeof value === "number" ? String(value) : ""
+    default:
+      return typeof value === "string" ? value.trim() : ""
+  }
+}
+
+/** What stands in place of a reference to a block. */
+export const referenceWriter = (
+  rows: readonly Pick<BlockRow, "id" | "content">[],
+  { language, titleOf }: TextWriting,
+): ((blockId: string) => string) => {
+  const translate = translatorFor(language)
+  const contents = new Map(rows.map(row => [row.id, row.content]))
+  return blockId => {
+    const text = contentDisplayText(readStoredContent(contents.get(blockId) ?? "[]"), titleOf)
+      .replace(/\s*\n\s*/g, " ")
+      .trim()
+    return text ? translate("export.blockRef", { text }) : translate("export.brokenBlockRef")
+  }
+}
+
+export interface WrittenPart {
+  readonly part: ObjectPart
+  readonly specs: readonly BlockSpec[]
+}
+
+/** The notes, then those other parts in which something was written. */
+export const writtenParts = (objectId: string, rows: readonly BlockRow[]): WrittenPart[] => {
+  const trees = treesFromRows(rows)
+  const skeletons = partSkeletons()
+  return objectParts.flatMap(part => {
+    const tree = trees.get(treeKey(objectId, part))
+    const specs = tree ? specsFromTree(tree, childrenOf(tree, null)) : []
+    const isBegun = specs.length > 0 && !isUntouchedPart(skeletons, part, specs)
+    return part === "notes" || isBegun ? [{ part, specs }] : []
+  })
+}

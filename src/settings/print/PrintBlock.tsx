@@ -1,0 +1,246 @@
+import type { ReactNode } from "react"
+import { highlightTokens } from "#editor/view/codeHighlighter.ts"
+import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import { MathSpan } from "#editor/view/mathTypesetter.tsx"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { codeLanguageInfo } from "#model/blocks/codeLanguages.ts"
+import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type CalloutType, calloutOf } from "#model/kinds/calloutsAndTabs.ts"
+import { embeddedObjectId } from "#model/kinds/embedDisplay.ts"
+import { normalizeWidths, tableCellsOf } from "#model/kinds/table.ts"
+import { formatBytes, isPdfFile } from "#model/links/mediaFiles.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { cellColorOf } from "#outline/kinds/table/TableRow.tsx"
+import "#editor/view/codeColours.css"
+import "#outline/kinds/callout/callout.css"
+import { PrintDatabase } from "./PrintDatabase.tsx"
+import { PrintImage } from "./PrintImage.tsx"
+import { PrintOutline } from "./PrintOutline.tsx"
+import { PrintContextProvider, usePrintContext } from "./printContext.ts"
+
+interface BlockProps {
+  readonly block: BlockSpec
+}
+
+const useTextOf = ({ content }: BlockSpec): string => {
+  const { objects } = usePrintContext()
+  return contentDisplayText(content, id => objects.get(id)?.title)
+}
+
+const textProp = (value: unknown): string => (typeof value === "string" ? value : "")
+
+const calloutIcons: Readonly<Record<CalloutType, string>> = {
+  note: "ⓘ",
+  tip: "💡",
+  important: "★",
+  warning: "⚠",
+  example: "📖",
+}
+
+const Callout = ({ block: { content, props } }: BlockProps) => {
+  const type = calloutOf(props)
+  return (
+    <div className="print-callout callout-tint" data-callout={type}>
+      <span className="print-callout-icon">{textProp(props?.icon) || calloutIcons[type]}</span>
+      <div>
+        <InlineContentView content={content} />
+      </div>
+    </div>
+  )
+}
+
+const Code = ({ block: { content, props } }: BlockProps) => {
+  const text = contentPlainText(content)
+  const { id } = codeLanguageInfo(textProp(props?.lang))
+  if (id === "math" && text.trim()) return <MathSpan tex={text} display />
+  const tokens = highlightTokens(text, id)
+  return (
+    <pre>
+      <code>
+        {tokens
+          ? tokens.map((token, index) => (
+              <span key={index} className={token.className}>
+                {token.text}
+              </span>
+            ))
+          : text}
+      </code>
+    </pre>
+  )
+}
+
+const Picture = ({ block }: BlockProps) => {
+  const { kind, content, props } = block
+  const caption = useTextOf(block)
+  const isDiagram = kind === "diagram"
+  if (isDiagram && !props?.previewId) return null
+  return (
+    <figure>
+      <PrintImage
+        props={isDiagram ? { ...props, assetId: props?.previewId } : props}
+        alt={caption || translate(isDiagram ? "diagram.name" : "mediaBlock.image")}
+      />
+      {caption && (
+        <figcaption className="print-caption">
+          <InlineContentView content={content} />
+        </figcaption>
+      )}
+    </figure>
+  )
+}
+
+const LinkCard = ({ block }: BlockProps) => {
+  const { kind, props } = block
+  const text = useTextOf(block)
+  return (
+    <div className="print-card">
+      {kind === "video" && (
+        <PrintImage props={{ src: props?.thumbnail }} alt="" className="print-video-cover" />
+      )}
+      <strong>{textProp(props?.title) || text}</strong>
+      <div className="print-url">{textProp(props?.src)}</div>
+    </div>
+  )
+}
+
+const File = ({ block }: BlockProps) => {
+  const { kind, props } = block
+  const text = useTextOf(block)
+  const label = kind === "audio" ? "print.audio" : isPdfFile(props) ? "print.pdf" : "print.file"
+  return (
+    <div className="print-file">
+      <span>{translate(label)}</span> {textProp(props?.name) || text}{" "}
+      <small>{formatBytes(props?.bytes)}</small>
+    </div>
+  )
+}
+
+const Tabs = ({ block }: BlockProps) => (
+  <div className="print-tabs">
+    {block.children?.map((tab, index) => (
+      <section key={index}>
+        <h4>
+          <InlineContentView content={tab.content} />
+        </h4>
+        <PrintOutline blocks={tab.children ?? []} />
+      </section>
+    ))}
+  </div>
+)
+
+const itemAt = (list: unknown, index: number): unknown =>
+  Array.isArray(list) ? list[index] : undefined
+
+const Table = ({ block }: BlockProps) => {
+  const { props } = block
+  const cells = tableCellsOf(block)
+  if (!cells?.length) return null
+  return (
+    <table className="print-table">
+      <colgroup>
+        {normalizeWidths(props?.colWidths, cells[0]!.length).map((width, column) => (
+          <col key={column} style={{ width: `${width * 100}%` }} />
+        ))}
+      </colgroup>
+      <tbody>
+        {cells.map((line, row) => (
+          <tr key={row}>
+            {line.map((content, column) => {
+              const isHeader =
+                (row === 0 && props?.headerRow !== false) ||
+                (column === 0 && props?.headerColumn === true)
+              const Cell = isHeader ? "th" : "td"
+              const align = itemAt(props?.align, column)
+              return (
+                <Cell
+                  key={column}
+                  style={{
+                    textAlign: align === "center" || align === "right" ? align : "left",
+                    background: cellColorOf(itemAt(props?.cellColors, row), column),
+                  }}
+                >
+                  <InlineContentView content={content} />
+                </Cell>
+              )
+            })}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
+
+const Embed = ({ block: { content, props } }: BlockProps) => {
+  const context = usePrintContext()
+  const id = embeddedObjectId(content) ?? ""
+  const object = context.objects.get(id)
+  if (object && isLive(object) && object.objectClassId === classIds.database) {
+    return <PrintDatabase object={object} viewId={textProp(props?.viewId) || null} />
+  }
+  const blocks = props?.display === "expanded" ? context.embeds.get(id) : undefined
+  return (
+    <div className="print-card" data-long={blocks && ""}>
+      {blocks ? (
+        <>
+          <strong>
+            <InlineContentView content={content} />
+          </strong>
+          <PrintContextProvider value={{ ...context, embeds: new Map() }}>
+            <PrintOutline blocks={blocks} />
+          </PrintContextProvider>
+        </>
+      ) : (
+        <InlineContentView content={content} />
+      )}
+    </div>
+  )
+}
+
+/** What stands beside the marker of a block, by its kind. */
+export const PrintBlock = ({ block }: BlockProps): ReactNode => {
+  const text = <InlineContentView content={block.content} />
+  switch (block.kind) {
+    case "h1":
+    case "h2":
+      return <h2>{text}</h2>
+    case "h3":
+      return <h3>{text}</h3>
+    case "h4":
+      return <h4>{text}</h4>
+    case "divider":
+      return <hr />
+    case "quote":
+      return <blockquote>{text}</blockquote>
+    case "callout":
+      return <Callout block={block} />
+    case "code":
+      return <Code block={block} />
+    case "diagram":
+    case "image":
+      return <Picture block={block} />
+    case "video":
+    case "bookmark":
+    case "tweet":
+    case "webembed":
+      return <LinkCard block={block} />
+    case "file":
+    case "audio":
+      return <File block={block} />
+    case "tabs":
+      return <Tabs block={block} />
+    case "tab":
+      return <strong>{text}</strong>
+    case "table":
+      return <Table block={block} />
+    case "query":
+      return <div className="print-card">{translate("query.printNote")}</div>
+    case "embed":
+      return <Embed block={block} />
+    case "done":
+      return <span className="print-done">{text}</span>
+    default:
+      return text
+  }
+}

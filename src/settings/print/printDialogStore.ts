@@ -1,0 +1,24 @@
+import { dialogTargetStore } from "#core/navigation/dialogs/dialogStores.ts"
+import { accountPref, textCodec } from "#data/prefs/preference.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+
+const dialog = dialogTargetStore("objectId")
+
+/** The note that is to be printed. */
+export const printDialogStore = dialog.store
+export const closePrintDialog = dialog.close
+
+export const openPrintDialog = (objectId: string): void => {
+  const object = outlineStore.getState().objects.get(objectId)
+  if (object && isLive(object)) dialog.open(objectId)
+  else showToast(translate("export.noNote"))
+}
+
+export const withPropertiesPref = accountPref(
+  "plenk-os:print-with-properties",
+  { item: "printWithProperties", followRemote: false },
+  textCodec({ parse: raw => raw === "true", serialize: String }),
+)

@@ -1,0 +1,163 @@
+/** Prints a note: a copy made for paper stands in the page while the browser prints. */
+import { createElement } from "react"
+import { flushSync } from "react-dom"
+import { createRoot } from "react-dom/client"
+import { readAsset } from "#data/assets/assetFiles.ts"
+import { imageMimeOf } from "#data/assets/imageType.ts"
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import type { BlockRow } from "#data/rows/rowMappers.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { loadHighlighter } from "#editor/view/codeHighlighter.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { currentLanguage } from "#model/i18n/translate.ts"
+import { svgMime } from "#model/kinds/svgImages.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { readNoteRows, readReferencedRows, waitUntilWritten } from "../export/readWholeNote.ts"
+import { PrintArticle } from "./PrintArticle.tsx"
+import { buildPrintDocument, expandedEmbedIds, type PrintDocumentModel } from "./printDocument.ts"
+import { footerRule } from "./printFooter.ts"
+import { waitForFonts, waitForImage, waitUntilDrawn } from "./printWaits.ts"
+
+export interface PrintOptions {
+  readonly withProperties: boolean
+}
+
+/** Null when this device can't read it now: its card is printed. */
+const readEmbedded = async (
+  objectId: string,
+): Promise<readonly [string, readonly BlockRow[]] | null> => {
+  // Waiting in here leaves the data store free for others.
+  const { bodyUnknown, cached } = await dataStore.waitBody({ objectId })
+  if (bodyUnknown && !cached) return null
+  return [objectId, (await dataStore.loadBlocks({ objectId })).rows]
+}
+
+const readDocument = async (
+  objectId: string,
+  { withProperties }: PrintOptions,
+): Promise<PrintDocumentModel> => {
+  await waitUntilWritten()
+  const { objects } = outlineStore.getState()
+  const object = objects.get(objectId)
+  if (!object || !isLive(object)) throw new AppError("export.noNote")
+  const rows = await readNoteRows(objectId)
+  const found = await Promise.all(expandedEmbedIds(rows, objectId, objects).map(readEmbedded))
+  const embedded = new Map(found.filter(entry => entry !== null))
+  const referenced = await readReferencedRows([...rows, ...[...embedded.values()].flat()])
+  return buildPrintDocument(
+    { object, rows, referenced, embedded, layout: noteLayoutOf(objectId), withProperties },
+    { language: currentLanguage(), titleOf: id => objects.get(id)?.title ?? id },
+  )
+}
+
+const allBlocks = (blocks: readonly BlockSpec[]): BlockSpec[] =>
+  blocks.flatMap(block => [block, ...allBlocks(block.children ?? [])])
+
+/** The pictures of the blocks, and which of them are drawings. */
+const picturesOf = ({ cover }: PrintDocumentModel, blocks: readonly BlockSpec[]) => {
+  const pictures = new Map<string, { readonly isDrawing: boolean }>()
+  if (cover && "assetId" in cover) pictures.set(cover.assetId, { isDrawing: false })
+  for (const { kind, props } of blocks) {
+    const isDrawing = kind === "diagram"
+    const id = isDrawing ? props?.previewId : kind === "image" && props?.assetId
+    if (typeof id === "string" && id) pictures.set(id, { isDrawing })
+  }
+  return pictures
+}
+
+/** Without the browser's address of a picture nothing is printed in its place. */
+const openPictures = async (
+  pictures: ReturnType<typeof picturesOf>,
+): Promise<ReadonlyMap<string, string>> => {
+  const addresses = new Map<string, string>()
+  const open = async (id: string, isDrawing: boolean) => {
+    const content = await readAsset(id)
+    const type = isDrawing ? svgMime : ((await imageMimeOf(content)) ?? "image/png")
+    addresses.set(id, URL.createObjectURL(new Blob([content], { type })))
+  }
+  await Promise.allSettled(Array.from(pictures, ([id, { isDrawing }]) => open(id, isDrawing)))
+  return addresses
+}
+
+type Remove = () => void
+
+const showCopy = async (
+  model: PrintDocumentModel,
+  assets: ReadonlyMap<string, string>,
+): Promise<Remove> => {
+  const copy = document.createElement("div")
+  copy.id = "print-root"
+  const footer = document.createElement("style")
+  footer.dataset.printPage = ""
+  footer.textContent = footerRule(model.title, currentLanguage())
+  const titleBefore = document.title
+  const errors: unknown[] = []
+  const root = createRoot(copy, { onUncaughtError: error => errors.push(error) })
+  const remove = () => {
+    root.unmount()
+    copy.remove()
+    footer.remove()
+    for (const address of assets.values()) URL.revokeObjectURL(address)
+    document.title = titleBefore
+  }
+  try {
+    document.body.append(copy)
+    document.head.append(footer)
+    // Browsers name the file after it.
+    document.title = model.title
+    flushSync(() => root.render(createElement(PrintArticle, { model, assets })))
+    if (errors.length || !copy.firstElementChild) {
+      console.error("The copy for printing couldn't be drawn", ...errors)
+      throw new AppError("print.renderFailed")
+    }
+    await waitUntilDrawn(copy)
+    await waitForFonts(copy)
+    await Promise.all(Array.from(copy.querySelectorAll("img"), waitForImage))
+    return remove
+  } catch (error) {
+    remove()
+    throw error
+  }
+}
+
+let isPreparing = false
+/** Of the copy that stands in the page. */
+let removeCopy: Remove | null = null
+
+const endPrint = (): void => {
+  removeCopy?.()
+  removeCopy = null
+}
+
+const preparePrint = async (objectId: string, options: PrintOptions): Promise<void> => {
+  if (isPreparing) throw new AppError("print.busy")
+  isPreparing = true
+  try {
+    // Not every browser tells when it has printed.
+    endPrint()
+    const model = await readDocument(objectId, options)
+    const blocks = allBlocks([
+      ...model.sections.flatMap(section => section.blocks),
+      ...[...model.embeds.values()].flat(),
+    ])
+    const assets = await openPictures(picturesOf(model, blocks))
+    if (blocks.some(({ kind }) => kind === "code")) await loadHighlighter()
+    removeCopy = await showCopy(model, assets)
+  } finally {
+    isPreparing = false
+  }
+}
+
+export const runPrint = async (objectId: string, options: PrintOptions): Promise<void> => {
+  await preparePrint(objectId, options)
+  addEventListener("afterprint", endPrint, { once: true })
+  try {
+    print()
+  } catch (error) {
+    removeEventListener("afterprint", endPrint)
+    endPrint()
+    throw error
+  }
+}
