@@ -1,5 +1,6 @@
-import { randomBytes } from "node:crypto"
+import { createHash, randomBytes } from "node:crypto"
 import { buffer } from "node:stream/consumers"
+import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { ZipFile } from "yazl"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
@@ -179,6 +180,45 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   const day = notes.find(({ title }) => title === "2024-01-05")!
   expect(day.class_id).toBe("RootDailyNote")
   expect(bodyOf(day.id)).toEqual([`text see <${paint}> in <House> on <Jan 5th, 2024>`])
+})
+
+test("drawings keep their pictures, also those of Markdown files", async () => {
+  const ann = await createAccount(server, "draws")
+  const scene = (fileId: string, files = {}) =>
+    JSON.stringify({
+      elements: [
+        { id: "t", type: "text", text: "hello" },
+        { id: "i", type: "image", fileId },
+      ],
+      files,
+    })
+  const fileId = "ab".repeat(20)
+  const dataURL = `data:image/png;base64,${png.toString("base64")}`
+  const packed = lzString.compressToBase64(scene(fileId))
+  const vault = await folderOf("obsidian", {
+    "One.excalidraw": scene("x", { x: { dataURL } }),
+    "sub/Two.excalidraw.md": `---\nexcalidraw-plugin: parsed\n---\n==⚠  Switch to EXCALIDRAW VIEW ⚠==\n\nMine\n\n# Excalidraw Data\n## Embedded Files\n${fileId}: [[cat.png]]\n%%\n## Drawing\n\`\`\`compressed-json\n${packed}\n\`\`\`\n%%`,
+    "cat.png": png,
+    "Note.md": "![[Two.excalidraw]]",
+  })
+  await importAll(ann, "obsidian", vault)
+  const notes = notesOf(ann)
+  expect(notes.map(({ title }) => title)).toEqual(["Note", "Obsidian", "One", "Two"])
+  expect(bodyOf(notes[0]!.id)).toEqual(["embed <Two.excalidraw>"])
+  expect(bodyOf(notes[3]!.id)).toEqual(["diagram ", "text Mine"])
+  const find = server
+    .store!.db.prepare<[string], string>(
+      "SELECT props FROM blocks WHERE object_id = ? AND kind = 'diagram'",
+    )
+    .pluck()
+  const pngId = createHash("sha256").update(png).digest("hex")
+  for (const { id } of notes.slice(2)) {
+    const { assetId, ...props } = JSON.parse(find.get(id)!)
+    expect(props).toEqual({ fileIds: [pngId], text: "hello" })
+    const url = `${server.url}/api/assets/${assetId}/content`
+    const stored = await (await fetch(url, { headers: { cookie: ann.cookie } })).json()
+    expect(stored).toMatchObject({ type: "excalidraw", elements: [{ id: "t" }, { fileId: pngId }] })
+  }
 })
 
 test("memos go into the journal", async () => {

@@ -4,10 +4,12 @@ import {
   type FolderSource,
   isDrawingPath,
   isImagePath,
+  maxDrawingBytes,
   maxNoteBytes,
 } from "#settings/import/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { readDrawingNote } from "./drawings.ts"
 import { memoDays } from "./memoPages.ts"
 import { decodeNote, type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
 import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
@@ -55,15 +57,17 @@ const markdownFiles = (
   const problems: ImportProblem[] = []
   for (const file of files) {
     const path = file.path.slice(root.length)
-    if (isDrawingPath(path)) problems.push({ code: "drawing_not_imported", detail: { path } })
-    else if (!/\.md$/i.test(path)) continue
-    else if (file.size > maxNoteBytes) {
-      const detail = { path, size: file.size, limit: maxNoteBytes }
+    const isDrawing = isDrawingPath(path)
+    const limit = isDrawing ? maxDrawingBytes : maxNoteBytes
+    if (!isDrawing && !/\.md$/i.test(path)) continue
+    if (file.size > limit) {
+      const detail = { path, size: file.size, limit }
       problems.push({ code: "file_too_large", detail })
     } else {
       const time = times[path]
       const changedAt = typeof time === "number" && time >= 0 && time < 1e14 ? time : file.changedAt
-      const read = async () => readNote(path, decodeNote(await file.read()))
+      const read = async () =>
+        (isDrawing ? readDrawingNote : readNote)(path, decodeNote(await file.read()))
       notes.push({ path, changedAt, read })
     }
   }

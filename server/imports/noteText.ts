@@ -1,5 +1,6 @@
 /** Reads what a Markdown file of another application says about itself, beside its text. */
 import { isDayString } from "#model/dates/dayMath.ts"
+import type { Drawing } from "./drawings.ts"
 
 export interface NoteText {
   readonly title: string
@@ -8,6 +9,7 @@ export interface NoteText {
   /** The day whose journal it is. */
   readonly day: string | null
   readonly body: string
+  readonly drawing?: Drawing
 }
 
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")

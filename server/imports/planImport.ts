@@ -1,5 +1,6 @@
 /** Reads a whole package to know what an import will bring, before anything is written. */
 import { createHash } from "node:crypto"
+import { posix } from "node:path"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -11,7 +12,7 @@ import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
 import type { NoteText } from "./noteText.ts"
 
-export interface PlannedNote extends Omit<NoteText, "body"> {
+export interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
   readonly file: SourceNote
   /** Of the object; for a day's journal only where its blocks come from. */
   readonly id: string
@@ -44,8 +45,11 @@ export const planImport = async (
 ): Promise<ImportPlan> => {
   const read: PlannedNote[] = []
   for (const file of content.notes) {
-    const { body, ...text } = await file.read()
-    const digest = createHash("sha256").update(body).digest("hex")
+    const { body, drawing, ...text } = await file.read()
+    const digest = createHash("sha256")
+      .update(body)
+      .update(drawing?.scene ?? "")
+      .digest("hex")
     read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
   }
   const names = createImportNames(store, spaceId)
@@ -54,6 +58,11 @@ export const planImport = async (
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
     names.claim(note.title, idOf(note), note.day ?? note.title)
+  }
+  // Drawings are linked with a part of their ending.
+  for (const note of notes) {
+    const name = posix.basename(withoutExtension(note.file.path))
+    if (note.day === null) names.claim(name, note.id, note.title)
   }
   const droppedAliases: string[] = []
   const named = notes.map(note => {

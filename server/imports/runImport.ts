@@ -8,6 +8,7 @@ import type { ImportProgress } from "#settings/import/importSources.ts"
 import { createTurns } from "../http/turns.ts"
 import { spacesOfUser } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
+import { storeDrawing } from "./drawings.ts"
 import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
 import { changeJob, readJob, type StoredJob, workingJobs } from "./importJobRows.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
@@ -83,7 +84,7 @@ const checkNotes = async (
   const counts = { notes: plan.notes.length, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
     requireJob(store, job.id)
-    const { body } = await note.file.read()
+    const { body, drawing } = await note.file.read()
     const specs = blocksOf(note, body, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
@@ -92,7 +93,7 @@ const checkNotes = async (
         problems.push({ code: "image_not_moved", detail: { path } })
       },
     })
-    const blocks = countBlocks(specs)
+    const blocks = countBlocks(specs) + (drawing ? 1 : 0)
     if (blocks > mostBlocks) {
       problems.push({ code: "file_too_large", detail: { path: note.file.path } })
       counts.notes--
@@ -188,11 +189,15 @@ const writeAllNotes = async (
   const blocksTotal = Number(job.report.blocks) || 0
   for (const [index, note] of planned.entries()) {
     const { id, title, aliases, day, file } = note
-    const { body } = await file.read()
+    const { body, drawing } = await file.read()
     const specs = blocksOf(note, body, names, findImage, {
       bullets: content.bullets,
       blockId: blockId => importedId(spaceId, "block", blockId),
     })
+    const drawn =
+      drawing &&
+      (await storeDrawing(store, job.userId, drawing, target => findImage(target, file.path)))
+    if (drawn) specs.unshift(drawn)
     const size = countBlocks(specs)
     if (size > mostBlocks) continue
     const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
