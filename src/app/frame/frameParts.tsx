@@ -6,6 +6,7 @@ import {
   objectMergeStore,
   settingsDialogStore,
   templateSwitch,
+  themeEditor,
 } from "#core/navigation/dialogs/dialogStores.ts"
 import {
   lazyComponent,
@@ -136,6 +137,11 @@ const QuickAdd = lazyWhenOpened(
   () => useStateStore(quickAddStore, ({ open }) => open),
 )
 
+const ThemeEditor = lazyWhenOpened(
+  async () => (await import("#settings/themes/ThemeEditor.tsx")).ThemeEditor,
+  () => useStateStore(themeEditor.store, ({ themeId }) => themeId !== null),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -148,6 +154,7 @@ interface FrameParts {
   readonly SettingsDialog?: ComponentType
   /** Stands in the sidebar behind the way to the tasks. */
   readonly TodayCount?: ComponentType
+  readonly HealthScore?: ComponentType
   /** Stands in the sidebar above everything that leads elsewhere. */
   readonly ReviewCard?: ComponentType<{ readonly onPick: () => void }>
   /** Stands in the sidebar above the account. */
@@ -170,6 +177,9 @@ export const frameParts: FrameParts = {
   FindBar,
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
+  ),
+  HealthScore: lazyComponent(
+    async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
   ),
   TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
   SettingsDialog,
@@ -200,6 +210,7 @@ export const frameParts: FrameParts = {
     MergePicker,
     RatingDialog,
     SearchDialog,
+    ThemeEditor,
     HistoryDialog,
     PrintDialog,
     QuickAdd,

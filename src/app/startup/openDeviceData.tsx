@@ -12,13 +12,17 @@ const OpenDatabaseFailedScreen = lazyComponent(
 )
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
+/** Nobody waits for it but its page. */
+const loadHealth = async () =>
+  (await import("#settings/health/healthHistory.ts")).loadHealthHistory()
+
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {
       // Nobody should wait for the home note first who wants to see today's.
       noteInView: mainNoteId,
       afterTemplates: cleanExports,
-      featureSettings: { beforeLayouts: [readStoredViews], afterLayouts: [] },
+      featureSettings: { beforeLayouts: [readStoredViews], afterLayouts: [loadHealth] },
     })
     if (outcome.ok) return undefined
     setEditorPageLive(false)

@@ -32,7 +32,9 @@ const places: RouteTable = {
   "/graph": {
     screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph", { onDemand: true }),
   },
-  "/health-check": toJournal,
+  "/health-check": {
+    screen: lazyRoute(() => import("#settings/health/HealthCheckPage.tsx"), "HealthCheckPage"),
+  },
   "/trash": {
     screen: lazyRoute(() => import("#collections/trash/TrashScreen.tsx"), "TrashScreen"),
   },

@@ -5,6 +5,7 @@ import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
 import { loadAiRelated, watchAiRelated } from "#core/navigation/notes/relatedNotes.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
+import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { cachedAccount, currentAccount } from "#data/account/account.ts"
 import { isClientOutdated, markOutdatedAtGate } from "#data/api/clientVersion.ts"
 import { readLocalAsset } from "#data/assets/assetFiles.ts"
@@ -105,7 +106,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "time-zone": followTimeZone,
   "account-check": null,
   "report-listeners": reporter.watchEarly,
-  theme: () => initTheme(() => []),
+  theme: () => initTheme(loadCachedUserThemes),
   "reading-font-cache": null,
   "install-prompt": captureInstallOffer,
   "ui-root": drawMainRoot,
@@ -146,7 +147,8 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "shell-bridge": null,
   "remote-changes": startRemoteRefresh,
   "task-log-watch": watchTaskLog,
-  "user-themes-watch": null,
+  "user-themes-watch": async () =>
+    (await import("#settings/themes/userThemes.ts")).watchUserThemes(),
   "reading-font-watch": null,
   "ai-related-watch": watchAiRelated,
   "collapse-sync": startCollapseSync,
@@ -159,7 +161,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),
   "asset-uploads": () => startAssetUploads(readLocalAsset),
   "task-log-load": loadTaskLog,
-  "user-themes-load": null,
+  "user-themes-load": async () => (await import("#settings/themes/userThemes.ts")).loadUserThemes(),
   "reading-font-load": null,
   "ai-related-load": loadAiRelated,
   guides: null,

@@ -20,10 +20,14 @@ import {
   themeById,
 } from "#shared/lib/theme/themes.ts"
 
+import { UserThemeActions } from "../themes/UserThemeActions.tsx"
+import { userThemesStore } from "../themes/userThemes.ts"
+
 const themeLabel = (theme: ThemeDef): string =>
   "name" in theme ? theme.name : translate(theme.labelKey)
 
 export const AppearanceSection = () => {
+  useStateStore(userThemesStore, ({ list }) => list)
   const { mode, contrast, theme } = useStateStore(themeStore, state => state)
   const themes = allThemes()
   const scheme = fixedScheme(themeById(theme, themes))
@@ -45,6 +49,7 @@ export const AppearanceSection = () => {
           onChange={setColorTheme}
           options={themes.map(each => ({ value: each.id, label: themeLabel(each) }))}
         />
+        <UserThemeActions themeId={theme} />
       </Setting>
       <Setting
         name="color-scheme"

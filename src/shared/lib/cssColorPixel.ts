@@ -7,15 +7,20 @@ let pixel: CanvasRenderingContext2D | null = null
 
 const fallback: Rgb = [124, 58, 237]
 
-/** The browser paints one pixel with it. What isn't a colour is black. */
-export const cssColourToRgb = (color: string): Rgb => {
+/** The browser paints one pixel with it. What isn't a colour is black. The last is the alpha. */
+export const readCssColor = (color: string): readonly [...Rgb, number] => {
   pixel ??= document.createElement("canvas").getContext("2d", { willReadFrequently: true })
-  if (!pixel) return fallback
+  if (!pixel) return [...fallback, 1]
   pixel.clearRect(0, 0, 1, 1)
   pixel.fillStyle = "#000"
   pixel.fillStyle = color
   pixel.fillRect(0, 0, 1, 1)
-  const [red = 0, green = 0, blue = 0] = pixel.getImageData(0, 0, 1, 1).data
+  const [red = 0, green = 0, blue = 0, alpha = 0] = pixel.getImageData(0, 0, 1, 1).data
+  return [red, green, blue, alpha / 255]
+}
+
+export const cssColourToRgb = (color: string): Rgb => {
+  const [red, green, blue] = readCssColor(color)
   return [red, green, blue]
 }
 

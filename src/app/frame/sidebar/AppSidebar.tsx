@@ -101,7 +101,7 @@ const QuickAddButton = ({ onAdd }: { readonly onAdd: () => void }) => (
 const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const path = useLocationPath()
   const href = useLocationHref()
-  const { TodayCount, openQuickAdd } = frameParts
+  const { TodayCount, HealthScore, openQuickAdd } = frameParts
   return (
     <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
       {destinations
@@ -115,13 +115,12 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
               active={isActive ? isActive(path, href) : path === to}
               iconOnly={iconOnly}
               note={
-                to === "/tasks" &&
-                path !== to &&
-                TodayCount && (
+                (to === "/tasks" && path !== to && TodayCount && (
                   <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
                     <TodayCount />
                   </span>
-                )
+                )) ||
+                (to === "/health-check" && HealthScore && <HealthScore />)
               }
             />
             {to === "/tasks" && !iconOnly && openQuickAdd && (

@@ -79,6 +79,9 @@ export const focusSettingsClass = (
   naming = false,
 ): void => settingsDialogStore.setState({ section: "types", classId, propertyId, naming })
 
+/** The user's theme that is open in the editor. */
+export const themeEditor = dialogTargetStore("themeId")
+
 // Templates
 
 /** The note that is to begin from another template. */

@@ -45,4 +45,5 @@ export const tagTidyTexts = {
     "刪除所選 {{count}} 個",
     "Move {{count}} to trash",
   ],
+  "tagTidy.goTidy": ["去整理标签", "去整理標籤", "Tidy tags"],
 } as const satisfies TextTable

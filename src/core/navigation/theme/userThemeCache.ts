@@ -1,0 +1,44 @@
+/** The user's own themes as this device last knew them, so that one of them shows at once. */
+import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import type { UserThemeDef } from "#shared/lib/theme/themes.ts"
+
+interface CachedThemes {
+  readonly css: string
+  readonly defs: readonly UserThemeDef[]
+}
+
+const isDef = (def: unknown): def is UserThemeDef =>
+  isRecord(def) && typeof def.id === "string" && Array.isArray(def.schemes)
+
+const cachePref = devicePref<CachedThemes>(
+  "plenk-os:user-themes",
+  jsonCodec(stored => {
+    const { css, defs } = isRecord(stored) ? stored : {}
+    if (typeof css !== "string" || !Array.isArray(defs)) return { css: "", defs: [] }
+    return { css, defs: defs.filter(isDef) }
+  }),
+)
+
+const styleId = "plenk-os-user-themes"
+
+const setThemeStyle = (css: string): void => {
+  let style = document.getElementById(styleId)
+  if (!style) {
+    style = document.createElement("style")
+    style.id = styleId
+    document.head.append(style)
+  }
+  style.textContent = css
+}
+
+export const showUserThemes = (themes: CachedThemes): void => {
+  setThemeStyle(themes.css)
+  cachePref.write(themes)
+}
+
+export const loadCachedUserThemes = (): readonly UserThemeDef[] => {
+  const { css, defs } = cachePref.read()
+  if (css) setThemeStyle(css)
+  return defs
+}

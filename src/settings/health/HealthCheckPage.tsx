@@ -1,0 +1,108 @@
+/** How the notes are doing: a score, its course, and the notes that would make it better. */
+import { useEffect, useMemo, useRef, useState } from "react"
+import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { curvePoints } from "./curvePoints.ts"
+import { HealthCurve } from "./HealthCurve.tsx"
+import { HealthHeader } from "./HealthHeader.tsx"
+import { HealthNotes } from "./HealthNotes.tsx"
+import { healthVersion } from "./healthConfig.ts"
+import {
+  appendHealthSnapshot,
+  healthHistoryStore,
+  snapshotDelta,
+  snapshotOnOrBefore,
+} from "./healthHistory.ts"
+import { type HealthList, type HealthReport, snapshotOfReport } from "./healthReport.ts"
+import { useHealthReport } from "./useHealthReport.ts"
+
+const saveDelay = 2000
+
+/** One score for each day: that of the last change. */
+const useSavedSnapshot = (report: HealthReport | null, today: string): void => {
+  const { history, ready } = useStateStore(healthHistoryStore, state => state)
+  const isSaved = useOutlineStore(({ saveState }) => saveState === "saved")
+  useEffect(() => {
+    if (!report || !ready || !isSaved) return
+    const known = history.find(({ date }) => date === today)
+    if (known?.total === report.total && known.version === healthVersion) return
+    const timer = setTimeout(() => {
+      appendHealthSnapshot(snapshotOfReport(report, today)).catch(() =>
+        showErrorToast(translate("healthCheck.saveFailed")),
+      )
+    }, saveDelay)
+    return () => clearTimeout(timer)
+  }, [report, ready, isSaved, history, today])
+}
+
+const Health = ({ report }: { readonly report: HealthReport }) => {
+  const today = useToday()
+  const { history } = useStateStore(healthHistoryStore, state => state)
+  const [list, setList] = useState<HealthList>("isolated")
+  const lists = useRef<HTMLElement>(null)
+  const now = snapshotOfReport(report, today)
+  const since = (days: number) =>
+    snapshotDelta(now, snapshotOnOrBefore(history, addDays(today, -days)))
+  const curve = useMemo(
+    () => curvePoints(history, today, healthVersion, report.total),
+    [history, today, report.total],
+  )
+  return (
+    <>
+      <HealthHeader
+        report={report}
+        selected={list}
+        yesterday={since(1)}
+        week={since(7)}
+        onSelect={next => {
+          setList(next)
+          const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
+          lists.current?.scrollIntoView({ block: "start", behavior: isCalm ? "auto" : "smooth" })
+        }}
+      />
+      <HealthCurve curve={curve} />
+      <HealthNotes ref={lists} report={report} selected={list} onSelect={setList} />
+    </>
+  )
+}
+
+export const HealthCheckPage = () => {
+  useLanguage()
+  const today = useToday()
+  const { report, isPartial, hasFailed } = useHealthReport()
+  useSavedSnapshot(isPartial ? null : report, today)
+  return (
+    <section data-health-check="" className="mx-auto w-full max-w-200 px-5 pt-12 pb-24">
+      <h1 className="mb-7 text-2xl/8 font-[650] tracking-[-0.015em]">
+        {translate("healthCheck.title")}
+      </h1>
+      {hasFailed && (
+        <InlineAlert
+          kind="error"
+          action={
+            <Button size="sm" look="outline" onClick={() => window.location.reload()}>
+              {translate("healthCheck.reload")}
+            </Button>
+          }
+        >
+          {translate("healthCheck.readFailed")}
+        </InlineAlert>
+      )}
+      {!hasFailed && !report && (
+        <p className="text-sm text-muted-foreground">{translate("healthCheck.loading")}</p>
+      )}
+      {report && isPartial && (
+        <p role="status" className="mb-4 text-compact text-muted-foreground">
+          {translate("healthCheck.partialData")}
+        </p>
+      )}
+      {report && <Health report={report} />}
+    </section>
+  )
+}

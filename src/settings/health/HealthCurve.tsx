@@ -1,0 +1,90 @@
+import { useState } from "react"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { type Curve, type CurvePoint, curveDays } from "./curvePoints.ts"
+
+const height = 56
+
+const percent = (share: number): string => `${share * 100}%`
+
+const Chart = ({ points, low, high }: Curve) => {
+  const [hovered, setHovered] = useState<CurvePoint | null>(null)
+  const shown = hovered ?? points.at(-1)!
+  const line = points.map(({ x, y }) => `${x * 100},${y * height}`).join(" ")
+  return (
+    <>
+      <span className="absolute end-0 top-0 text-compact text-muted-foreground tabular-nums">
+        {`${formatNumber(shown.total)} · ${shown.date.slice(5)}`}
+      </span>
+      <div className="mt-2.5 flex gap-2">
+        <div
+          className="relative flex-1"
+          style={{ height }}
+          onPointerMove={event => {
+            const { left, width } = event.currentTarget.getBoundingClientRect()
+            const at = (event.clientX - left) / width
+            setHovered(
+              points.reduce((best, point) =>
+                Math.abs(point.x - at) < Math.abs(best.x - at) ? point : best,
+              ),
+            )
+          }}
+          onPointerLeave={() => setHovered(null)}
+        >
+          <svg
+            aria-hidden
+            viewBox={`0 0 100 ${height}`}
+            preserveAspectRatio="none"
+            className="absolute inset-0 size-full overflow-visible border-b border-border"
+          >
+            <polygon
+              points={`${points[0]!.x * 100},${height} ${line} ${points.at(-1)!.x * 100},${height}`}
+              fill="currentColor"
+              opacity={0.05}
+            />
+            <polyline
+              points={line}
+              fill="none"
+              stroke="currentColor"
+              strokeWidth={1.5}
+              strokeLinejoin="round"
+              vectorEffect="non-scaling-stroke"
+            />
+          </svg>
+          {hovered && (
+            <span
+              className="absolute inset-y-0 w-px bg-border"
+              style={{ left: percent(hovered.x) }}
+            />
+          )}
+          <span
+            className="absolute size-1.75 -translate-1/2 rounded-full bg-foreground"
+            style={{ left: percent(shown.x), top: percent(shown.y) }}
+          />
+        </div>
+        <div className="flex flex-col justify-between text-xs text-muted-foreground tabular-nums">
+          <span>{high}</span>
+          <span>{low}</span>
+        </div>
+      </div>
+    </>
+  )
+}
+
+export const HealthCurve = ({ curve }: { readonly curve: Curve | null }) => {
+  const title = translate("healthCheck.curveTitle", { days: curveDays })
+  return (
+    <section aria-label={title} className="relative mt-9">
+      <h2 className="text-sm font-medium">{title}</h2>
+      {curve ? (
+        <Chart {...curve} />
+      ) : (
+        <p
+          style={{ height }}
+          className="mt-2.5 grid place-content-center rounded-lg border border-dashed border-control/60 px-4 text-center text-compact text-muted-foreground"
+        >
+          {translate("healthCheck.curveEmpty")}
+        </p>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,241 @@
+/** Rates the notes: how many there are, and how well they hang together. */
+import type { TagRefRow } from "#collections/tags/tagUsage.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { propertyEdges } from "#model/objects/propertyLinks.ts"
+import {
+  type HealthItem,
+  healthGrade,
+  healthItemNames,
+  healthItems,
+  healthVersion,
+  journalWindowDays,
+  notesForFullShares,
+  type StructureItem,
+  structureItems,
+  toTenth,
+} from "./healthConfig.ts"
+import { NoteGraph } from "./noteGraph.ts"
+
+export const healthLists = [
+  "isolated",
+  "journalSeeds",
+  "singleLink",
+  "deadEnds",
+  "untagged",
+  "tagsUsedOnce",
+  "hubs",
+  "empty",
+] as const
+
+export type HealthList = (typeof healthLists)[number]
+
+export interface NextStep {
+  readonly count: number
+  /** In points. */
+  readonly gain: number
+}
+
+export interface HealthReport {
+  readonly total: number
+  readonly grade: number
+  readonly items: Readonly<Record<HealthItem, number>>
+  /** What would earn about one more point. */
+  readonly nextSteps: Readonly<Partial<Record<HealthItem, NextStep>>>
+  readonly lists: Readonly<Record<HealthList, readonly string[]>>
+  /** Links that lead to a note. */
+  readonly indegrees: ReadonlyMap<string, number>
+}
+
+export interface HealthInput {
+  readonly objects: ReadonlyMap<string, ObjectRecord>
+  readonly connections: readonly { readonly source: string; readonly target: string }[]
+  readonly hasContent: (objectId: string) => boolean
+  readonly customClassIds: readonly string[]
+  readonly today: string
+  readonly tagRefs?: readonly TagRefRow[]
+}
+
+const hubCount = 50
+
+/** By tag: the live objects that use it. */
+const tagUsers = ({ objects, tagRefs = [] }: HealthInput): Map<string, Set<string>> => {
+  const users = new Map<string, Set<string>>()
+  for (const { id, objectClassId } of objects.values()) {
+    if (objectClassId === classIds.tag && isLive(objects.get(id)!)) users.set(id, new Set())
+  }
+  const use = (tagId: unknown, userId: string) => {
+    if (typeof tagId === "string" && tagId !== userId) users.get(tagId)?.add(userId)
+  }
+  for (const object of objects.values()) {
+    if (!isLive(object) || !Array.isArray(object.properties.tags)) continue
+    for (const tagId of object.properties.tags) use(tagId, object.id)
+  }
+  for (const { target_id, object_id } of tagRefs) {
+    const user = objects.get(object_id)
+    if (user && isLive(user)) use(target_id, object_id)
+  }
+  return users
+}
+
+const countJournalDays = ({ objects, hasContent, today }: HealthInput): number => {
+  const first = addDays(today, 1 - journalWindowDays)
+  const days = [...objects.values()].flatMap(object => {
+    const { date } = object.properties
+    const isWritten =
+      object.objectClassId === classIds.dailyNote && isLive(object) && hasContent(object.id)
+    return isWritten && typeof date === "string" && date >= first && date <= today ? [date] : []
+  })
+  return new Set(days).size
+}
+
+const roundedUp = (value: number): number => Math.ceil(value - 1e-9)
+
+export const computeHealthReport = (input: HealthInput): HealthReport => {
+  const { objects, connections, hasContent, customClassIds } = input
+  const rated = new Set<string>([...writingClasses, ...customClassIds])
+  const notes = [...objects.values()].filter(
+    object => isLive(object) && rated.has(object.objectClassId),
+  )
+  const index = new Map(notes.map(({ id }, place) => [id, place]))
+  const isFilled = notes.map(({ id }) => hasContent(id))
+  const isJournal = (id: string) => {
+    const object = objects.get(id)
+    if (!object || !isLive(object)) return false
+    return [classIds.dailyNote, classIds.period].some(classId => classId === object.objectClassId)
+  }
+
+  const graph = new NoteGraph(notes.length)
+  const metInJournal = new Set<number>()
+  for (const { source, target } of [...connections, ...propertyEdges(objects)]) {
+    const [from, to] = [index.get(source), index.get(target)]
+    if (from !== undefined && to !== undefined) graph.add(from, to)
+  }
+  for (const { source, target } of connections) {
+    const [from, to] = [index.get(source), index.get(target)]
+    if (from !== undefined && isJournal(target)) metInJournal.add(from)
+    if (to !== undefined && isJournal(source)) metInJournal.add(to)
+  }
+
+  const users = tagUsers(input)
+  const tagged = new Set([...users.values()].flatMap(ids => [...ids]))
+  const lists: Record<HealthList, string[]> = {
+    isolated: [],
+    journalSeeds: [],
+    singleLink: [],
+    deadEnds: [],
+    untagged: [],
+    tagsUsedOnce: [...users].flatMap(([id, ids]) => (ids.size === 1 ? id : [])),
+    hubs: [],
+    empty: [],
+  }
+  const counts: Record<StructureItem, number> = {
+    connected: 0,
+    solid: 0,
+    classified: 0,
+    reachable: graph.largestLoop(node => isFilled[node]!),
+    reciprocal: 0,
+  }
+  for (const [node, { id }] of notes.entries()) {
+    const outgoing = graph.out[node]!
+    const incoming = graph.in[node]!
+    for (const target of outgoing) if (incoming.has(target)) counts.reciprocal++
+    if (!isFilled[node]) {
+      lists.empty.push(id)
+      continue
+    }
+    const neighbours = graph.neighbourCount(node)
+    if (neighbours) counts.connected++
+    else (metInJournal.has(node) ? lists.journalSeeds : lists.isolated).push(id)
+    if (neighbours > 1) counts.solid++
+    if (neighbours === 1) lists.singleLink.push(id)
+    if (incoming.size && !outgoing.size) lists.deadEnds.push(id)
+    if (tagged.has(id)) counts.classified++
+    else lists.untagged.push(id)
+  }
+
+  const indegrees = new Map(notes.map(({ id }, node) => [id, graph.in[node]!.size]))
+  lists.hubs = notes
+    .filter((_, node) => isFilled[node])
+    .sort(
+      (a, b) =>
+        indegrees.get(b.id)! - indegrees.get(a.id)! ||
+        a.title.localeCompare(b.title) ||
+        (a.id < b.id ? -1 : 1),
+    )
+    .slice(0, hubCount)
+    .map(({ id }) => id)
+
+  const noteCount = isFilled.filter(Boolean).length
+  const journalDays = countJournalDays(input)
+  const scales: Partial<Record<HealthItem, number>> = {
+    accumulation: noteCount,
+    journal: journalDays,
+    links: graph.edges,
+    tags: [...users.values()].filter(({ size }) => size > 1).length,
+  }
+  const discount = Math.min(1, noteCount / notesForFullShares)
+  const baseOf = (name: StructureItem) => (name === "reciprocal" ? graph.edges : noteCount)
+  const shareScore = (name: StructureItem, value: number, base: number): number =>
+    base
+      ? healthItems[name].weight * discount * Math.min(1, value / base / healthItems[name].full)
+      : 0
+  const scoreOf = (name: HealthItem): number => {
+    const { kind, weight, full } = healthItems[name]
+    if (kind === "share") {
+      const item = name as StructureItem
+      return shareScore(item, counts[item], baseOf(item))
+    }
+    const value = scales[name] ?? 0
+    return (
+      weight *
+      Math.min(1, kind === "log" ? Math.log10(value + 1) / Math.log10(full + 1) : value / full)
+    )
+  }
+  const items = Object.fromEntries(healthItemNames.map(name => [name, scoreOf(name)])) as Record<
+    HealthItem,
+    number
+  >
+
+  const nextSteps: Partial<Record<HealthItem, NextStep>> = {}
+  const { weight: journalWeight, full: journalFull } = healthItems.journal
+  if (journalDays < journalFull) {
+    const count = Math.min(journalFull - journalDays, roundedUp(journalFull / journalWeight))
+    nextSteps.journal = { count, gain: (count * journalWeight) / journalFull }
+  }
+  for (const name of structureItems) {
+    const most = healthItems[name].weight * discount
+    const base = baseOf(name)
+    const score = items[name]
+    if (!base || !most || score >= most) continue
+    const value = counts[name]
+    const target = (Math.min(most, score + 1) / most) * healthItems[name].full
+    // A link back is new itself, and makes two that are returned.
+    const isReturned = name === "reciprocal"
+    const count = roundedUp(
+      isReturned ? (target * base - value) / (2 - target) : target * base - value,
+    )
+    const reached = isReturned
+      ? shareScore(name, value + 2 * count, base + count)
+      : shareScore(name, value + count, base)
+    nextSteps[name] = { count, gain: reached - score }
+  }
+
+  const total = toTenth(Object.values(items).reduce((sum, score) => sum + score, 0))
+  return { total, grade: healthGrade(total), items, nextSteps, lists, indegrees }
+}
+
+export interface HealthSnapshot {
+  readonly date: string
+  readonly version: number
+  readonly total: number
+  readonly items: Readonly<Record<HealthItem, number>>
+}
+
+export const snapshotOfReport = ({ total, items }: HealthReport, date: string): HealthSnapshot => ({
+  date,
+  version: healthVersion,
+  total,
+  items,
+})

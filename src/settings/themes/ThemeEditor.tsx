@@ -1,0 +1,218 @@
+/** Edits one of the user's themes, which the application shows meanwhile. */
+import { Download } from "lucide-react"
+import type { ReactNode } from "react"
+import { themeEditor } from "#core/navigation/dialogs/dialogStores.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { Select } from "#shared/controls/Select.tsx"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import {
+  type FontId,
+  type FontSlot,
+  fontSlots,
+  radiusSteps,
+  type ThemeRadius,
+  themeFontStacks,
+} from "#shared/lib/theme/themeShape.ts"
+import {
+  type ColorTokenName,
+  keyTokenNames,
+  type ThemeTokenGroup,
+  themeTokens,
+} from "#shared/lib/theme/themeTokens.ts"
+import { editThemeToken, themeContrastIssues, type UserTheme } from "#shared/lib/theme/userTheme.ts"
+import { ThemeColorRow } from "./ThemeColorRow.tsx"
+import { longestThemeName } from "./themeFile.ts"
+import { exportThemeFile, updateUserTheme, userThemesStore } from "./userThemes.ts"
+
+type KeyToken = (typeof keyTokenNames)[number]
+
+const keyLabels: Readonly<Record<KeyToken, MessageKey>> = {
+  background: "themeMenu.key_background",
+  sidebar: "themeMenu.key_sidebar",
+  foreground: "themeMenu.key_foreground",
+  "muted-foreground": "themeMenu.key_muted_foreground",
+  border: "themeMenu.key_border",
+  primary: "themeMenu.key_primary",
+  accent: "themeMenu.key_accent",
+  warning: "themeMenu.key_warning",
+  danger: "themeMenu.key_danger",
+  "find-hit": "themeMenu.key_find_hit",
+}
+
+const radiusLabels: Readonly<Record<ThemeRadius, MessageKey>> = {
+  0: "themeMenu.radiusNone",
+  0.25: "themeMenu.radiusSmall",
+  0.625: "themeMenu.radiusMedium",
+  1: "themeMenu.radiusLarge",
+}
+
+type ColorGroup = Exclude<ThemeTokenGroup, "shape">
+
+const otherTokens = groupBy(
+  themeTokens.filter(({ group, key }) => group !== "shape" && !key),
+  ({ group }) => group as ColorGroup,
+)
+
+const Section = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <section className="grid gap-1 border-t border-border px-4 py-3.5">
+    <h3 className="mb-1 text-xs font-medium text-muted-foreground">{title}</h3>
+    {children}
+  </section>
+)
+
+const FontRow = <Slot extends FontSlot>({
+  slot,
+  theme,
+}: {
+  readonly slot: Slot
+  readonly theme: UserTheme
+}) => {
+  const label = translate(`themeMenu.font_${slot}`)
+  const ids = Object.keys(themeFontStacks[slot]) as FontId<Slot>[]
+  return (
+    <div className="flex items-center gap-3">
+      <span className="flex-1">{label}</span>
+      <Select
+        label={label}
+        className="w-40"
+        value={theme.fonts[slot] as FontId<Slot>}
+        onChange={id =>
+          updateUserTheme(theme.id, now => ({ ...now, fonts: { ...now.fonts, [slot]: id } }))
+        }
+        options={ids.map(id => ({
+          value: id,
+          label: translate(`themeMenu.fontOption_${id}` as MessageKey),
+        }))}
+      />
+    </div>
+  )
+}
+
+const Editor = ({ theme }: { readonly theme: UserTheme }) => {
+  useLanguage()
+  const { id, colors, edited, scheme, radius } = theme
+  const issues = themeContrastIssues(theme)
+  const warned = new Set(issues.flatMap(({ fg, bg }) => [fg, bg]))
+  const setColor = (token: string) => (color: string) =>
+    updateUserTheme(id, now => editThemeToken(now, token, color))
+  const colorOf = (name: string) => colors[name as ColorTokenName] ?? "#000000"
+  const labelOf = (name: ColorTokenName) =>
+    Object.hasOwn(keyLabels, name) ? translate(keyLabels[name as KeyToken]) : name
+  return (
+    <aside
+      data-theme-editor=""
+      aria-label={translate("themeMenu.editor")}
+      onKeyDown={event => {
+        if (event.key === "Escape" && !(event.target instanceof HTMLInputElement)) {
+          themeEditor.close()
+        }
+      }}
+      className="floating fixed inset-y-3 right-3 z-50 flex w-85 max-w-[calc(100vw-24px)] flex-col overflow-y-auto text-sm"
+    >
+      <header className="flex items-center gap-2 p-4">
+        <input
+          key={id}
+          type="text"
+          aria-label={translate("themeMenu.themeName")}
+          maxLength={longestThemeName}
+          defaultValue={theme.name}
+          onBlur={({ target }) => {
+            const name = target.value.trim()
+            if (name && name !== theme.name) updateUserTheme(id, now => ({ ...now, name }))
+          }}
+          onKeyDown={event => event.key === "Enter" && event.currentTarget.blur()}
+          className="field"
+        />
+        <Button size="sm" look="primary" onClick={themeEditor.close}>
+          {translate("themeMenu.done")}
+        </Button>
+      </header>
+      <Section title={translate("themeMenu.keyColors")}>
+        {keyTokenNames.map(name => (
+          <ThemeColorRow
+            key={name}
+            label={labelOf(name)}
+            value={colorOf(name)}
+            warn={warned.has(name)}
+            onChange={setColor(name)}
+          />
+        ))}
+        {issues.length > 0 && (
+          <ul data-contrast-issues="" className="mt-1 grid gap-1 text-xs text-muted-foreground">
+            {issues.map(({ fg, bg, ratio, min }) => (
+              <li key={`${fg}:${bg}`}>
+                {translate("themeMenu.contrastIssue", {
+                  fg: labelOf(fg),
+                  bg: labelOf(bg),
+                  ratio: ratio.toFixed(1),
+                  min: String(min),
+                })}
+              </li>
+            ))}
+          </ul>
+        )}
+      </Section>
+      <Section title={translate("themeMenu.fonts")}>
+        {fontSlots.map(slot => (
+          <FontRow key={slot} slot={slot} theme={theme} />
+        ))}
+      </Section>
+      <Section title={translate("themeMenu.radius")}>
+        <SegmentedControl
+          label={translate("themeMenu.radius")}
+          value={String(radius)}
+          onChange={next =>
+            updateUserTheme(id, now => ({ ...now, radius: Number(next) as ThemeRadius }))
+          }
+          options={radiusSteps.map(step => ({
+            value: String(step),
+            label: translate(radiusLabels[step]),
+          }))}
+        />
+      </Section>
+      <details className="border-t border-border px-4 py-3.5">
+        <summary className="cursor-pointer font-medium">{translate("themeMenu.allColors")}</summary>
+        <p className="my-1.5 text-compact text-muted-foreground">
+          {translate("themeMenu.allColorsHint")}
+        </p>
+        {[...otherTokens].map(([group, tokens]) => (
+          <div key={group} className="mt-3">
+            <h4 className="text-xs font-medium text-muted-foreground">
+              {translate(`themeMenu.group_${group}`)}
+            </h4>
+            {tokens.map(({ name }) => (
+              <ThemeColorRow
+                key={name}
+                mono
+                label={`--${name}`}
+                value={colorOf(name)}
+                edited={(edited as readonly string[]).includes(name)}
+                onChange={setColor(name)}
+              />
+            ))}
+          </div>
+        ))}
+      </details>
+      <footer className="mt-auto flex items-center gap-2 border-t border-border px-4 py-3 text-compact text-muted-foreground">
+        <span className="flex-1">
+          {translate(scheme === "dark" ? "themeMenu.themeFixedDark" : "themeMenu.themeFixedLight")}
+        </span>
+        <Button size="sm" onClick={() => exportThemeFile(theme)}>
+          <Download aria-hidden className="size-3.5" />
+          {translate("themeMenu.export")}
+        </Button>
+      </footer>
+    </aside>
+  )
+}
+
+export const ThemeEditor = () => {
+  const { themeId } = useStateStore(themeEditor.store, state => state)
+  const theme = useStateStore(userThemesStore, ({ list }) => list.find(({ id }) => id === themeId))
+  return theme ? <Editor theme={theme} /> : null
+}
