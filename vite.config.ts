@@ -2,6 +2,7 @@ import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
 import { pagePolicy } from "./scripts/contentPolicy.ts"
+import { drawingPackage } from "./scripts/drawingPackage.ts"
 import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
@@ -17,6 +18,7 @@ export default defineConfig({
   publicDir: "../../public",
   plugins: [
     noStackAtStart(),
+    drawingPackage(),
     react(),
     tailwindcss(),
     emojiFiles(),

@@ -16,11 +16,15 @@ const unusedDatabases =
 /** What they do needs a connection anyway. */
 const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
 
+/** The canvas for drawings comes when the first drawing is opened, and is kept from then on. */
+const drawingTools =
+  /\/(?:previewSvg|DrawingCanvas|Assistant-|wholeFonts|percentages|left-out|image-blob-reduce|pica|chunk-[0-9A-Z]{8}|(?:en|zh-CN|zh-TW)-[0-9A-Z]{8})-/
+
 /** Larger files belong to things that few people use, and are kept once they have been. */
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  if (unusedDatabases.test(path) || onlineOnly.test(path)) return false
+  if ([unusedDatabases, onlineOnly, drawingTools].some(each => each.test(path))) return false
   const isPart = /^(?:assets\/.*\.(?:js|css|wasm|woff2)$|emojibase\/|[^/]*$)/.test(path)
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }

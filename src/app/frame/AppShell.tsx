@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
+import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
@@ -89,6 +90,7 @@ const MainColumn = () => {
 export const AppShell = () => {
   useLanguage()
   const isMerging = useOutlineStore(({ mergeBusy }) => mergeBusy)
+  const isDrawing = useStateStore(diagramEditorTarget, ({ target }) => target !== null)
   // Selected blocks come before the page, which takes the keys that they leave.
   useOutlineDocumentEvents()
   useAppKeyboard()
@@ -102,7 +104,7 @@ export const AppShell = () => {
       <DocumentTitle />
       <div
         data-slot="sidebar-wrapper"
-        inert={isMerging}
+        inert={isMerging || isDrawing}
         className="flex h-dvh overflow-hidden bg-sidebar"
       >
         <AppSidebar />

@@ -27,6 +27,7 @@ import { blockTemplateDraftStore } from "#objects/templates/blockTemplateDraft.t
 import { DropLine } from "#outline/drag/DropLine.tsx"
 import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
+import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { findStore } from "#outline/state/findState.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
 import { openPrintDialog, printDialogStore } from "#settings/print/printDialogStore.ts"
@@ -132,6 +133,12 @@ const PrintDialog = lazyWhenOpened(
   () => useStateStore(printDialogStore, ({ objectId }) => objectId !== null),
 )
 
+const DiagramEditorOverlay = lazyWhenOpened(
+  async () =>
+    (await import("#outline/kinds/diagram/DiagramEditorOverlay.tsx")).DiagramEditorOverlay,
+  () => useStateStore(diagramEditorTarget, ({ target }) => target !== null),
+)
+
 const QuickAdd = lazyWhenOpened(
   async () => (await import("#tasks/quickAdd/QuickAdd.tsx")).QuickAdd,
   () => useStateStore(quickAddStore, ({ open }) => open),
@@ -215,5 +222,5 @@ export const frameParts: FrameParts = {
     PrintDialog,
     QuickAdd,
   ],
-  overlaysAbove: [ObjectMergeDialog, BlockConversionDialog],
+  overlaysAbove: [DiagramEditorOverlay, ObjectMergeDialog, BlockConversionDialog],
 }

@@ -1,5 +1,6 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { registerFileImporters } from "#data/assets/importFiles.ts"
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -119,6 +120,10 @@ const ImageThumbnail = lazyComponentKeepLoaded(
   ({ caption }) => caption,
 )
 
+const DiagramItems = lazyComponentKeepLoaded(
+  async () => (await import("#outline/kinds/diagram/DiagramMenuItems.tsx")).DiagramMenuItems,
+)
+
 const fillTaskPropertyEditors = () =>
   registerTaskPropertyEditors({
     taskDate: TaskDateField,
@@ -143,6 +148,12 @@ const registrations: readonly (() => void)[] = [
       saveBlockTemplate,
       convertToObject: openConversion,
       convertToTask: convertSelectionToTasks,
+      DiagramItems,
+    }),
+  () =>
+    registerFileImporters({
+      excalidraw: async file =>
+        (await import("#outline/kinds/diagram/diagramFromFile.ts")).diagramFromFile(file),
     }),
   () => setReferencePanel(BlockRefPanel),
   () => registerReferencePreview(ImageThumbnail),

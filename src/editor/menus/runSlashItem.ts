@@ -24,6 +24,7 @@ import {
   outlineStore,
   setEditing,
 } from "#model/store/outlineStore.ts"
+import { openDiagramEditor } from "#outline/state/diagramTarget.ts"
 import { openEmojiPick } from "../emoji/emojiPick.ts"
 import { setKindAction } from "./blockStyles.ts"
 import { openDatePick } from "./DatePickPopup.tsx"
@@ -89,6 +90,14 @@ const commands: { readonly [Command in SlashCommand]?: Run } = {
   database: openDialog(databaseTarget => ({ databaseTarget })),
   embed: openDialog(embedTarget => ({ embedTarget })),
   template: openDialog(templateTarget => ({ templateTarget })),
+  diagram: (_view, _from, id) => {
+    const place = mediaTarget(id)
+    const spec = { kind: "diagram", content: [] }
+    const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
+    if (!select || !place) return
+    const { objectId, part } = place
+    openDiagramEditor({ objectId, part, blockId: select.head })
+  },
   divider: (view, _from, id) => {
     dispatchAndFocus({ type: "makeDivider", id })
     view.focus()

@@ -29,7 +29,7 @@ export interface KindWidget extends Omit<RowKind, "body"> {
   readonly widget?: { readonly owns: (block: Block) => boolean; readonly body: DrawPart }
 }
 
-type WidgetTable = Readonly<Partial<Record<"task" | "guideStep" | "query" | "diagram", KindWidget>>>
+type WidgetTable = Readonly<Partial<Record<"task" | "guideStep" | "query", KindWidget>>>
 
 /** Called by start-up, before anything is drawn; until then these blocks show their text. */
 export const registerKindWidgets = (table: WidgetTable): void => {

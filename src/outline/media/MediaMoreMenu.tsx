@@ -5,10 +5,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 
-export const MoreMenu = ({ children }: { readonly children: ReactNode }) => (
+/** Further members mark the button. */
+export const MoreMenu = ({ children, ...marks }: { readonly children: ReactNode }) => (
   <Menu>
     <MenuTrigger asChild>
-      <IconButton size="sm" label={translate("topBar.more")}>
+      <IconButton size="sm" label={translate("topBar.more")} {...marks}>
         <Ellipsis aria-hidden />
       </IconButton>
     </MenuTrigger>

@@ -75,6 +75,11 @@ export const errorsTexts = {
     "不支援這種圖片格式",
     "This image format is not supported",
   ],
+  "errors.diagramFile": [
+    "这个文件里没有可读取的图示",
+    "這個檔案裡沒有可讀取的圖示",
+    "This file holds no readable diagram",
+  ],
   "errors.emptyFile": ["文件是空的", "檔案是空的", "The file is empty"],
   "errors.fileTooLarge": [
     "文件不能超过 {{v0}}",

@@ -1,0 +1,182 @@
+import { type ComponentType, useEffect, useRef, useState } from "react"
+import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { closeDiagramEditor, type DiagramTarget } from "../../state/diagramTarget.ts"
+import type { DrawingCanvas, DrawingHandle } from "./DrawingCanvas.tsx"
+import { type DrawingSession, startDrawing } from "./drawingSession.ts"
+import type { DiagramScene } from "./sceneAssets.ts"
+
+type CanvasProps = typeof DrawingCanvas extends (props: infer Props) => unknown ? Props : never
+
+interface OpenedDrawing {
+  readonly session: DrawingSession
+  readonly Canvas: ComponentType<CanvasProps>
+}
+
+const openDrawing = async (target: DiagramTarget): Promise<OpenedDrawing> => {
+  const [session, { DrawingCanvas }] = await Promise.all([
+    startDrawing(target),
+    import("./DrawingCanvas.tsx"),
+  ])
+  return { session, Canvas: DrawingCanvas }
+}
+
+const loadPreviewSvg = () => import("./previewSvg.ts")
+
+/** One drawing on the whole screen. Leaving it always goes through Done, which saves what has changed. */
+export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) => {
+  useLanguage()
+  const title = useOutlineStore(({ objects }) => objects.get(target.objectId)?.title ?? "")
+  const [opened, setOpened] = useState<OpenedDrawing | null>(null)
+  const [failure, setFailure] = useState<MessageKey | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const canvas = useRef<DrawingHandle>(null)
+
+  useEffect(() => {
+    let isWanted = true
+    openDrawing(target).then(
+      drawing => isWanted && setOpened(drawing),
+      error =>
+        isWanted &&
+        setFailure(isChunkLoadError(error) ? "diagram.notLoaded" : "diagram.missingFile"),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [target])
+
+  const session = opened?.session
+  useEffect(() => {
+    if (!session) return
+    void loadPreviewSvg()
+      .then(({ prepareTextPreviews }) => prepareTextPreviews())
+      .catch(() => {})
+    const keep = () => void session.keep()
+    const holdPage = (event: Event) => {
+      // The draft is being written while the browser asks.
+      if (session.keep()) event.preventDefault()
+    }
+    document.addEventListener("visibilitychange", keep)
+    window.addEventListener("beforeunload", holdPage)
+    return () => {
+      document.removeEventListener("visibilitychange", keep)
+      window.removeEventListener("beforeunload", holdPage)
+      keep()
+    }
+  }, [session])
+
+  const finish = async () => {
+    if (!session || isSaving) return
+    setSaving(true)
+    // A text that is being written belongs to the drawing once it has lost the caret.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    const drawn = canvas.current?.read()
+    if (drawn) session.change(drawn)
+    try {
+      const end = await session.finish(async scene => (await loadPreviewSvg()).previewSvg(scene))
+      if (end === "gone") showErrorToast(translate("diagram.blockGone"))
+      closeDiagramEditor()
+    } catch (error) {
+      console.error("[drawing] save", error)
+      showErrorToast(translate("diagram.saveFailed"))
+      setSaving(false)
+    }
+  }
+  const latestFinish = useRef(finish)
+  latestFinish.current = finish
+  useEffect(
+    () =>
+      onKeyLayer("first", event => {
+        if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return
+        event.preventDefault()
+        event.stopPropagation()
+        void latestFinish.current()
+      }),
+    [],
+  )
+
+  const name = translate("diagram.name")
+  return (
+    <>
+      <header className="flex min-h-12 shrink-0 items-center gap-3 border-border border-b py-2 pr-3 pl-4">
+        <h2 className="min-w-0 flex-1 truncate font-medium text-sm">
+          {title ? `${title} · ${name}` : name}
+        </h2>
+        {session && (
+          <DraftNoticeBar session={session} show={scene => canvas.current?.show(scene)} />
+        )}
+        <Button
+          look="primary"
+          data-diagram-done=""
+          disabled={!session || isSaving}
+          onClick={() => void finish()}
+        >
+          {translate(isSaving ? "diagram.saving" : "diagram.done")}
+        </Button>
+      </header>
+      <div data-diagram-canvas="" className="relative min-h-0 flex-1">
+        {opened && (
+          <opened.Canvas
+            start={opened.session.start}
+            name={title || name}
+            handle={canvas}
+            onChange={opened.session.change}
+          />
+        )}
+        {!opened && (
+          <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center text-muted-foreground text-sm">
+            {failure ? (
+              <>
+                <p role="alert">{translate(failure)}</p>
+                <Button onClick={closeDiagramEditor}>{translate("diagram.close")}</Button>
+              </>
+            ) : (
+              <p role="status">{translate("diagram.loading")}</p>
+            )}
+          </div>
+        )}
+      </div>
+    </>
+  )
+}
+
+interface DraftNoticeBarProps {
+  readonly session: DrawingSession
+  readonly show: (scene: DiagramScene) => void
+}
+
+const DraftNoticeBar = ({ session, show }: DraftNoticeBarProps) => {
+  const [notice, setNotice] = useState(session.notice)
+  if (!notice) return null
+  const choose = (choice: "useDraft" | "discardDraft") => {
+    const scene = session[choice]()
+    if (scene) show(scene)
+    setNotice(null)
+  }
+  const isOther = notice.kind === "other"
+  return (
+    <div
+      role="status"
+      data-diagram-draft={notice.kind}
+      className="flex min-w-0 items-center gap-2 text-compact text-muted-foreground"
+    >
+      <span className="truncate max-md:sr-only">
+        {translate(isOther ? "diagram.draftOther" : "diagram.draftResumed")}
+      </span>
+      {isOther && (
+        <Button size="sm" onClick={() => choose("useDraft")}>
+          {translate("diagram.useDraft")}
+        </Button>
+      )}
+      <Button size="sm" look="quiet" onClick={() => choose("discardDraft")}>
+        {translate("diagram.discardDraft")}
+      </Button>
+    </div>
+  )
+}

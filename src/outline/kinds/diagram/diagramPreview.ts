@@ -1,0 +1,89 @@
+/** The picture of a drawing in the note: read for light or dark, and made anew where it is missing. */
+import { useEffect, useState } from "react"
+import { useIsDark } from "#core/navigation/theme/useTheme.ts"
+import { readAsset } from "#data/assets/assetFiles.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { darkPreviewSvg, svgMime } from "#model/kinds/svgImages.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import type { DiagramTarget } from "../../state/diagramTarget.ts"
+import { loadDiagramScene, storePreview } from "./sceneAssets.ts"
+
+const firstRetryMs = 3000
+const longestRetryMs = 300_000
+
+/** An address under which this page reaches the preview, as long as the view is shown. */
+export const useDiagramPreview = (
+  previewId: string,
+): { readonly src: string; readonly isMissing: boolean } => {
+  const isDark = useIsDark()
+  const wanted = `${previewId} ${isDark}`
+  const [result, setResult] = useState({ wanted: "", src: "", isMissing: false })
+  useEffect(() => {
+    if (!previewId) return
+    let src = ""
+    let isWanted = true
+    let retryTimer: ReturnType<typeof setTimeout> | undefined
+    const show = async (retryMs: number) => {
+      try {
+        const svg = await (await readAsset(previewId)).text()
+        if (!isWanted) return
+        const shown = isDark ? darkPreviewSvg(svg) : svg
+        src = URL.createObjectURL(new Blob([shown], { type: svgMime }))
+        setResult({ wanted, src, isMissing: false })
+      } catch {
+        if (!isWanted) return
+        setResult({ wanted, src: "", isMissing: true })
+        // The device where it was drawn may still be sending it.
+        retryTimer = setTimeout(show, retryMs, Math.min(2 * retryMs, longestRetryMs))
+      }
+    }
+    void show(firstRetryMs)
+    return () => {
+      isWanted = false
+      clearTimeout(retryTimer)
+      if (src) URL.revokeObjectURL(src)
+    }
+  }, [wanted])
+  return result.wanted === wanted ? result : { src: "", isMissing: false }
+}
+
+/** The scenes whose previews are being made. */
+const previewsInProgress = new Set<string>()
+
+const propsNow = ({ objectId, part, blockId }: DiagramTarget) =>
+  outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(blockId)?.props
+
+const makePreview = async (target: DiagramTarget, assetId: string): Promise<void> => {
+  const scene = await loadDiagramScene({ assetId })
+  const { previewSvg } = await import("./previewSvg.ts")
+  const preview = await storePreview(await previewSvg(scene))
+  const props = propsNow(target)
+  // Someone may have drawn on meanwhile.
+  if (props?.assetId !== assetId || props.previewId) return
+  const save = {
+    assetId,
+    ...preview,
+    fileIds: Array.isArray(props.fileIds) ? props.fileIds : [],
+    text: typeof props.text === "string" ? props.text : "",
+  }
+  const { blockId, ...place } = target
+  // Nobody has edited anything that could be undone.
+  dispatch({ type: "setDiagram", id: blockId, save }, undefined, place, { history: false })
+}
+
+/** Makes the preview of a drawing that came without one; answers whether that has failed. */
+export const useMissingPreview = (
+  target: DiagramTarget,
+  assetId: string,
+  previewId: string,
+): boolean => {
+  const [failedId, setFailedId] = useState("")
+  useEffect(() => {
+    if (!assetId || previewId || previewsInProgress.has(assetId)) return
+    previewsInProgress.add(assetId)
+    makePreview(target, assetId)
+      .catch(() => setFailedId(assetId))
+      .finally(() => previewsInProgress.delete(assetId))
+  }, [assetId, previewId])
+  return failedId !== "" && failedId === assetId
+}
