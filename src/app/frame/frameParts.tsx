@@ -189,6 +189,12 @@ export const frameParts: FrameParts = {
     async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
   ),
   TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
+  ReviewCard: lazyComponentKeepLoaded(
+    async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
+    // As high as the card, so that nothing moves when it comes.
+    <div className="h-60 flex-none" />,
+    { soon: true },
+  ),
   SettingsDialog,
   panelTools: {
     tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(

@@ -1,4 +1,5 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
+import { registerBacklinkTabs } from "#collections/backlinks/backlinkTabs.ts"
 import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { registerFileImporters } from "#data/assets/importFiles.ts"
 import { offerSlashItems } from "#editor/menus/slashItems.ts"
@@ -18,9 +19,11 @@ import {
   registerEnterHandlers,
 } from "#outline/state/blockRegistries.ts"
 import { setReferencePanel } from "#outline/state/referencePanel.ts"
+import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/backlinkTabs.tsx"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
+import { useTaskLog } from "#tasks/log/taskLog.ts"
 
 const BlockRefPanel = lazyComponent(
   async () => (await import("#outline/references/BlockRefPanel.tsx")).BlockRefPanel,
@@ -36,6 +39,7 @@ const fillPageSlots = () =>
   registerPageSlots({
     timeNav: JournalTimeNav,
     dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
+    wengu: section(async () => (await import("#tasks/review/WenguCard.tsx")).WenguHost),
     trashBanner: section(
       async () => (await import("#collections/trash/TrashBanner.tsx")).TrashBanner,
     ),
@@ -62,6 +66,17 @@ const fillPageSlots = () =>
       async () => (await import("#collections/database/DatabaseObjectView.tsx")).DatabaseObjectView,
     ),
     taskCheckbox: section(async () => (await import("#tasks/rows/TaskCheckbox.tsx")).TaskCheckbox),
+  })
+
+const TaskLogRow = lazyComponentKeepLoaded(
+  async () => (await import("#tasks/rows/TaskRow.tsx")).TaskLogRow,
+)
+
+const fillBacklinkTabs = () =>
+  registerBacklinkTabs({
+    tasks: relatedTasksTab,
+    period: PeriodTasksTab,
+    day: dayActivityTab({ useLog: useTaskLog, DoneRow: TaskLogRow }),
   })
 
 const fillTaskBlocks = () => {
@@ -138,6 +153,7 @@ const fillTaskPropertyEditors = () =>
  */
 const registrations: readonly (() => void)[] = [
   fillPageSlots,
+  fillBacklinkTabs,
   fillTaskPropertyEditors,
   fillTaskBlocks,
   fillQueryBlocks,

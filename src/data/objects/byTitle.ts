@@ -55,18 +55,23 @@ export type TaskCreation =
   | { readonly task: ObjectRecord; readonly conflict?: undefined }
   | { readonly conflict: ObjectRecord | null; readonly task?: undefined }
 
+/** What keeps a task from having the title: another object, or null for a text that cannot be one. */
+export const taskTitleConflict = (title: string): ObjectRecord | null | undefined => {
+  if (normalizeTitle(title) === "") return null
+  const key = titleKey(title)
+  const hasAlias = (object: ObjectRecord) =>
+    !isTag(object) && nameKeysOf(object).aliases.includes(key)
+  return findNote(title) ?? liveObjects().find(hasAlias)
+}
+
 /** The specs become the first blocks of the task's notes. */
 export const createTaskObject = async (
   title: string,
   properties: ObjectProperties = {},
   specs?: readonly BlockSpec[],
 ): Promise<TaskCreation> => {
-  if (normalizeTitle(title) === "") return { conflict: null }
-  const key = titleKey(title)
-  const hasAlias = (object: ObjectRecord) =>
-    !isTag(object) && nameKeysOf(object).aliases.includes(key)
-  const conflict = findNote(title) ?? liveObjects().find(hasAlias)
-  if (conflict) return { conflict }
+  const conflict = taskTitleConflict(title)
+  if (conflict !== undefined) return { conflict }
   const task = newObjectRecord(title, classIds.task, properties)
   await persistNewObject(task, specs)
   return { task }

@@ -5,7 +5,7 @@ import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.t
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { createTaskObject } from "#data/objects/byTitle.ts"
+import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -91,13 +91,12 @@ const QuickAddForm = () => {
   const today = useToday()
   const objects = useOutlineStore(state => state.objects)
   const [start] = useState(quickAddStore.getState)
-  const [text, setText] = useState("")
+  const [text, setText] = useState(start.text)
   const [isLiteral, setLiteral] = useState(false)
   const [context, setContext] = useState(start.context)
   /** Null for a title that cannot be one. */
   const [conflict, setConflict] = useState<ObjectRecord | null | undefined>()
   const [picked, setPicked] = useState(0)
-  const [isBusy, setBusy] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const marks = useRef<HTMLDivElement>(null)
   const listId = useId()
@@ -126,24 +125,21 @@ const QuickAddForm = () => {
     field.current?.focus()
   }
 
+  /** Closes at once: whoever adds one task after the other types on before the first is stored. */
   const submit = async (opensTask: boolean): Promise<void> => {
-    if (!parse.title || isBusy) return
-    const opening = quickAddStore.getState()
-    setBusy(true)
+    if (!parse.title) return
+    const taken = taskTitleConflict(parse.title)
+    setConflict(taken)
+    if (taken !== undefined) return
+    closeQuickAdd()
     try {
       const properties = taskPropertiesFromParse(parse, context, start.defaults)
-      const made = await createTaskObject(parse.title, properties)
-      if (!made.task) {
-        setConflict(made.conflict)
-        return
-      }
-      // Somebody may have closed it meanwhile, and be typing the next task.
-      if (quickAddStore.getState() === opening) closeQuickAdd()
-      if (opensTask) navigateToObject(made.task.id)
+      const { task } = await createTaskObject(parse.title, properties)
+      if (task && opensTask) navigateToObject(task.id)
     } catch (error) {
       showSaveFailure(error)
-    } finally {
-      setBusy(false)
+      const isTypingAgain = quickAddStore.getState().open
+      if (!isTypingAgain) quickAddStore.setState({ ...start, open: true, text, context })
     }
   }
 
@@ -211,7 +207,7 @@ const QuickAddForm = () => {
           id={listId}
           role="listbox"
           aria-label={translate("objects.taskContext")}
-          className="min-h-0 overflow-y-auto border-t border-border p-1.5"
+          className="mb-3 min-h-0 overflow-y-auto border-y border-border p-1.5"
         >
           {candidates.map((object, index) => (
             <button
@@ -299,7 +295,7 @@ const QuickAddForm = () => {
           )}
           <Button
             look="primary"
-            disabled={!parse.title || isBusy || Boolean(conflict)}
+            disabled={!parse.title || Boolean(conflict)}
             onClick={() => void submit(false)}
           >
             {translate("tasks.new")}

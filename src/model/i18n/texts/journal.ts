@@ -26,4 +26,12 @@ export const journalTexts = {
     "這一天的筆記沒有建立成功，請重試。",
     "This day’s note couldn’t be created. Try again.",
   ],
+  "journal.dayTab": ["当天动态", "當天動態", "Activity"],
+  "journal.updated": ["更新的笔记", "更新的筆記", "Updated notes"],
+  "journal.updatedExplanation": [
+    "这一天最后修改过的笔记，不含当天新建的。",
+    "這一天最後修改過的筆記，不含當天新增的。",
+    "Notes last changed on this day, without those created on it.",
+  ],
+  "journal.showMore": ["显示更多", "顯示更多", "Show more"],
 } as const satisfies TextTable

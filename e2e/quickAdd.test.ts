@@ -1,0 +1,48 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+test("one line typed anywhere becomes a task with its date, place and note", async () => {
+  const device = await app.openDevice("Quick")
+  const page = await openPage(device)
+  const errors = collectErrors(page)
+  const field = page.getByRole("combobox", { name: "Quick add task" })
+  const chips = page.locator("[data-chips]")
+  await waitUntilSaved(page)
+  await page.goto("/app/?debug#/tasks?s=next")
+
+  await page.getByRole("heading", { name: "Next" }).click()
+  await page.keyboard.press("t")
+  await field.waitFor()
+  await page.keyboard.type("tomorrow 3pm-5pm Write the report !1 every fri due 12-30")
+  expect(await chips.locator("[data-kind]").count()).toBe(4)
+  await page.keyboard.press("Escape")
+  await chips.locator("[data-kind]").first().waitFor({ state: "detached" })
+  await page.keyboard.press("Escape")
+  await field.waitFor({ state: "detached" })
+
+  await page.keyboard.press("t")
+  await page.keyboard.type("tomorrow Write the report")
+  await page.keyboard.press("Enter")
+  const row = page.locator("[data-task-row]").filter({ hasText: "Write the report" })
+  await row.filter({ hasText: "Tomorrow" }).waitFor()
+
+  await page.keyboard.press("t")
+  await page.keyboard.type("write the report")
+  await page.keyboard.press("Enter")
+  await page.getByRole("alert").waitFor()
+  await page.keyboard.type(" again")
+  await page.getByRole("alert").waitFor({ state: "detached" })
+  await page.keyboard.type(" @")
+  await page.keyboard.press("Backspace")
+  await page.keyboard.press("ControlOrMeta+Enter")
+  await page.waitForURL(/#\/o\//)
+  await page.getByRole("textbox", { name: "Title" }).first().waitFor()
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,101 @@
+/** The tabs of tasks and of a day's activity in the section under a note. */
+import { CalendarDays, CalendarRange, type LucideIcon, SquareCheck } from "lucide-react"
+import { type ComponentType, type ReactNode, useMemo } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { useTimeZone } from "#core/navigation/notes/currentNote.ts"
+import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { tasksRelatedTo } from "#model/tasks/taskSections.ts"
+import { useTaskLog } from "../log/taskLog.ts"
+import { currentTasks } from "../useLiveTasks.ts"
+import {
+  type DoneItem,
+  journalDaySummary,
+  type PeriodTasks,
+  periodTaskGroups,
+} from "./daySummary.ts"
+
+interface TabView {
+  readonly count: number
+  readonly icon: LucideIcon
+  readonly label: string
+  readonly body?: ReactNode
+}
+
+interface TabNote {
+  readonly objectId: string
+  readonly day?: string | undefined
+  readonly objects: OutlineState["objects"]
+}
+
+const RelatedTasks = lazyComponentKeepLoaded(
+  async () => (await import("../rows/RelatedTasks.tsx")).RelatedTasks,
+)
+const PeriodTaskList = lazyComponentKeepLoaded(
+  async () => (await import("./PeriodTaskList.tsx")).PeriodTaskList,
+)
+const DayActivityTabs = lazyComponentKeepLoaded(
+  async () => (await import("./DayActivityTabs.tsx")).DayActivityTabs,
+)
+
+export const relatedTasksTab = ({ objectId, objects }: TabNote): TabView => {
+  const all = currentTasks(objects)
+  const tasks = useMemo(() => tasksRelatedTo(all, objectId), [all, objectId])
+  return {
+    count: tasks.length,
+    icon: SquareCheck,
+    label: translate("tasks.linkTab"),
+    body: <RelatedTasks key={objectId} objectId={objectId} tasks={tasks} />,
+  }
+}
+
+/** Periods of earlier versions say only by their title which one they are. */
+const periodOf = (note: ObjectRecord | undefined) => {
+  if (note?.objectClassId !== classIds.period) return null
+  const { period } = note.properties
+  return parsePeriodKey(typeof period === "string" ? period : note.title, { year: true })
+}
+
+const noGroups: readonly PeriodTasks[] = []
+
+export const PeriodTasksTab = ({ objectId, objects }: TabNote): TabView => {
+  const log = useTaskLog()
+  const tasks = currentTasks(objects)
+  const { unit, key } = periodOf(objects.get(objectId)) ?? {}
+  const groups = useMemo(
+    () => (unit && key ? periodTaskGroups(tasks, { unit, key }, log) : noGroups),
+    [tasks, unit, key, log],
+  )
+  return {
+    count: groups.reduce((sum, { items }) => sum + items.length, 0),
+    icon: CalendarRange,
+    label: unit ? translate(`tasks.period_${unit}`) : "",
+    body: <PeriodTaskList key={objectId} groups={groups} />,
+  }
+}
+
+interface DayActivityParts {
+  readonly useLog: () => readonly TaskLogEntry[]
+  readonly DoneRow: ComponentType<{ readonly item: DoneItem }>
+}
+
+export const dayActivityTab =
+  ({ useLog, DoneRow }: DayActivityParts) =>
+  ({ day, objects }: Pick<TabNote, "day" | "objects">): TabView => {
+    const log = useLog()
+    const zone = useTimeZone()
+    const activity = useMemo(
+      () => (day ? journalDaySummary([...objects.values()], day, log) : null),
+      [objects, day, log, zone],
+    )
+    return {
+      count: activity ? activity.done.length + activity.updated.length : 0,
+      icon: CalendarDays,
+      label: translate("journal.dayTab"),
+      body: activity && <DayActivityTabs key={day} activity={activity} DoneRow={DoneRow} />,
+    }
+  }

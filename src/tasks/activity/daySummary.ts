@@ -1,0 +1,119 @@
+/** What happened on a day or in a period: tasks that were done, notes that were written. */
+import { type PeriodKey, periodKeysOf } from "#model/dates/weeksAndPeriods.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import { compareTexts, isTaskClosed, liveTasks, taskCompletedOf } from "#model/tasks/taskModel.ts"
+import { dayPlan } from "#model/tasks/taskSections.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { noteDaysOf } from "./noteDays.ts"
+
+/** A closed task, or one logged occurrence of a task that repeats. */
+export interface DoneItem {
+  readonly task: ObjectRecord
+  readonly entry?: TaskLogEntry
+}
+
+/** Compares as text; empty for a task that was closed at an unknown time. */
+export const doneItemTime = ({ task, entry }: DoneItem): string => {
+  if (entry) return entry.at
+  const completed = taskCompletedOf(task)
+  return completed ? `${completed.day}T${completed.time ?? ""}` : ""
+}
+
+/** Adds the occurrences to the closed tasks, the earliest first. Those of deleted tasks are left out. */
+export const mergeDoneItems = (
+  items: readonly DoneItem[],
+  tasks: Iterable<ObjectRecord>,
+  entries: readonly TaskLogEntry[],
+): DoneItem[] => {
+  const byId = new Map(Array.from(tasks, task => [task.id, task]))
+  const logged = entries.flatMap(entry => {
+    const task = byId.get(entry.taskId)
+    return task ? [{ task, entry }] : []
+  })
+  return [...items, ...logged].sort((a, b) => compareTexts(doneItemTime(a), doneItemTime(b)))
+}
+
+export interface DayNotes {
+  readonly iterated: readonly ObjectRecord[]
+  readonly created: readonly ObjectRecord[]
+  /** Without those that were created on the day. */
+  readonly updated: readonly ObjectRecord[]
+}
+
+const newestFirst = (time: "createdAt" | "lastUpdated") => (a: ObjectRecord, b: ObjectRecord) =>
+  b[time] - a[time]
+
+/** A note may have been worked on again and be among the others too. */
+export const notesOfDay = (objects: Iterable<ObjectRecord>, day: string): DayNotes => {
+  const iterated: ObjectRecord[] = []
+  const created: ObjectRecord[] = []
+  const updated: ObjectRecord[] = []
+  for (const object of objects) {
+    const days = noteDaysOf(object)
+    if (!days) continue
+    if (days.iterated.includes(day)) iterated.push(object)
+    if (days.created === day) created.push(object)
+    else if (days.updated === day) updated.push(object)
+  }
+  return {
+    iterated: iterated.sort(newestFirst("lastUpdated")),
+    created: created.sort(newestFirst("createdAt")),
+    updated: updated.sort(newestFirst("lastUpdated")),
+  }
+}
+
+export interface DaySummary extends DayNotes {
+  readonly done: readonly DoneItem[]
+}
+
+/** An occurrence counts on the day on which it was ticked or skipped. */
+export const journalDaySummary = (
+  objects: readonly ObjectRecord[],
+  day: string,
+  entries: readonly TaskLogEntry[] = [],
+): DaySummary => {
+  const tasks = liveTasks(objects)
+  const closed = dayPlan(tasks, day).done.map(task => ({ task }))
+  const logged = entries.filter(({ at }) => at.startsWith(day))
+  return { done: mergeDoneItems(closed, tasks, logged), ...notesOfDay(objects, day) }
+}
+
+export interface PeriodTasks {
+  /** A day, or a month of a year. */
+  readonly key: string
+  readonly items: readonly DoneItem[]
+}
+
+export const periodTaskGroups = (
+  objects: Iterable<ObjectRecord>,
+  { unit, key }: PeriodKey,
+  entries: readonly TaskLogEntry[] = [],
+): PeriodTasks[] => {
+  const isInside = (day: string | undefined): boolean =>
+    day !== undefined && periodKeysOf(day)[unit] === key
+  const tasks = liveTasks(objects)
+  const closed = tasks
+    .filter(task => isTaskClosed(task) && isInside(taskCompletedOf(task)?.day))
+    .map(task => ({ task }))
+  const logged = entries.filter(({ at }) => isInside(at.slice(0, 10)))
+  const items = mergeDoneItems(closed, tasks, logged)
+  const keyLength = unit === "year" ? "2026-01".length : "2026-01-31".length
+  return Array.from(
+    groupBy(items, item => doneItemTime(item).slice(0, keyLength)),
+    ([group, members]) => ({ key: group, items: members }),
+  )
+}
+
+export const dayGroups = ["done", "updated"] as const
+
+export type DayGroup = (typeof dayGroups)[number]
+
+/** The preferred list unless it is empty. */
+export const pickDayGroup = (
+  summary: DaySummary,
+  preferred: DayGroup | null | undefined,
+): DayGroup | null =>
+  preferred && summary[preferred].length > 0
+    ? preferred
+    : (dayGroups.find(group => summary[group].length > 0) ?? null)

@@ -1,0 +1,139 @@
+/** The daily review on a day's page: the notes that were worked on again, and the new ones. */
+import "../day/dayTasks.css"
+import { Check, Sprout } from "lucide-react"
+import { useMemo, useState } from "react"
+import { useTimeZone, useToday } from "#core/navigation/notes/currentNote.ts"
+import { devicePref, textCodec } from "#data/prefs/preference.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { notesOfDay } from "../activity/daySummary.ts"
+import { NoteLinks } from "../activity/NoteLinks.tsx"
+import { type DayCount, foldLimit, foldList, reviewLevel, reviewTargets } from "./reviewStats.ts"
+
+/** Off only when it was switched to the word. */
+const switchedBy = (key: string, word: string) =>
+  devicePref<boolean>(
+    key,
+    textCodec({ parse: text => text === word, serialize: isOn => (isOn ? word : "open") }),
+  )
+
+const closedPref = switchedBy("plenk-os:wengu-open", "closed")
+
+const foldPrefs = {
+  iterated: switchedBy("plenk-os:wengu-fold:iterated", "folded"),
+  created: switchedBy("plenk-os:wengu-fold:created", "folded"),
+} as const
+
+const EmptyNote = () => (
+  <p className="px-2.5 pb-1.5 text-compact text-muted-foreground">
+    {translate("wengu.empty", { created: reviewTargets.created, iterated: reviewTargets.iterated })}
+  </p>
+)
+
+const MetMark = ({ label }: { readonly label?: string }) => (
+  <Check
+    {...(label ? { role: "img", "aria-label": label } : { "aria-hidden": true })}
+    className="size-3.5 flex-none text-callout-tip"
+  />
+)
+
+interface WenguGroupProps {
+  readonly group: keyof DayCount
+  readonly objects: readonly ObjectRecord[]
+}
+
+export const WenguGroup = ({ group, objects }: WenguGroupProps) => {
+  const [isFolded, setFolded] = useState(foldPrefs[group].read)
+  const { shown, rest, foldable } = foldList(objects, isFolded)
+  const target = reviewTargets[group]
+  return (
+    <section data-wengu-group={group} className="pb-1">
+      <h3 className="flex h-7 items-center gap-2 px-2.5 text-xs font-medium text-muted-foreground">
+        {translate(`wengu.${group}`)}
+        <span className="font-normal tabular-nums">
+          {formatNumber(objects.length)}/{formatNumber(target)}
+        </span>
+        {objects.length >= target && <MetMark />}
+      </h3>
+      {objects.length === 0 && <EmptyNote />}
+      <NoteLinks objects={shown} className="grid-cols-2 @2xl:grid-cols-3" />
+      {foldable && (
+        <Button
+          look="quiet"
+          size="sm"
+          className="text-muted-foreground"
+          onClick={() => {
+            setFolded(!isFolded)
+            foldPrefs[group].write(!isFolded)
+          }}
+        >
+          {isFolded
+            ? translate("wengu.showMore", { count: rest })
+            : translate("wengu.showLess", { count: foldLimit })}
+        </Button>
+      )}
+    </section>
+  )
+}
+
+interface WenguCardProps {
+  readonly date: string
+  readonly today: string
+  readonly iterated: readonly ObjectRecord[]
+  readonly created: readonly ObjectRecord[]
+}
+
+export const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
+  const [isClosed, setClosed] = useState(closedPref.read)
+  const isMet = reviewLevel({ iterated: iterated.length, created: created.length }) === 3
+  const summary = translate("wengu.summary", {
+    iterated: iterated.length,
+    iteratedTarget: reviewTargets.iterated,
+    created: created.length,
+    createdTarget: reviewTargets.created,
+  })
+  return (
+    <section
+      aria-label={translate("wengu.title")}
+      data-wengu={date}
+      className="day-tasks @container"
+    >
+      <header className="day-tasks-head">
+        <button
+          type="button"
+          aria-expanded={!isClosed}
+          className="day-tasks-toggle"
+          onClick={() => {
+            setClosed(!isClosed)
+            closedPref.write(!isClosed)
+          }}
+        >
+          <Sprout aria-hidden />
+          {translate("wengu.title")}
+          <span className="day-tasks-summary">{summary}</span>
+        </button>
+        {isMet && <MetMark label={translate(date === today ? "wengu.metToday" : "wengu.metDay")} />}
+      </header>
+      {!isClosed && iterated.length + created.length === 0 && <EmptyNote />}
+      {!isClosed && iterated.length + created.length > 0 && (
+        <>
+          <WenguGroup group="iterated" objects={iterated} />
+          <WenguGroup group="created" objects={created} />
+        </>
+      )}
+    </section>
+  )
+}
+
+/** There is nothing to look back on before the day has come. */
+export const WenguHost = ({ date }: { readonly date: string }) => {
+  useLanguage()
+  const [today, zone] = [useToday(), useTimeZone()]
+  const objects = useOutlineStore(state => state.objects)
+  const notes = useMemo(() => notesOfDay(objects.values(), date), [objects, date, zone])
+  if (date > today) return null
+  return <WenguCard date={date} today={today} iterated={notes.iterated} created={notes.created} />
+}

@@ -1,0 +1,146 @@
+/**
+ * Habit statistics: how many notes were worked on again and how many were created on each day,
+ * measured against fixed targets, with streak and heat map.
+ */
+import { addDays, monthOf, weekdayIndex } from "#model/dates/dayMath.ts"
+import { weekDays } from "#model/dates/weeksAndPeriods.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { noteDaysOf } from "../activity/noteDays.ts"
+
+export interface DayCount {
+  readonly iterated: number
+  readonly created: number
+}
+
+export const reviewTargets: DayCount = { iterated: 5, created: 10 }
+
+/** Days without an entry have counts of 0. */
+export type DayCounts = ReadonlyMap<string, DayCount>
+
+const nothing: DayCount = { iterated: 0, created: 0 }
+
+const countOn = (counts: DayCounts, day: string): DayCount => counts.get(day) ?? nothing
+
+export const reviewDayCounts = (objects: Iterable<ObjectRecord>): DayCounts => {
+  const counts = new Map<string, { iterated: number; created: number }>()
+  const add = (day: string, kind: keyof DayCount) => {
+    let count = counts.get(day)
+    if (!count) {
+      count = { ...nothing }
+      counts.set(day, count)
+    }
+    count[kind]++
+  }
+  for (const object of objects) {
+    const days = noteDaysOf(object)
+    if (!days) continue
+    add(days.created, "created")
+    for (const day of days.iterated) add(day, "iterated")
+  }
+  return counts
+}
+
+/** From 0 for an empty day to 3 for one that met both targets. */
+export type ReviewLevel = 0 | 1 | 2 | 3
+
+export const reviewLevel = ({ iterated, created }: DayCount): ReviewLevel => {
+  const met = [iterated >= reviewTargets.iterated, created >= reviewTargets.created]
+  if (met.every(Boolean)) return 3
+  if (met.some(Boolean)) return 2
+  return iterated + created > 0 ? 1 : 0
+}
+
+const isMet = (counts: DayCounts, day: string): boolean => reviewLevel(countOn(counts, day)) === 3
+
+/** A day that is not over yet does not end it. */
+export const reviewStreak = (counts: DayCounts, today: string): number => {
+  let day = isMet(counts, today) ? today : addDays(today, -1)
+  let streak = 0
+  for (; isMet(counts, day); day = addDays(day, -1)) streak++
+  return streak
+}
+
+export const reviewMonthMet = (counts: DayCounts, today: string): number =>
+  [...counts.keys()].filter(
+    day => monthOf(day) === monthOf(today) && day <= today && isMet(counts, day),
+  ).length
+
+export const reviewWeekTotals = (counts: DayCounts, today: string): DayCount => {
+  const days = weekDays(today).filter(day => day <= today)
+  const sumOf = (kind: keyof DayCount) =>
+    days.reduce((sum, day) => sum + countOn(counts, day)[kind], 0)
+  return { iterated: sumOf("iterated"), created: sumOf("created") }
+}
+
+export interface HeatCell {
+  readonly day: string
+  readonly count: DayCount
+  readonly level: ReviewLevel
+  readonly future: boolean
+}
+
+export interface ReviewGrid {
+  /** A week each, from Monday to Sunday; the last is the current one. */
+  readonly columns: readonly (readonly HeatCell[])[]
+  /** The month, as YYYY-MM, that begins with the column; null without a label. */
+  readonly months: readonly (string | null)[]
+}
+
+export const reviewGrid = (counts: DayCounts, today: string, weeks = 12): ReviewGrid => {
+  const thisMonday = addDays(today, -weekdayIndex(today))
+  const mondays = Array.from({ length: weeks }, (_, i) => addDays(thisMonday, 7 * (i + 1 - weeks)))
+  const cellOf = (day: string): HeatCell => {
+    const future = day > today
+    const count = future ? nothing : countOn(counts, day)
+    return { day, count, level: reviewLevel(count), future }
+  }
+  const starts = mondays.map(monthOf)
+  return {
+    columns: mondays.map(monday => weekDays(monday).map(cellOf)),
+    months: starts.map((month, i) => {
+      // At the edge a label would run into the next one, unless its month goes on.
+      const isLabelled = i === 0 ? weeks > 2 && starts[1] === starts[2] : month !== starts[i - 1]
+      return isLabelled ? month : null
+    }),
+  }
+}
+
+/** The levels of all days up to today as digits, for widgets outside of the application. */
+export const reviewLevels = (
+  counts: DayCounts,
+  today: string,
+  weeks = 53,
+): { start: string; levels: string } => {
+  const cells = reviewGrid(counts, today, weeks).columns.flat()
+  const past = cells.filter(({ future }) => !future)
+  return { start: past[0]?.day ?? today, levels: past.map(({ level }) => level).join("") }
+}
+
+export interface ReviewSummary extends ReviewGrid {
+  readonly today: DayCount
+  readonly met: boolean
+  readonly monthMet: number
+  readonly streak: number
+  readonly week: DayCount
+}
+
+export const reviewSummary = (counts: DayCounts, today: string, weeks = 12): ReviewSummary => ({
+  today: countOn(counts, today),
+  met: isMet(counts, today),
+  monthMet: reviewMonthMet(counts, today),
+  streak: reviewStreak(counts, today),
+  week: reviewWeekTotals(counts, today),
+  ...reviewGrid(counts, today, weeks),
+})
+
+export const foldLimit = 6
+
+export const foldList = <Item>(
+  list: readonly Item[],
+  folded: boolean,
+  limit = foldLimit,
+): { shown: readonly Item[]; rest: number; foldable: boolean } => {
+  const foldable = list.length > limit
+  const shown = folded && foldable ? list.slice(0, limit) : list
+  return { shown, rest: list.length - shown.length, foldable }
+}
