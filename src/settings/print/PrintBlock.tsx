@@ -3,7 +3,7 @@ import { highlightTokens } from "#editor/view/codeHighlighter.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { MathSpan } from "#editor/view/mathTypesetter.tsx"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { codeLanguageInfo } from "#model/blocks/codeLanguages.ts"
+import { codeLanguageInfo, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type CalloutType, calloutOf } from "#model/kinds/calloutsAndTabs.ts"
@@ -12,6 +12,7 @@ import { normalizeWidths, tableCellsOf } from "#model/kinds/table.ts"
 import { formatBytes, isPdfFile } from "#model/links/mediaFiles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { CodeDiagramView } from "#outline/kinds/code/CodeDiagramView.tsx"
 import { cellColorOf } from "#outline/kinds/table/TableRow.tsx"
 import "#editor/view/codeColours.css"
 import "#outline/kinds/callout/callout.css"
@@ -55,6 +56,7 @@ const Code = ({ block: { content, props } }: BlockProps) => {
   const text = contentPlainText(content)
   const { id } = codeLanguageInfo(textProp(props?.lang))
   if (id === "math" && text.trim()) return <MathSpan tex={text} display />
+  if (isDiagramLanguage(id)) return <CodeDiagramView lang={id} text={text} props={props} print />
   const tokens = highlightTokens(text, id)
   return (
     <pre>
