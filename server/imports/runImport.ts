@@ -6,6 +6,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ImportProgress } from "#settings/import/importSources.ts"
 import { createTurns } from "../http/turns.ts"
+import { createBreaks } from "../read/createBreaks.ts"
 import { spacesOfUser } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { storeDrawing } from "./drawings.ts"
@@ -24,7 +25,13 @@ import {
 import { type ImportPackage, openPackage, PackageRefused } from "./openPackage.ts"
 import { packagesOf } from "./packageStore.ts"
 import { blocksOf, planImport } from "./planImport.ts"
-import { type NewBody, type NewNote, type Renamed, writeNotes } from "./writeNotes.ts"
+import {
+  type ImportBatch,
+  type NewBody,
+  type NewNote,
+  type Renamed,
+  writeNotes,
+} from "./writeNotes.ts"
 
 /** Thrown where the job is gone, or the server ends. */
 class Cancelled extends Error {}
@@ -156,6 +163,7 @@ const renamedPart = (renamed: readonly Renamed[]) => ({
 })
 
 const blocksPerBatch = 600
+const notesPerBatch = 100
 
 const writeAllNotes = async (
   store: Store,
@@ -176,11 +184,19 @@ const writeAllNotes = async (
   let bodies: NewBody[] = []
   let blocks = 0
   let blocksDone = 0
-  const flush = (): void => {
+  const takeBreak = createBreaks()
+  const add = async (part: Pick<ImportBatch, "notes" | "bodies">): Promise<void> => {
     requireJob(store, job.id)
+    renamed.push(...writeNotes(store, job.userId, { jobId: job.id, spaceId, ...part }))
+    await takeBreak()
+  }
+  const flush = async (): Promise<void> => {
+    // One note can name thousands of others.
     const named = names.takeNew().map(object => ({ ...object, changedAt: now }))
-    const batch = { jobId: job.id, spaceId, notes: [...named, ...notes], bodies }
-    renamed.push(...writeNotes(store, job.userId, batch))
+    for (let at = 0; at < named.length; at += notesPerBatch) {
+      await add({ notes: named.slice(at, at + notesPerBatch), bodies: [] })
+    }
+    await add({ notes, bodies })
     blocksDone += blocks
     notes = []
     bodies = []
@@ -212,11 +228,11 @@ const writeAllNotes = async (
     const objectId = day === null ? id : names.day(day)
     if (specs.length > 0) bodies.push({ objectId, origin: id, isDay: day !== null, blocks: specs })
     blocks += size
-    if (blocks < blocksPerBatch && notes.length < 100) continue
-    flush()
+    if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
+    await flush()
     tell({ stage: "blocks", notesDone: index + 1, blocksDone, blocksTotal })
   }
-  flush()
+  await flush()
   tell({ notesDone: planned.length, blocksDone, blocksTotal: blocksDone }, true)
   const report = {
     ...job.report,
