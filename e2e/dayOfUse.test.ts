@@ -115,6 +115,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await page.getByLabel("Name").fill("Ann")
   await page.getByLabel("Password").fill("password of Ann")
   await page.getByRole("button", { name: "Sign in" }).click()
+  await page.getByRole("button", { name: "Create account" }).click()
   await page.locator(`${outline} [data-block-text]`).click()
   // That nobody is signed in is the answer of a request that failed.
   expect(desk.faults.splice(0)).toEqual([expect.stringContaining("401")])

@@ -152,9 +152,10 @@ test("the middle button opens links and leaves the notes as they are", async () 
   await row("a").getByText("a").click()
   // What was selected last is what this button pastes on some systems.
   await keyboard.press("Shift+Home")
+  // Beside the toolbar of the selected text.
   await row("To")
     .locator("[data-block-text]")
-    .click({ position: { x: 200, y: 9 } })
+    .click({ position: { x: 600, y: 9 } })
   const opened = page.context().waitForEvent("page")
   await page.locator(`[data-block-editor] [data-wiki-link]`).click({ button: "middle" })
   await (await opened).close()

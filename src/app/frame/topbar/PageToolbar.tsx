@@ -49,7 +49,8 @@ const MainToolbar = () => {
   const noteId = useMainNoteId()
   const isZen = useIsZen("main")
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  if (isLoading) return null
+  // Today's note comes by itself, and the tools with it: one after the other they would jump.
+  if (isLoading || (!noteId && path === "/journal")) return null
   return (
     <NoteActionsGroup>
       {isZen && (
