@@ -134,7 +134,8 @@ export const startDrawing = async (target: DiagramTarget): Promise<DrawingSessio
       return shown
     },
     finish: async previewSvg => {
-      stopWaiting()
+      // Saving may fail, or the page may close before it ends.
+      keep()
       const block = editableBlock(target)
       if (!block) {
         if (!isUnchanged()) await writeNow()
