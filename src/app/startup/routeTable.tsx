@@ -47,7 +47,9 @@ const places: RouteTable = {
   "/shortcuts": {
     screen: lazyRoute(() => import("../../settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
   },
-  "/changelog": toJournal,
+  "/changelog": {
+    screen: lazyRoute(() => import("#settings/changelog/ChangelogPage.tsx"), "ChangelogPage"),
+  },
   "/tasks": {
     search: ({ s }) => ({ s }),
     screen: lazyRoute(() => import("#tasks/page/TasksPage.tsx"), "TasksPage"),
