@@ -58,6 +58,15 @@ const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
   return undefined
 }
 
+const undrawn = () => ({
+  number: 0,
+  data: "",
+  fitted: "",
+  /** The selection that was last brought into view. */
+  seen: null as string | null,
+  done: Promise.resolve(),
+})
+
 interface TreeMindMapProps extends Omit<TreeFormProps, "presenting"> {
   readonly svg: RefObject<SVGSVGElement | null>
   /** Another one fits the whole tree into view. */
@@ -76,7 +85,7 @@ export const TreeMindMap = ({
   onToggle,
 }: TreeMindMapProps) => {
   const map = useRef<Markmap | null>(null)
-  const drawing = useRef({ number: 0, data: "", fitted: "", done: Promise.resolve() })
+  const drawing = useRef(undrawn())
   const actions = useRef({ root, onActivate, onToggle })
   actions.current = { root, onActivate, onToggle }
 
@@ -96,7 +105,7 @@ export const TreeMindMap = ({
     made.svg.on("dblclick.zoom", null)
     made.handleClick = (_event, node) => actions.current.onToggle(idOf(node))
     map.current = made
-    drawing.current = { number: 0, data: "", fitted: "", done: Promise.resolve() }
+    drawing.current = undrawn()
     const press = ({ target }: MouseEvent) => {
       const id = (target as Element).closest<HTMLElement>("[data-tree-id]")?.dataset.treeId
       const node = id && treeNodes(actions.current.root).find(each => each.id === id)
@@ -139,7 +148,10 @@ export const TreeMindMap = ({
       }
       const node = selected ? findDrawn(made.state.data, selected) : undefined
       await made.setHighlight(node ?? null)
-      if (node && state.number === number) await made.ensureVisible(node, visiblePadding)
+      // Only a new selection moves the view: the user may have gone elsewhere since the last one.
+      if (state.number !== number || state.seen === selected) return
+      state.seen = selected
+      if (node) await made.ensureVisible(node, visiblePadding)
     }
     void finish()
   }, [root, objects, folded, selected, fitKey])

@@ -11,7 +11,7 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 import { curvePoints } from "./curvePoints.ts"
 import { HealthCurve } from "./HealthCurve.tsx"
 import { HealthHeader } from "./HealthHeader.tsx"
-import { HealthNotes } from "./HealthNotes.tsx"
+import { HealthNotes, type ListChoice } from "./HealthNotes.tsx"
 import { healthVersion } from "./healthConfig.ts"
 import {
   appendHealthSnapshot,
@@ -44,7 +44,8 @@ const useSavedSnapshot = (report: HealthReport | null, today: string): void => {
 const Health = ({ report }: { readonly report: HealthReport }) => {
   const today = useToday()
   const { history } = useStateStore(healthHistoryStore, state => state)
-  const [list, setList] = useState<HealthList>("isolated")
+  const [choice, setChoice] = useState<ListChoice>({ list: "isolated" })
+  const choose = (list: HealthList) => setChoice({ list })
   const lists = useRef<HTMLElement>(null)
   const now = snapshotOfReport(report, today)
   const since = (days: number) =>
@@ -57,17 +58,17 @@ const Health = ({ report }: { readonly report: HealthReport }) => {
     <>
       <HealthHeader
         report={report}
-        selected={list}
+        selected={choice.list}
         yesterday={since(1)}
         week={since(7)}
         onSelect={next => {
-          setList(next)
+          choose(next)
           const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
           lists.current?.scrollIntoView({ block: "start", behavior: isCalm ? "auto" : "smooth" })
         }}
       />
       <HealthCurve curve={curve} />
-      <HealthNotes ref={lists} report={report} selected={list} onSelect={setList} />
+      <HealthNotes ref={lists} report={report} choice={choice} onSelect={choose} />
     </>
   )
 }

@@ -74,11 +74,14 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
       {items.map(({ index }) => {
         const note = notes[index]!
         return (
-          <li key={note.id} className="border-b border-border last:border-0">
+          <li
+            key={note.id}
+            style={{ height: rowHeight }}
+            className="border-b border-border last:border-0"
+          >
             <ObjectLink
               objectId={note.id}
-              style={{ height: rowHeight }}
-              className="flex items-center gap-2.5 px-3 transition-colors hover:bg-accent"
+              className="flex h-full items-center gap-2.5 px-3 transition-colors hover:bg-accent"
             >
               <ObjectIcon object={note} />
               <span className="min-w-0 flex-1 truncate">{note.title}</span>
@@ -102,22 +105,27 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
   )
 }
 
+/** Each choice is a record of its own, so that choosing the same list again begins it anew. */
+export interface ListChoice {
+  readonly list: HealthList
+}
+
 interface HealthNotesProps {
   readonly ref: Ref<HTMLElement>
   readonly report: HealthReport
-  readonly selected: HealthList
+  readonly choice: ListChoice
   readonly onSelect: (list: HealthList) => void
 }
 
-export const HealthNotes = ({ ref, report, selected, onSelect }: HealthNotesProps) => {
+export const HealthNotes = ({ ref, report, choice, onSelect }: HealthNotesProps) => {
+  const selected = choice.list
   const objects = useOutlineStore(state => state.objects)
   const [classId, setClassId] = useState("all")
   const [sort, setSort] = useState<Sort>("recent")
   const [limit, setLimit] = useState(pageSize)
-  // Another list begins anew.
-  const [shownList, setShownList] = useState(selected)
-  if (shownList !== selected) {
-    setShownList(selected)
+  const [shownChoice, setShownChoice] = useState(choice)
+  if (shownChoice !== choice) {
+    setShownChoice(choice)
     setClassId("all")
     setLimit(pageSize)
   }

@@ -85,8 +85,8 @@ export const loadUserThemes = async (): Promise<void> => {
   // What was changed meanwhile is newer, and is about to be written.
   if (timer !== undefined) return
   const stored = parseJsonText(value)
-  const list = Array.isArray(stored) ? stored.flatMap(readStored) : []
-  if (list.length || userThemesStore.getState().list.length) show(list)
+  // Also when there are none: the device may still show themes that were deleted elsewhere.
+  show(Array.isArray(stored) ? stored.flatMap(readStored) : [])
 }
 
 export const watchUserThemes = (): (() => void) => watchTable("user_settings", loadUserThemes, 300)

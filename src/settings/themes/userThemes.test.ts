@@ -1,0 +1,22 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest"
+import { allThemes, initTheme } from "#core/navigation/theme/themeStore.ts"
+import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { loadUserThemes } from "./userThemes.ts"
+
+test("a theme that was deleted on another device leaves this one too", async () => {
+  const cached = {
+    css: ":root {}",
+    defs: [{ id: "user-a", name: "Mine", schemes: ["light"], fonts: false }],
+  }
+  localStorage.setItem("plenk-os:user-themes", JSON.stringify(cached))
+  initTheme(loadCachedUserThemes)
+  const hasOwn = () => allThemes().some(({ id }) => id === "user-a")
+  expect(hasOwn()).toBe(true)
+
+  vi.spyOn(dataStore, "getSetting").mockResolvedValue({ value: null })
+  await loadUserThemes()
+  expect(hasOwn()).toBe(false)
+  expect(loadCachedUserThemes()).toEqual([])
+})
