@@ -46,4 +46,12 @@ test("an article's link becomes the embedded article", async () => {
   const [article] = [...objects.values()].filter(({ title }) => title.startsWith("Notes that"))
   expect(block.content).toMatchObject([{ type: "wikiLink", attrs: { id: article?.id } }])
   expect([...selected]).toEqual(["known"])
+
+  // The page may show another note by the time that the article is there.
+  setTree("left", treeFromSpecs([bookmark("late", link)], 0))
+  setPane("main", { objectId: "left", scope: null })
+  const isDone = linkToZevrinEmbed("late", link, "main")
+  setPane("main", { objectId: "note", scope: null })
+  expect(await isDone).toBe(true)
+  expect(outlineStore.getState().trees.get("left")!.blocks.get("late")!.kind).toBe("embed")
 })

@@ -3,11 +3,11 @@ import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { type LinkMetadata, oembedUrl, parseOembed } from "#model/links/webEmbeds.ts"
-import { type DispatchTarget, dispatch } from "#model/store/outlineStore.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { plainFetch } from "../api/apiClient.ts"
 import { requestArticlePreview } from "../api/readEndpoints.ts"
-import { selectUnlessWriting } from "./selectUnlessWriting.ts"
+import { selectUnlessWriting, targetAfterWait } from "./selectUnlessWriting.ts"
 
 /** One request for each name and page; one that found nothing is made anew when asked again. */
 const keepFound = <Found>() => {
@@ -50,7 +50,7 @@ export const fetchArticlePreview = async (link: string): Promise<ArticlePreview 
 export const linkToZevrinEmbed = async (
   blockId: string,
   link: string,
-  target?: DispatchTarget,
+  pane: string,
 ): Promise<boolean> => {
   const article = await fetchArticlePreview(link)
   if (!article) {
@@ -66,6 +66,6 @@ export const linkToZevrinEmbed = async (
     return false
   }
   const op = { type: "linkToEmbed", id: blockId, objectId } as const
-  const { changed } = dispatch(op, selectUnlessWriting(blockId), target)
+  const { changed } = dispatch(op, selectUnlessWriting(blockId), targetAfterWait(blockId, pane))
   return changed
 }

@@ -1,7 +1,7 @@
 /** The choice of how to show an address that was just pasted into an empty block. */
 import type { EditorView } from "prosemirror-view"
 import { fetchLinkMetadata, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
-import { selectUnlessWriting } from "#data/assets/selectUnlessWriting.ts"
+import { selectUnlessWriting, targetAfterWait } from "#data/assets/selectUnlessWriting.ts"
 import { type LinkDisplay, linkDisplayOptions } from "#model/links/linkBlocks.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
@@ -82,7 +82,7 @@ export const chooseLinkDisplay = async (option: LinkDisplay): Promise<void> => {
   }
   const meta = await fetchLinkMetadata(src)
   const op = { type: "linkDisplay", id, as: option, meta: meta && { ...meta } } as const
-  dispatch(op, selectUnlessWriting(id), pane)
+  dispatch(op, selectUnlessWriting(id), targetAfterWait(id, pane))
 }
 
 export const linkPasteMenuKey: MenuKey = (_view, { key }) => {

@@ -7,7 +7,8 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { useRoute } from "#core/navigation/routes/useRoute.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
-import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { useIsBodyLoading } from "#data/notes/bodyMarks.ts"
+import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
 import { wikiLinkSpotFromElement } from "#editor/links/linkSpots.ts"
 import { openWikiEditCard } from "#editor/links/WikiEditCard.tsx"
 import { treeKey } from "#model/blocks/block.ts"
@@ -44,6 +45,8 @@ interface PeekBodyProps {
 
 const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
   const [isLoaded, setLoaded] = useState(false)
+  /** On a new device the note may still be on its way, and nothing in it is known to be deleted. */
+  const isAwaited = useIsBodyLoading(objectId)
   useEffect(() => {
     let isWanted = true
     loadBody(objectId).then(
@@ -67,7 +70,7 @@ const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
       <OfflineUncachedNotice objectId={objectId} />
       {part && <OutlinePane nested pane={pane} objectId={objectId} scope={block} part={part} />}
       {isEmpty && <Note text={translate("embed.emptyBody")} />}
-      {!part && isLoaded && <Note text={translate("refs.referencedBlockDeleted")} />}
+      {!part && isLoaded && !isAwaited && <Note text={translate("refs.referencedBlockDeleted")} />}
     </>
   )
 }
@@ -80,12 +83,19 @@ interface PeekCardProps {
 const PeekCard = ({ peek, depth }: PeekCardProps) => {
   const { kind, id, style, source } = peek
   const block = kind === "block" ? id : null
-  const objectId = useOutlineStore(state => (block ? objectIdOfBlock(state, block) : id))
+  const [awaitedNote, setAwaitedNote] = useState<string>()
+  const objectId = useOutlineStore(state =>
+    block ? (objectIdOfBlock(state, block) ?? awaitedNote) : id,
+  )
   const object = useOutlineStore(({ objects }) => (objectId ? objects.get(objectId) : undefined))
   const known = useOutlineStore(state => (block ? knownBlock(state, block) : undefined))
   const isUnknown = block !== null && known === undefined
   useEffect(() => {
-    if (isUnknown) loadRefBlocks([id]).catch(() => {})
+    if (!isUnknown) return
+    loadRefBlocks([id]).then(
+      () => setAwaitedNote(awaitedNoteOf(id)),
+      () => {},
+    )
   }, [isUnknown, id])
   const [isLinkEditable] = useState(() => !block && wikiLinkSpotFromElement(source) !== null)
   return (
