@@ -25,11 +25,17 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { NewTitleField } from "../notesPage/NewTitleField.tsx"
+import { useViewQuery } from "../views/useDatabaseView.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
 import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
 import { useTagUsage } from "./useTagUsage.ts"
 
 const previewRows = 10
+
+/** All that the list under the tag can show; what is tagged but not listed among notes isn't counted. */
+const allListed = { layout: "list", sorts: [], group: "none" } as const
+const noFilters: readonly [] = []
+const noContext = { linking: new Map() }
 
 const createTagged = async (tagId: string, title: string, classId: string): Promise<void> => {
   const { id, properties } = await findOrCreateTitled(title, classId)
@@ -100,7 +106,10 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
     () => (withChildren ? tagSubtree(hierarchy, tagId) : [tagId]),
     [hierarchy, tagId, withChildren],
   )
-  const { whole, inlineBlocks, lastUsed } = useMemo(
+  const scope = { classId: null, tag: tagId, tags }
+  const { groups } = useViewQuery(scope, noFilters, allListed, noContext)
+  const listed = groups.reduce((sum, group) => sum + group.objects.length, 0)
+  const { inlineBlocks, lastUsed } = useMemo(
     () => tagUsageSummary(usage, tags, objects),
     [usage, tags, objects],
   )
@@ -155,7 +164,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
       )}
       <div data-tagged-database="">
         <header className="flex min-h-8 flex-wrap items-center gap-2">
-          {whole > 0 ? (
+          {listed > 0 ? (
             <button
               type="button"
               data-wall-toggle=""
@@ -170,7 +179,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
               />
               {heading}
               <span data-tagged-count="" className="font-normal text-muted-foreground tabular-nums">
-                {whole}
+                {listed}
               </span>
             </button>
           ) : (
@@ -192,9 +201,9 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
             </label>
           )}
         </header>
-        {whole > 0 && isShown && (
+        {listed > 0 && isShown && (
           <NotesDatabase
-            scope={{ classId: null, tag: tagId, tags }}
+            scope={scope}
             viewId={viewId}
             onViewId={setViewId}
             q={q}
