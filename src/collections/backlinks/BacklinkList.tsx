@@ -1,4 +1,3 @@
-import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -8,6 +7,7 @@ import { BacklinkHit, BacklinkSource, hitSeparator } from "#outline/references/B
 import { Button } from "#shared/controls/Button.tsx"
 import { type BacklinkEntry, groupBacklinks } from "./backlinkEntries.ts"
 import type { BacklinksViewPrefs } from "./backlinksView.ts"
+import { type GroupPages, groupsPerPage } from "./groupPages.ts"
 import { backlinkPane } from "./useBlockBacklinks.ts"
 
 interface BacklinkListProps extends BacklinksViewPrefs {
@@ -16,9 +16,9 @@ interface BacklinkListProps extends BacklinksViewPrefs {
   readonly host: string
   /** The note that all of them link to. */
   readonly noteTitle: string
+  readonly pages: GroupPages
 }
 
-export const groupsPerPage = 20
 export const hitsPerGroup = 3
 
 interface PropertyRowProps {
@@ -59,19 +59,18 @@ export const BacklinkList = ({
   filter,
   host,
   noteTitle,
+  pages,
   layout,
   sort,
 }: BacklinkListProps) => {
   const language = useLanguage()
-  const [count, setCount] = useState(groupsPerPage)
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const groups = groupBacklinks(entries, sort, language, filter)
   return (
     <>
       <div data-layout={layout} className="backlink-list">
-        {groups.slice(0, count).map(([sourceId, items]) => {
+        {groups.slice(0, pages.count).map(([sourceId, items]) => {
           const [{ classId, title }] = items as [BacklinkEntry]
-          const isCut = items.length > hitsPerGroup && !expanded.has(sourceId)
+          const isCut = items.length > hitsPerGroup && !pages.expanded.has(sourceId)
           return (
             <article key={sourceId} data-backlink-source={sourceId} className="backlink-card">
               <BacklinkSource
@@ -110,7 +109,7 @@ export const BacklinkList = ({
                   size="sm"
                   data-show-all=""
                   className="mt-1"
-                  onClick={() => setExpanded(new Set(expanded).add(sourceId))}
+                  onClick={() => pages.expand(sourceId)}
                 >
                   {translate("backlinks.showAll", { v0: items.length })}
                 </Button>
@@ -119,7 +118,7 @@ export const BacklinkList = ({
           )
         })}
       </div>
-      <MoreSources left={groups.length - count} onMore={() => setCount(count + groupsPerPage)} />
+      <MoreSources left={groups.length - pages.count} onMore={pages.more} />
     </>
   )
 }

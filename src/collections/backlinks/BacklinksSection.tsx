@@ -47,6 +47,7 @@ import {
 } from "./backlinkTabs.ts"
 import "./backlinks.css"
 import { backlinksViewStore, setBacklinksView } from "./backlinksView.ts"
+import { useGroupPages } from "./groupPages.ts"
 import { MentionList } from "./MentionList.tsx"
 import { mentionLimit, useUnlinkedMentions } from "./unlinkedMentions.ts"
 import { useBlockBacklinks } from "./useBlockBacklinks.ts"
@@ -97,6 +98,8 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const view = useStateStore(backlinksViewStore, state => state)
   const [chosen, setChosen] = useState<BacklinkTab>("tasks")
   const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())
+  const linkPages = useGroupPages()
+  const mentionPages = useGroupPages()
   const note = objects.get(objectId)
 
   const alsoIds = useIdsBelow(note)
@@ -154,16 +157,22 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     day: () => extra.day.body,
     backlinks: () => (
       <BacklinkList
-        key={[...filter].join()}
         entries={entries}
         filter={filter}
         host={host}
         noteTitle={note.title}
+        pages={linkPages}
         {...view}
       />
     ),
     mentions: () => (
-      <MentionList {...mentions} host={host} targetId={objectId} layout={view.layout} />
+      <MentionList
+        {...mentions}
+        host={host}
+        targetId={objectId}
+        layout={view.layout}
+        pages={mentionPages}
+      />
     ),
     children: () => children && <PathChildren node={children} />,
   }
@@ -174,7 +183,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
       className="mt-10 text-sm"
     >
       {/* The links to this note stand out among the others. */}
-      <style>{`[data-backlinks] [data-wiki-link=${JSON.stringify(objectId)}] { background: var(--find-hit); border-radius: 2px; }`}</style>
+      <style>{`[data-backlinks] [data-wiki-link=${JSON.stringify(objectId)}] { background: var(--find-hit); border-radius: 2px; &:hover { background: var(--find-hit-strong); } }`}</style>
       <div className="mb-3 flex flex-wrap items-center gap-1">
         <div role="tablist" aria-label={translate("backlinks.section")} className="contents">
           {backlinkTabOrder
@@ -226,6 +235,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
                       if (isOn) next.add(classId)
                       else next.delete(classId)
                       setFilter(next)
+                      linkPages.restart()
                     }}
                   >
                     <ClassIcon classId={classId} className={classIconColor(classId)} />

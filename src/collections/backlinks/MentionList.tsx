@@ -11,8 +11,9 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"
 import { useHitHighlight } from "../hits/hitHighlight.ts"
-import { groupsPerPage, hitsPerGroup, MoreSources } from "./BacklinkList.tsx"
+import { hitsPerGroup, MoreSources } from "./BacklinkList.tsx"
 import type { BacklinksViewPrefs } from "./backlinksView.ts"
+import type { GroupPages } from "./groupPages.ts"
 import { linkMentionRows, mentionedName, mentionPane } from "./unlinkedMentions.ts"
 
 interface MentionListProps extends HitsInContext, Pick<BacklinksViewPrefs, "layout"> {
@@ -20,6 +21,7 @@ interface MentionListProps extends HitsInContext, Pick<BacklinksViewPrefs, "layo
   readonly targetId: string
   /** The list is to be read again shortly. */
   readonly soon: () => void
+  readonly pages: GroupPages
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
@@ -30,11 +32,10 @@ export const MentionList = ({
   host,
   targetId,
   soon,
+  pages,
   layout,
 }: MentionListProps) => {
   const [list, setList] = useState<HTMLElement | null>(null)
-  const [count, setCount] = useState(groupsPerPage)
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const names = [...new Set(rows.map(mentionedName))]
   useHitHighlight(list, names, "[data-mention-hit] [data-block-text]", "mention-hit")
   const groups = [...groupBy(rows, row => row.object_id)]
@@ -75,10 +76,10 @@ export const MentionList = ({
   return (
     <>
       <div ref={setList} data-unlinked="" data-layout={layout} className="backlink-list">
-        {groups.slice(0, count).map(([objectId, mentions]) => {
+        {groups.slice(0, pages.count).map(([objectId, mentions]) => {
           const [first] = mentions as [ServerHit]
           const shown = outer.get(objectId) ?? []
-          const isCut = shown.length > hitsPerGroup && !expanded.has(objectId)
+          const isCut = shown.length > hitsPerGroup && !pages.expanded.has(objectId)
           return (
             <article
               key={objectId}
@@ -109,7 +110,7 @@ export const MentionList = ({
                   look="quiet"
                   size="sm"
                   data-show-all=""
-                  onClick={() => setExpanded(new Set(expanded).add(objectId))}
+                  onClick={() => pages.expand(objectId)}
                 >
                   {translate("backlinks.showAll", { v0: shown.length })}
                 </Button>
@@ -118,7 +119,7 @@ export const MentionList = ({
           )
         })}
       </div>
-      <MoreSources left={groups.length - count} onMore={() => setCount(count + groupsPerPage)} />
+      <MoreSources left={groups.length - pages.count} onMore={pages.more} />
     </>
   )
 }

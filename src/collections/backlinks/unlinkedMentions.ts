@@ -65,7 +65,7 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
       } catch (error) {
         if (!isWanted) return
         if (showServerBusy(error)) lastKey.current = ""
-        else setFound(nothing)
+        else setFound(before => keepEdited(nothing, before, host))
       }
     }
     const timer = setTimeout(

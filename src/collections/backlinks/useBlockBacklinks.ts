@@ -26,7 +26,7 @@ export const useBlockBacklinks = (
   const also = alsoIds.join()
   useEffect(() => {
     let isWanted = true
-    const timer = setTimeout(async () => {
+    const read = async () => {
       const args = { objectId, ...(also && { alsoIds: also.split(",") }) }
       const { rows } = await dataStore.backlinks(args)
       if (!isWanted) return
@@ -35,7 +35,9 @@ export const useBlockBacklinks = (
         hits: keepEditedHits(next, before.hits, ({ block }) => backlinkPane(host, block.id)),
         distinct: new Set(rows.map(({ hit }) => hit)).size,
       }))
-    }, settleMs)
+    }
+    // A failed read leaves what was found before.
+    const timer = setTimeout(() => read().catch(() => {}), settleMs)
     return () => {
       isWanted = false
       clearTimeout(timer)
