@@ -1,5 +1,5 @@
 /** A database inside a note: one of its views, and the way to all of it. */
-import { Ellipsis, Plus } from "lucide-react"
+import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -58,9 +58,16 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
         <ObjectIcon object={object} />
         <ObjectLink
           objectId={object.id}
-          className="me-auto min-w-0 truncate font-medium underline-offset-4 hover:underline"
+          className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
         >
           {object.title}
+        </ObjectLink>
+        <ObjectLink
+          objectId={object.id}
+          aria-label={object.title}
+          className="me-auto flex-none text-muted-foreground hover:text-foreground"
+        >
+          <ArrowUpRight aria-hidden className="size-3.5" />
         </ObjectLink>
         {newItem}
         <Menu>
