@@ -197,6 +197,9 @@ export const frameParts: FrameParts = {
   ),
   SettingsDialog,
   panelTools: {
+    related: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
+      async () => (await import("#collections/related/RelatedNotesPanel.tsx")).RelatedNotesPanel,
+    ),
     tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
       async () => (await import("#graph/tree/TreeView.tsx")).TreeView,
       null,

@@ -1,6 +1,6 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { resumeWriting } from "#model/store/resumeWriting.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -43,7 +43,12 @@ const useBlocking = (
       endKeys()
       endInert()
       if (before instanceof HTMLElement && before.isConnected) before.focus()
-      resumeWriting(caret)
+      // A text that was opened to be written in meanwhile couldn't take the focus.
+      const opened = captureCaret(outlineStore.getState())
+      if (opened?.editing && document.activeElement === document.body) {
+        setEditing(null)
+        resumeWriting(opened)
+      } else resumeWriting(caret)
     }
   }, [ref, everything, fading])
 

@@ -25,14 +25,18 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const keys = shortcutHint("pageNew")
   const trigger = (
     <PopoverTrigger
-      aria-label={label}
+      aria-label={iconOnly ? label : undefined}
       className={classNames(buttonClass, iconOnly ? iconOnlyClass : "flex-1 font-medium")}
     >
       <Plus aria-hidden />
       {!iconOnly && (
         <>
           <span className="truncate">{label}</span>
-          {keys && <KeyCap className="ms-auto text-muted-foreground">{keys}</KeyCap>}
+          {keys && (
+            <span aria-hidden className="ms-auto">
+              <KeyCap className="text-muted-foreground">{keys}</KeyCap>
+            </span>
+          )}
         </>
       )}
     </PopoverTrigger>

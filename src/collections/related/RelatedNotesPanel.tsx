@@ -1,0 +1,144 @@
+/** Notes that are close in meaning to the one in view. */
+import { Link2 } from "lucide-react"
+import { useEffect } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { openObjectFromEventClosingPanel } from "#core/navigation/links/linkClicks.tsx"
+import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { insertRelatedLink } from "./insertRelatedLink.ts"
+import type { RelatedItem, RelatedProblem } from "./relatedAnswer.ts"
+import { relatedPanelStore, requestRelatedNotes } from "./relatedRequests.ts"
+
+const problems: Readonly<Record<RelatedProblem, MessageKey>> = {
+  busy: "related.busy",
+  offline: "related.offline",
+  failed: "related.failed",
+}
+
+/** Over a list that is still there from before. */
+const staleProblems: Readonly<Record<RelatedProblem, MessageKey>> = {
+  busy: "related.busyStale",
+  offline: "related.offlineStale",
+  failed: "related.failedStale",
+}
+
+const unrelatedClasses: Readonly<Record<string, MessageKey>> = {
+  [classIds.dailyNote]: "related.naJournal",
+  [classIds.period]: "related.naJournal",
+  [classIds.tag]: "related.naTag",
+  [classIds.task]: "related.naTask",
+  [classIds.database]: "related.naQuery",
+  [classIds.template]: "related.naTemplate",
+}
+
+const whyNone = (note: ObjectRecord | undefined): MessageKey => {
+  if (!note) return "related.naOther"
+  return isLive(note)
+    ? (unrelatedClasses[note.objectClassId] ?? "related.naOther")
+    : "related.naTrash"
+}
+
+interface RelatedRowProps {
+  readonly item: RelatedItem
+  readonly note: ObjectRecord
+  /** Gets the link; null where none can be written. */
+  readonly hostId: string | null
+}
+
+const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
+  const insert = async () => {
+    if (hostId && (await insertRelatedLink(hostId, note.id))) closePanelOnPhoneWeb()
+  }
+  return (
+    <li className="group relative">
+      <button
+        type="button"
+        data-related-item=""
+        onMouseDown={event => event.button === 1 && event.preventDefault()}
+        onClick={event => openObjectFromEventClosingPanel(note.id, event)}
+        onAuxClick={event => event.button === 1 && openObjectFromEventClosingPanel(note.id, event)}
+        className="grid w-full gap-1 rounded-lg px-3 py-2.5 pe-11 text-start transition-colors hover:bg-accent"
+      >
+        <span className="flex min-w-0 items-center gap-2 font-medium">
+          <span className={`flex flex-none ${classIconColor(note.objectClassId)}`}>
+            <ObjectIcon object={note} />
+          </span>
+          <span className="truncate">{note.title}</span>
+        </span>
+        {item.preview && (
+          <span className="line-clamp-2 text-compact text-muted-foreground">{item.preview}</span>
+        )}
+      </button>
+      {hostId && (
+        <IconButton
+          label={translate("related.insertLinkHint")}
+          className="absolute end-1.5 top-1.5"
+          // The text keeps the caret, which is where the link goes.
+          onPointerDown={event => event.preventDefault()}
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => void insert().catch(toastFailure)}
+        >
+          <Link2 aria-hidden />
+        </IconButton>
+      )}
+    </li>
+  )
+}
+
+export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) => {
+  useLanguage()
+  const { shown, loading } = useStateStore(relatedPanelStore, state => state)
+  const objects = useOutlineStore(state => state.objects)
+  const note = objects.get(objectId)
+  useEffect(() => {
+    if (relatedPanelStore.getState().asked !== objectId) void requestRelatedNotes(objectId)
+  }, [objectId])
+
+  const message = (key: MessageKey) => (
+    <p className="px-4 py-3 text-muted-foreground">{translate(key)}</p>
+  )
+  const own = shown?.objectId === objectId ? shown : null
+  const body = () => {
+    if (!own || (!own.answer && loading)) return message("related.loading")
+    if (!own.answer) return message(problems[own.problem ?? "failed"])
+    const { status, items } = own.answer
+    if (status === "pending") return message("related.pending")
+    if (status === "too_short") return message("related.tooShort")
+    if (status === "not_applicable") return message(whyNone(note))
+    const rows = items.flatMap(item => {
+      const other = objects.get(item.objectId)
+      return other && other.id !== objectId && isLive(other) ? [{ item, other }] : []
+    })
+    if (!rows.length) return message("related.empty")
+    return (
+      <ul className="grid gap-px p-1.5">
+        {rows.map(({ item, other }) => (
+          <RelatedRow
+            key={other.id}
+            item={item}
+            note={other}
+            hostId={note && isLive(note) ? objectId : null}
+          />
+        ))}
+      </ul>
+    )
+  }
+  return (
+    <div data-related-notes="" className="min-h-0 flex-1 overflow-y-auto text-sm">
+      {own?.answer && own.problem && (
+        <p role="status" className="px-4 pt-3 text-compact text-muted-foreground">
+          {translate(staleProblems[own.problem])}
+        </p>
+      )}
+      {body()}
+    </div>
+  )
+}
