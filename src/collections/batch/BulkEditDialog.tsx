@@ -71,7 +71,8 @@ const readOp = (
   const value = text.trim()
   if (!value) return null
   if (kind === "number") {
-    const number = Number(value.normalize("NFKC").replace(/[,\s]/g, ""))
+    const digits = value.normalize("NFKC").replace(/[,\s]/g, "")
+    const number = digits ? Number(digits) : Number.NaN
     return Number.isFinite(number)
       ? { op: "set", value: number }
       : translate("objectTypes.notANumber")

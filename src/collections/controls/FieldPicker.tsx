@@ -31,12 +31,14 @@ export const readableCount = 8
 export const FieldPicker = ({ fields, properties, used, onPick, trigger }: FieldPickerProps) => {
   const [isOpen, setOpen] = useState(false)
   const label = translate("notesDb.filterBy")
+  const hasSearch = fields.length > readableCount
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
       <PopoverContent label={label} className="w-60 p-0!">
-        <CommandList label={label}>
-          {fields.length > readableCount && <CommandInput autoFocus placeholder={label} />}
+        {/* Without a field to type in, the list itself takes the arrow keys. */}
+        <CommandList label={label} tabIndex={hasSearch ? -1 : 0}>
+          {hasSearch && <CommandInput autoFocus placeholder={label} />}
           <CommandResults>
             <CommandEmpty>{translate("notesDb.noValues")}</CommandEmpty>
             <CommandGroup heading={label}>

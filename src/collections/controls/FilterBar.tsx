@@ -70,7 +70,7 @@ export const FilterBar = ({
       {sort && filters.length > 0 && <span aria-hidden className="h-4 w-px bg-border" />}
       {filters.map((rule, index) => (
         <FilterChip
-          key={`${index}:${rule.field}:${index === opening}`}
+          key={`${index}:${rule.field}`}
           rule={rule}
           properties={properties}
           defaultOpen={index === opening}

@@ -1,6 +1,6 @@
 /** A filter of a view, and the editor that opens from it. */
 import { Check, ChevronDown } from "lucide-react"
-import { useMemo, useState } from "react"
+import { useEffect, useMemo, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -128,6 +128,10 @@ export const FilterChip = ({
 }: FilterChipProps) => {
   const objects = useOutlineStore(state => state.objects)
   const [isOpen, setOpen] = useState(defaultOpen)
+  // Asked for again; the first change takes the wish back, and must not close the editor.
+  useEffect(() => {
+    if (defaultOpen) setOpen(true)
+  }, [defaultOpen])
   const options = useMemo(
     () => filterValueOptions(rule.field, properties, objects.values(), inNote),
     [rule.field, properties, objects, inNote],

@@ -26,9 +26,16 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
   const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
   const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
   const label = translate("notesDb.findValue")
+  const hasSearch = options.length > readableCount
   return (
-    <CommandList label={label} shouldFilter={false} className="-mx-1.5">
-      {options.length > readableCount && (
+    <CommandList
+      label={label}
+      shouldFilter={false}
+      // Without a field to type in, the list itself takes the arrow keys.
+      tabIndex={hasSearch ? -1 : 0}
+      className="-mx-1.5"
+    >
+      {hasSearch && (
         <CommandInput autoFocus value={query} onValueChange={setQuery} placeholder={label} />
       )}
       <CommandResults className="max-h-60">

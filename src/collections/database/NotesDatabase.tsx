@@ -182,18 +182,6 @@ export const NotesDatabase = ({
   })
 
   const body = () => {
-    if (shown.every(({ objects: members }) => !members.length) && !isBoard) {
-      const type = translate("appSidebar.allObjects")
-      return (
-        <>
-          <EmptyState>
-            {translate("objects.noMatches", { type })}
-            {language === "en" ? "." : "。"}
-          </EmptyState>
-          {shown.length > 0 && rows()}
-        </>
-      )
-    }
     if (isBoard) {
       return (
         <BoardLayout
@@ -369,7 +357,16 @@ export const NotesDatabase = ({
         onOpened={() => setOpening(null)}
         inNote={inNote}
       />
-      <div className="mt-2">{body()}</div>
+      <div className="mt-2">
+        {/* The columns of a board show by themselves that they are empty. */}
+        {shown.every(({ objects: members }) => !members.length) && !(isBoard && shown.length) && (
+          <EmptyState>
+            {translate("objects.noMatches", { type: translate("appSidebar.allObjects") })}
+            {language === "en" ? "." : "。"}
+          </EmptyState>
+        )}
+        {shown.length > 0 && body()}
+      </div>
       {isCut && count > preview.limit && (
         <footer
           data-preview-footer=""

@@ -74,13 +74,14 @@ export const useSearchHits = (
 ): ReadonlyMap<string, NoteHits> => {
   const [loaded, setLoaded] = useState({ query, notes: new Map<string, NoteHits>() })
   const requested = useRef({ query, ids: new Set<string>() })
+  const [attempt, setAttempt] = useState(0)
+  /** Failed notes count as never asked for, so that the next request takes them along. */
   const retry = () => {
-    const failed = new Set([...loaded.notes].flatMap(([id, { failure }]) => (failure ? [id] : [])))
-    for (const id of failed) requested.current.ids.delete(id)
     setLoaded(({ notes, ...rest }) => ({
       ...rest,
-      notes: new Map([...notes].filter(([id]) => !failed.has(id))),
+      notes: new Map([...notes].filter(([, { failure }]) => !failure)),
     }))
+    setAttempt(count => count + 1)
   }
   const key = noteIds.join()
   useEffect(() => {
@@ -114,7 +115,7 @@ export const useSearchHits = (
       if (isWanted) for (const id of batch) ids.delete(id)
       isWanted = false
     }
-  }, [query, key, loaded.notes.size === 0])
+  }, [query, key, attempt])
   const current = loaded.query === query ? loaded.notes : new Map<string, NoteHits>()
   const hasFailed = [...current.values()].some(({ failure }) => failure)
   useEffect(() => (hasFailed ? whenOnline(retry) : undefined), [hasFailed])

@@ -75,7 +75,7 @@ export const TrashScreen = () => {
         day: "numeric",
         hour: "2-digit",
         minute: "2-digit",
-        hour12: false,
+        hourCycle: "h23",
       },
       language,
     )

@@ -37,7 +37,10 @@ export const sortValue = (
   }
   if (property.kind === "checkbox") return value === true ? 1 : 0
   if (typeof value === "number") return value
-  return typeof value === "string" && value ? Date.parse(value.split("/")[0]!) : Number.NaN
+  if (typeof value !== "string") return Number.NaN
+  // A day alone is read as UTC, so its times must be too, or they would fall on another day.
+  const start = value.split("/")[0]!
+  return Date.parse(start.includes("T") ? `${start}Z` : start)
 }
 
 /** Below zero when `a` comes first. What has no value comes last in either direction. */
