@@ -69,7 +69,7 @@ export const DialogContent = ({
         {focus.memory}
         {plain ? (
           <>
-            <Radix.Title className="sr-only">{title}</Radix.Title>
+            {title && <Radix.Title className="sr-only">{title}</Radix.Title>}
             {description && (
               <Radix.Description className="sr-only">{description}</Radix.Description>
             )}

@@ -4,6 +4,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { NoteLayoutMenu } from "#objects/page/NoteLayoutMenu.tsx"
 import { MenuItem, MenuLabel, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { type NoteMenuItem, noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
+import { WritePartRows } from "./WritePartRows.tsx"
 import { wordCountLabel } from "./wordCount.ts"
 
 const WordCountLabel = ({ object, pane }: ShownNote) => (
@@ -46,6 +47,7 @@ export const NoteMenuList = (note: ShownNote) => (
         </Fragment>
       ))}
     <NoteLayoutMenu object={note.object} />
+    <WritePartRows {...note} />
     <MenuSeparator />
     <WordCountLabel {...note} />
   </>

@@ -12,6 +12,8 @@ import { trashObject } from "#data/history/trash.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   type NoteMenuAction,
@@ -19,6 +21,7 @@ import {
   noteMenuActions,
 } from "#settings/export/noteActions.ts"
 import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
 import { openFindBar } from "../../keyboard/openFindBar.ts"
 import { frameParts } from "../frameParts.tsx"
 import { hasScreen } from "../hasScreen.ts"
@@ -58,6 +61,11 @@ const action = (
     isOffered: ({ object }) => runOf() !== undefined && (can?.(object) ?? true),
     run: ({ object }) => runOf()?.(object.id),
   }
+}
+
+const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => {
+  await trashObject(id)
+  if (objectClassId === classIds.database) showToast(translate("database.trashed"))
 }
 
 /** The menu of a note in display order, a line between the groups. */
@@ -102,7 +110,7 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
       destructive: true,
       // Without a trash to look into there would be no way back.
       isOffered: () => hasScreen("/trash"),
-      run: ({ object }) => trashObject(object.id).catch(toastFailure),
+      run: ({ object }) => throwAway(object).catch(toastFailure),
     },
   ],
 ]

@@ -2,6 +2,11 @@ import type { TextTable } from "../textRow.ts"
 
 export const databaseTexts = {
   "database.name": ["数据库", "資料庫", "Database"],
+  "database.trashed": [
+    "数据库已移到回收站，里面的笔记都还在",
+    "資料庫已移到垃圾桶，裡面的筆記都還在",
+    "The database is in the trash. The notes that it showed stay.",
+  ],
   "database.showing": [
     "显示 {{shown}} / {{total}}",
     "顯示 {{shown}} / {{total}}",

@@ -28,6 +28,7 @@ export const noteLayoutTexts = {
     "{{formattedCount}} notes now shown as “{{layout}}”",
   ],
   "noteLayout.menu": ["笔记布局", "筆記版面", "Note layout"],
+  "noteLayout.writePart": ["写 {{part}}", "寫 {{part}}", "Write in {{part}}"],
   "noteLayout.typeHint": [
     "这个类型的笔记都用它，除非某篇笔记自己选了别的。",
     "這個類型的筆記都用它，除非某篇筆記自己選了別的。",
