@@ -45,9 +45,11 @@ export const effectiveLayout = (
 export const noteLayoutLabel = (layout: NoteLayout): MessageKey =>
   layout === "document" ? "noteLayout.document" : "noteLayout.outline"
 
-export const noteLayoutDefaultsStore = createStateStore<{ readonly defaults: NoteLayoutDefaults }>({
-  defaults: {},
-})
+export const noteLayoutDefaultsStore = createStateStore<{
+  readonly defaults: NoteLayoutDefaults
+  /** False until they were read: what is saved before would replace all that there is. */
+  readonly ready: boolean
+}>({ defaults: {}, ready: false })
 
 export const noteLayoutOf = (objectId: string): NoteLayout =>
   effectiveLayout(
@@ -91,7 +93,7 @@ export const parseNoteLayouts = (text: string | null): NoteLayoutDefaults => {
 
 export const loadNoteLayoutDefaults = async (): Promise<void> => {
   const { value } = await dataStore.getSetting(setting)
-  noteLayoutDefaultsStore.setState({ defaults: parseNoteLayouts(value) })
+  noteLayoutDefaultsStore.setState({ defaults: parseNoteLayouts(value), ready: true })
 }
 
 export const saveNoteLayoutDefaults = async (defaults: NoteLayoutDefaults): Promise<void> => {

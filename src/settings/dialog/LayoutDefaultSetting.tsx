@@ -27,8 +27,9 @@ interface Pending {
 }
 
 export const LayoutDefaultSetting = ({ classId }: { readonly classId?: string }) => {
-  const defaults = useStateStore(noteLayoutDefaultsStore, state => state.defaults)
+  const { defaults, ready } = useStateStore(noteLayoutDefaultsStore, state => state)
   const [pending, setPending] = useState<Pending | null>(null)
+  if (!ready) return null
   const system = systemLayout(defaults)
   const label = (layout: NoteLayout) => translate(noteLayoutLabel(layout))
   const own: Choice = classId ? (defaults.types?.[classId] ?? "default") : system

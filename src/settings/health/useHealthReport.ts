@@ -39,7 +39,7 @@ export interface ShownHealth {
 
 export const useHealthReport = (): ShownHealth => {
   const { connections, ready, error } = useGraphConnections()
-  const { rows } = useTagRefs()
+  const { rows, failed: haveTagsFailed } = useTagRefs()
   const objects = useOutlineStore(state => state.objects)
   const version = useOutlineStore(({ dataVersion }) => dataVersion)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
@@ -76,9 +76,10 @@ export const useHealthReport = (): ShownHealth => {
         : null,
     [ready, rows, contents, objects, connections, classes, today],
   )
+  const isBroken = Boolean(error) || hasFailed || (haveTagsFailed && !rows)
   return {
-    report: error || hasFailed ? null : report,
+    report: isBroken ? null : report,
     isPartial: contents?.isGuess ?? false,
-    hasFailed: Boolean(error) || hasFailed,
+    hasFailed: isBroken,
   }
 }

@@ -50,43 +50,82 @@ const show = (list: readonly UserTheme[]): void => {
 
 // Saving
 
-const saveDelay = 300
-let timer: ReturnType<typeof setTimeout> | undefined
-
-const write = (): void => {
-  timer = undefined
-  const stored = userThemesStore.getState().list.map(theme => ({
-    ...toThemeFile(theme),
-    id: theme.id,
-  }))
-  void dataStore.setSetting({ ...setting, value: JSON.stringify(stored) })
+/** A stored theme that this version cannot read. It stays where it was, for the one that can. */
+interface UnreadTheme {
+  readonly index: number
+  readonly entry: unknown
 }
 
+let unread: readonly UnreadTheme[] = []
+
+/** Before the first reading nobody knows what there is, so nothing is written over it. */
+let isLoaded = false
+
+/** What the list was read from; undefined once it was changed here. */
+let readFrom: string | null | undefined
+
+const saveDelay = 300
+let timer: ReturnType<typeof setTimeout> | undefined
+let isWriting = false
+
+const write = async (): Promise<void> => {
+  clearTimeout(timer)
+  timer = undefined
+  if (!isLoaded) return
+  const stored: unknown[] = userThemesStore
+    .getState()
+    .list.map(theme => ({ ...toThemeFile(theme), id: theme.id }))
+  for (const { index, entry } of unread) stored.splice(index, 0, entry)
+  isWriting = true
+  try {
+    await dataStore.setSetting({ ...setting, value: JSON.stringify(stored) })
+  } finally {
+    isWriting = false
+  }
+}
+
+globalThis.addEventListener?.("pagehide", () => {
+  if (timer !== undefined) void write()
+})
+
 export const saveUserThemes = (list: readonly UserTheme[]): void => {
+  readFrom = undefined
   show(list)
   clearTimeout(timer)
-  timer = setTimeout(write, saveDelay)
+  timer = setTimeout(() => void write(), saveDelay)
 }
 
 // Loading
 
 const idPattern = /^[a-z0-9]{1,24}$/
 
-const readStored = (stored: unknown): UserTheme[] => {
-  if (!isRecord(stored) || typeof stored.id !== "string" || !idPattern.test(stored.id)) return []
+const readStored = (stored: unknown): UserTheme | null => {
+  if (!isRecord(stored) || typeof stored.id !== "string" || !idPattern.test(stored.id)) return null
   const read = validateThemeFile(stored, defaultThemeColors)
-  if (!read.ok) return []
+  if (!read.ok) return null
   const name = read.theme.name || translate("themeMenu.myTheme")
-  return [{ ...read.theme, name, id: stored.id }]
+  return { ...read.theme, name, id: stored.id }
 }
 
 export const loadUserThemes = async (): Promise<void> => {
   const { value } = await dataStore.getSetting(setting)
-  // What was changed meanwhile is newer, and is about to be written.
-  if (timer !== undefined) return
+  // What was changed meanwhile is newer, and its own writing brings the next reading. Most changes
+  // of the account's settings are about something else.
+  if (isLoaded && (timer !== undefined || isWriting || value === readFrom)) return
   const stored = parseJsonText(value)
+  const entries: readonly unknown[] = Array.isArray(stored) ? stored : []
+  const themes = entries.map(readStored)
+  unread = entries.flatMap((entry, index) => (themes[index] ? [] : { index, entry }))
+  const list = themes.filter(theme => theme !== null)
+  const madeBefore = isLoaded ? [] : userThemesStore.getState().list
+  isLoaded = true
+  if (madeBefore.length) {
+    saveUserThemes([...list, ...madeBefore])
+    return
+  }
+  readFrom = value
   // Also when there are none: the device may still show themes that were deleted elsewhere.
-  show(Array.isArray(stored) ? stored.flatMap(readStored) : [])
+  show(list)
 }
 
 export const watchUserThemes = (): (() => void) => watchTable("user_settings", loadUserThemes, 300)
