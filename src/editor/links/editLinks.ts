@@ -56,16 +56,21 @@ export const editLinkRun = (spot: LinkSpot, text: string, href: string | null): 
   let isDone = false
   historyGroup(() => {
     isDone = editBlockContent(spot, {
-      rangeOf: content => linkRuns(content)[spot.index],
+      rangeOf: content => {
+        const run = linkRuns(content)[spot.index]
+        return run?.href === spot.target ? run : undefined
+      },
       transform: content => replaceLinkRun(content, spot.index, text, href),
     })
   })
   return isDone
 }
 
-const wikiLinkIndex = (content: InlineContent, ordinal: number): number => {
+const wikiLinkIndex = (content: InlineContent, { index: ordinal, target }: LinkSpot): number => {
   const places = content.flatMap(({ type }, index) => (type === "wikiLink" ? [index] : []))
-  return places[ordinal] ?? -1
+  const at = places[ordinal] ?? -1
+  const link = content[at]
+  return link?.type === "wikiLink" && link.attrs.id === target ? at : -1
 }
 
 const titleOf = (id: string): string | undefined => outlineStore.getState().objects.get(id)?.title
@@ -91,11 +96,11 @@ export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean =>
     isDone = editBlockContent(spot, {
       skipCell: true,
       rangeOf: content => {
-        const start = wikiLinkIndex(content, spot.index)
+        const start = wikiLinkIndex(content, spot)
         return start < 0 ? undefined : { start, end: start + 1 }
       },
       transform: content => {
-        const at = wikiLinkIndex(content, spot.index)
+        const at = wikiLinkIndex(content, spot)
         const link = content[at]
         return link ? content.toSpliced(at, 1, ...editedWikiLink(link, change)) : null
       },

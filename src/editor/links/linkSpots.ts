@@ -20,6 +20,8 @@ export interface LinkSpot {
   readonly part: ObjectPart
   /** Counts the links of the block: the runs of linked text, or the links to notes. */
   readonly index: number
+  /** The address or the id of the note. Another device may have put a link before this one. */
+  readonly target: string
 }
 
 /** The box of a link or of the caret in the window. */
@@ -36,9 +38,10 @@ export const cardAnchorOf = ({
   bottom,
 }: Pick<DOMRect, "left" | "top" | "bottom">): CardAnchor => ({ x: left, top, y: bottom })
 
-const spotIn = (blockId: string, index: number): LinkSpot | null => {
+const spotIn = (blockId: string, index: number, target: string): LinkSpot | null => {
   const found = locateBlock(blockId)
-  return found && index >= 0 ? { blockId, objectId: found.objectId, part: found.part, index } : null
+  if (!found || index < 0) return null
+  return { blockId, objectId: found.objectId, part: found.part, index, target }
 }
 
 /** The editor, when it is what shows the element. */
@@ -105,7 +108,7 @@ export const linkSpotFromElement = (
     : drawnRun(element, runs)
   const run = runs[index]
   if (!run || run.href !== element.getAttribute("href")) return shown
-  return { spot: spotIn(blockId, index), text: run.text }
+  return { spot: spotIn(blockId, index, run.href), text: run.text }
 }
 
 export interface LinkAtCaret extends CardAnchor {
@@ -124,7 +127,7 @@ export const linkAtCaret = (view: EditorView, state: EditorState): LinkAtCaret |
   if (!run) return null
   const { href, text } = run
   const anchor = cardAnchorOf(view.coordsAtPos(from))
-  return { href, text, spot: spotIn(activeEditor.id, index), ...anchor }
+  return { href, text, spot: spotIn(activeEditor.id, index, href), ...anchor }
 }
 
 // Links to notes
@@ -152,7 +155,7 @@ const placeOf = (
   target: string,
 ): WikiLinkPlace | null => {
   const link = wikiLinksOf(content)[index]
-  const spot = spotIn(blockId, index)
+  const spot = spotIn(blockId, index, target)
   if (!spot || link?.attrs.id !== target || isTagId(target)) return null
   return { target, label: linkLabel(link.attrs) ?? "", spot }
 }
