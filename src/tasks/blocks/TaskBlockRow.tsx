@@ -144,7 +144,8 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
         onKeyDown={toggleByKey}
       >
         {isRenamed ? (
-          <TitleField key={`${task.id} ${task.title}`} blockId={id} task={task} />
+          // Not by the title: the field that a new title would bring takes the caret from where it went.
+          <TitleField key={task.id} blockId={id} task={task} />
         ) : (
           <ObjectLink
             objectId={task.id}

@@ -2,14 +2,16 @@ import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
 import type { Block } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 
 /** Ticks the tasks that the blocks of a note show; answers whether there are any. */
 export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): boolean => {
-  const { objects } = outlineStore.getState()
+  const { objects, redirects } = outlineStore.getState()
   const tasks = blocks.flatMap(block => {
-    const task = isTaskLinkBlock(block) && objects.get(taskLinkTarget(block.content) ?? "")
+    const link = isTaskLinkBlock(block) ? taskLinkTarget(block.content) : null
+    const task = link && objects.get(resolveRedirect(link, redirects))
     return task && isTask(task) && isLive(task) ? [task] : []
   })
   const toggle = async () => {
