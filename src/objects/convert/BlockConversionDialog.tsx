@@ -120,7 +120,9 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
         <TextField
           label={translate("convert.name")}
           value={title}
-          disabled={isBusy || !loaded}
+          disabled={isBusy}
+          // Not disabled, so that it has the focus from the start.
+          readOnly={!loaded}
           onChange={event => setName(event.target.value)}
           onKeyDown={event => {
             if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void submit()
