@@ -16,6 +16,7 @@ import {
 } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
+import { themeStore } from "#core/navigation/theme/themeStore.ts"
 import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
@@ -30,6 +31,7 @@ import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { findStore } from "#outline/state/findState.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
+import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { openPrintDialog, printDialogStore } from "#settings/print/printDialogStore.ts"
 import { openQuickAdd, quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
@@ -149,6 +151,11 @@ const ThemeEditor = lazyWhenOpened(
   () => useStateStore(themeEditor.store, ({ themeId }) => themeId !== null),
 )
 
+const MatrixEffects = lazyWhenOpened(
+  async () => (await import("#settings/matrix/MatrixEffects.tsx")).MatrixEffects,
+  () => useStateStore(themeStore, ({ theme }) => theme === matrixThemeId),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -227,6 +234,7 @@ export const frameParts: FrameParts = {
     RatingDialog,
     SearchDialog,
     ThemeEditor,
+    MatrixEffects,
     HistoryDialog,
     PrintDialog,
     QuickAdd,

@@ -18,6 +18,7 @@ import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { highlightColorPref } from "#editor/content/highlightPreference.ts"
 import { conversionClassPref } from "#objects/convert/conversionRequest.ts"
 import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
+import { matrixIntroPref, matrixRainPref } from "#settings/matrix/matrixPrefs.ts"
 import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 
@@ -25,6 +26,8 @@ import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 export const accountPrefList: readonly AnyPref[] = [
   colorThemePref,
   contrastPref,
+  matrixRainPref,
+  matrixIntroPref,
   languagePref,
   editorPref,
   treeFormPref,

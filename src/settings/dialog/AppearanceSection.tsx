@@ -19,12 +19,30 @@ import {
   type ThemeDef,
   themeById,
 } from "#shared/lib/theme/themes.ts"
-
+import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrixPrefs.ts"
 import { UserThemeActions } from "../themes/UserThemeActions.tsx"
 import { userThemesStore } from "../themes/userThemes.ts"
+import { SwitchRow } from "./LanguageSection.tsx"
 
 const themeLabel = (theme: ThemeDef): string =>
   "name" in theme ? theme.name : translate(theme.labelKey)
+
+const MatrixSettings = () => (
+  <div data-setting="matrix" className="mt-2.5 grid gap-2.5">
+    <SwitchRow
+      label={translate("themeMenu.matrixRain")}
+      hint={translate("themeMenu.matrixRainHint")}
+      checked={usePref(matrixRainPref)}
+      onChange={isOn => setPref(matrixRainPref, isOn)}
+    />
+    <SwitchRow
+      label={translate("themeMenu.matrixIntro")}
+      hint={translate("themeMenu.matrixIntroHint")}
+      checked={usePref(matrixIntroPref)}
+      onChange={isOn => setPref(matrixIntroPref, isOn)}
+    />
+  </div>
+)
 
 export const AppearanceSection = () => {
   useStateStore(userThemesStore, ({ list }) => list)
@@ -50,6 +68,7 @@ export const AppearanceSection = () => {
           options={themes.map(each => ({ value: each.id, label: themeLabel(each) }))}
         />
         <UserThemeActions themeId={theme} />
+        {theme === matrixThemeId && <MatrixSettings />}
       </Setting>
       <Setting
         name="color-scheme"

@@ -33,6 +33,19 @@ export const themeMenuTexts = {
   "themeMenu.system": ["跟随系统", "跟隨系統", "Like the system"],
   "themeMenu.light": ["浅色", "淺色", "Light"],
   "themeMenu.dark": ["深色", "深色", "Dark"],
+  "themeMenu.matrixRain": ["字符雨", "字元雨", "Rain"],
+  "themeMenu.matrixRainHint": [
+    "在专注模式里停下来十秒，字符就从笔记四周落下。",
+    "在專注模式裡停下來十秒，字元就從筆記四周落下。",
+    "Rest for ten seconds in zen mode, and signs fall around your note.",
+  ],
+  "themeMenu.matrixIntro": ["开场", "開場", "Intro"],
+  "themeMenu.matrixIntroHint": [
+    "每天第一次打开时出现，不到两秒。",
+    "每天第一次開啟時出現，不到兩秒。",
+    "Under two seconds, the first time you open the app each day.",
+  ],
+  "themeMenu.matrixIntroSkip": ["按任意键跳过", "按任意鍵略過", "Press any key to skip"],
   "themeMenu.myTheme": ["我的主题", "我的主題", "My theme"],
   "themeMenu.themeDeleted": [
     "已删除主题“{{name}}”",
