@@ -1,6 +1,6 @@
 /** The views of a list as tabs: chosen, named, copied, ordered and made. */
 import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -25,6 +25,8 @@ interface ViewTabsProps {
 
 const tabClass =
   "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent aria-selected:text-foreground touch:h-11"
+
+const doubleClickMs = 220
 
 /** Where the tabs can't be edited, as in an embedded list. */
 const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
@@ -53,6 +55,7 @@ const EditableTabs = ({
 }: ViewTabsProps & { readonly edits: NonNullable<ViewTabsProps["edits"]> }) => {
   const [named, setNamed] = useState<string | null>(null)
   const [menu, setMenu] = useState<string | null>(null)
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
   const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
   return (
     <div className="flex min-w-0 items-center gap-0.5">
@@ -95,10 +98,13 @@ const EditableTabs = ({
                     event.preventDefault()
                     drag.start(event, view.id)
                   }}
-                  onClick={() => {
+                  onClick={event => {
                     if (drag.suppressed()) return
-                    if (isCurrent) setMenu(view.id)
-                    else onSelect(view.id)
+                    if (!isCurrent) onSelect(view.id)
+                    // An open menu would take the second press of a double click.
+                    else if (event.detail === 1) {
+                      opening.current = setTimeout(() => setMenu(view.id), doubleClickMs)
+                    } else if (event.detail === 0) setMenu(view.id)
                   }}
                   onKeyDown={event => {
                     if (isCurrent || (event.key !== "Enter" && event.key !== " ")) return
@@ -106,6 +112,7 @@ const EditableTabs = ({
                     onSelect(view.id)
                   }}
                   onDoubleClick={() => {
+                    clearTimeout(opening.current)
                     setMenu(null)
                     setNamed(view.id)
                   }}
