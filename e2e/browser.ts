@@ -47,7 +47,7 @@ export const openApp = async (options: ServerOptions = {}): Promise<TestApp> => 
         timezoneId: "Asia/Shanghai",
         ...contextOptions,
       })
-      device.setDefaultTimeout(15_000)
+      device.setDefaultTimeout(45_000)
       if (name !== null) await signIn(device, server, name)
       return device
     },

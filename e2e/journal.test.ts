@@ -27,6 +27,9 @@ const dayFromNow = (distance: number): string =>
 const today = dayFromNow(0)
 
 /** The page's clock can be set forward; coming back to the window is when the day is looked up. */
+/** The lines of a day stand below its review, and those out of sight aren't drawn. */
+const tall = { viewport: { width: 1280, height: 1000 } }
+
 const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
   await device.addInitScript(`{
     const RealDate = Date
@@ -100,7 +103,7 @@ const watchHead = async (page: Page): Promise<() => Promise<string[]>> => {
 }
 
 test("today is there on a fresh account, and the next day and back moves nothing", async () => {
-  const device = await app.openDevice("Day")
+  const device = await app.openDevice("Day", tall)
   const page = await openJournal(device)
   const errors = collectErrors(page)
   await waitUntilSaved(page)
@@ -154,7 +157,7 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   await page.touchscreen.tap(head.x + head.width / 2, head.y + head.height / 2)
   await page.getByRole("button", { name: "Add icon" }).tap()
   await page.getByRole("dialog").waitFor()
-  await page.touchscreen.tap(100, 650)
+  await page.touchscreen.tap(350, 430)
   await page.getByRole("dialog").waitFor({ state: "detached" })
   // A day's title brings them out as any other does.
   await page.locator(outline).tap({ position: { x: 100, y: 10 } })
@@ -294,7 +297,7 @@ test("a day that two devices began offline is one note with the words of both", 
 
 test("two notes of one day become one, around the caret of whoever writes in it", async () => {
   const day = "2026-03-01"
-  const devices = [await app.openDevice("Pair"), await app.openDevice("Pair")] as const
+  const devices = [await app.openDevice("Pair", tall), await app.openDevice("Pair", tall)] as const
   const pages: Page[] = []
   for (const device of devices) {
     const page = await openJournal(device, `/journal/${day}`)

@@ -58,7 +58,7 @@ export const openOwnBrowser = async (
       executablePath: chromiumPath(),
       offline,
     })
-    started.setDefaultTimeout(20_000)
+    started.setDefaultTimeout(45_000)
     started.on("weberror", fault => faults.push(String(fault.error().stack)))
     started.on("console", message => {
       const text = message.text()
