@@ -124,7 +124,9 @@ export const collectErrors = (page: Page): string[] => {
   const errors: string[] = []
   page.on("pageerror", error => errors.push(String(error.stack ?? error)))
   page.on("console", message => {
-    if (message.type() === "error") errors.push(message.text())
+    // The sync client tells of a cut line as an error, and connects again.
+    const isCutLine = message.text().includes("Socket closed unexpectedly")
+    if (message.type() === "error" && !isCutLine) errors.push(message.text())
   })
   return errors
 }

@@ -34,9 +34,12 @@ const waitForWorker = (page: Page) =>
     while (!navigator.serviceWorker.controller) await new Promise(done => setTimeout(done, 20))
   })
 
+/** The lines of a day stand below its review, and the browser skips those out of sight. */
+const tall = { viewport: { width: 1280, height: 1000 } }
+
 test("notes reach the other device at once", async () => {
-  const first = await openPage(await app.openDevice("Live"))
-  const second = await openPage(await app.openDevice("Live"))
+  const first = await openPage(await app.openDevice("Live", tall))
+  const second = await openPage(await app.openDevice("Live", tall))
   await waitUntilSaved(first)
   await waitUntilSaved(second)
   await writeLine(first, "From one")
@@ -46,11 +49,11 @@ test("notes reach the other device at once", async () => {
 })
 
 test("the application opens without its server, and what is written then arrives later", async () => {
-  const device = await app.openDevice("Otto")
+  const device = await app.openDevice("Otto", tall)
   const page = await openPage(device)
   await waitUntilSaved(page)
   await writeLine(page, "Known before")
-  const other = await openPage(await app.openDevice("Otto"))
+  const other = await openPage(await app.openDevice("Otto", tall))
   await other.getByText("Known before").waitFor()
   await waitForWorker(page)
   await page.close()
@@ -122,7 +125,7 @@ test("a note that isn't here says so until it is, whatever is written in it", as
 })
 
 test("a new build is offered and loses nothing that was just written", async () => {
-  const device = await app.openDevice("Uma")
+  const device = await app.openDevice("Uma", tall)
   const page = await openPage(device)
   await waitUntilSaved(page)
   await waitForWorker(page)
