@@ -491,8 +491,12 @@ describe("keys", () => {
     await mainColumn(page).getByText("First words").waitFor()
   })
 
-  test("belong to the browser where nothing of ours takes them", async () => {
+  test("belong to the browser where there is no note to find in or to print", async () => {
     const { page } = await openNotes("browser")
+    await page.evaluate(() => {
+      location.hash = "#/shortcuts"
+    })
+    await page.getByRole("heading", { name: "Keyboard shortcuts" }).first().waitFor()
     const isTaken = (key: string) =>
       page.evaluate(
         ([code, name]) => {
