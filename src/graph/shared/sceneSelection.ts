@@ -11,7 +11,9 @@ import {
 import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
 import { emptySelection, type SelectionState } from "./selectionState.ts"
 
-const [focusSize, neighbourSize] = [1.6, 1.15]
+/** Times their usual size. */
+export const focusSize = 1.6
+const neighbourSize = 1.15
 
 export class SceneSelection {
   state: SelectionState<SceneNode> = emptySelection

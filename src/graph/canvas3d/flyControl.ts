@@ -1,0 +1,417 @@
+/** Flies the camera of the deep graph by keys, wheel and pointer. */
+import { type ClickKeys, isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
+import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
+import { focusSize } from "../shared/sceneSelection.ts"
+import { isDoubleTap, type LastTap, type SelectionEvent } from "../shared/selectionState.ts"
+import {
+  anglesOf,
+  atRest,
+  between,
+  densityNeighbours,
+  densitySpeed,
+  type FlyState,
+  flightAt,
+  flightDuration,
+  flyIntent,
+  flyKeys,
+  flyStep,
+  forwardOf,
+  kthNearestDistance,
+  lengthOf,
+  lookBy,
+  type PlannedFlight,
+  planFlight,
+  type Vector3,
+  wheelThrust,
+} from "./flyModel.ts"
+
+/** Locked, the mouse turns the view; free, one drags to look around. */
+export type FlyMode = "off" | "free" | "locked"
+
+export interface FlyHooks {
+  readonly onOpen: (id: string, event: ClickKeys) => void
+  readonly onFly: (mode: FlyMode) => void
+  /** The flight ended by itself, not because `setFlying` said so. */
+  readonly onFlyEnd: () => void
+}
+
+interface ScreenPoint {
+  readonly x: number
+  readonly y: number
+}
+
+export interface CameraView {
+  readonly position: Vector3
+  /** What the camera looks at and would orbit around. */
+  readonly target: Vector3
+}
+
+/** What a flight needs of the graph. */
+export interface FlyScene {
+  readonly container: HTMLElement
+  /** The graph's own canvas, which holds the pointer. */
+  readonly canvas: HTMLElement
+  readonly hooks: FlyHooks
+  readonly nodes: readonly SceneNode[]
+  /** Around which the user walks, if there is one. */
+  readonly anchor: SceneNode | null
+  /** The middle of all notes and how far they reach. */
+  readonly center: Vector3
+  readonly radius: number
+  /** The pixels that one unit takes at a distance of one unit. */
+  readonly focal: number
+  /** The camera, upright. */
+  view: CameraView
+  /**
+   * Before the first step the graph lets go of the camera and of a note that is being dragged, and
+   * after the last one it takes the camera back as it is.
+   */
+  setRoaming(isRoaming: boolean): void
+  /** The foremost node there, or up to `slack` pixels beside it. */
+  nodeAt(point: ScreenPoint, slack?: number): SceneNode | null
+  walk(event: SelectionEvent<SceneNode>): void
+  /** Asks for a frame. */
+  changed(): void
+}
+
+const ownKeys: readonly OverlayName[] = [...textEntry, "dialog", "alertdialog", "menu", "listbox"]
+
+/** In pixels. */
+const dragReach = 4
+const aimSlack = 8
+/** How large a note is when a flight ends before it. */
+const arrivalRadius = 28
+
+const measureEvery = 11
+/** Farther out than this share of the radius, a flight begins by going in. */
+const outside = 0.6
+const entrySeconds = 1.5
+
+export class FlyControl {
+  /** The note in the crosshair of a locked pointer. */
+  aim: SceneNode | null = null
+  isLocked = false
+  private readonly scene: FlyScene
+  private readonly listeners = new AbortController()
+  private readonly endKeys: () => void
+  private isWanted = false
+  private roam: FlyState | null = null
+  private flight: { readonly plan: PlannedFlight; readonly start: number } | null = null
+  private readonly held = new Set<string>()
+  private speed = 1
+  private stepsToMeasure = 0
+  private points = new Float64Array()
+  private lastStep = 0
+  private pointer: ScreenPoint | null = null
+  private press: (ScreenPoint & { readonly hasMoved: boolean }) | null = null
+  private lastTap: LastTap<SceneNode> | null = null
+
+  constructor(scene: FlyScene) {
+    this.scene = scene
+    const { signal } = this.listeners
+    const { container } = scene
+    this.endKeys = onKeyLayer("first", event => this.onKeyDown(event))
+    window.addEventListener("keyup", event => this.onKeyUp(event), { signal, capture: true })
+    window.addEventListener("blur", () => this.releaseKeys(), { signal })
+    document.addEventListener("pointerlockchange", () => this.onLockChange(), { signal })
+
+    const listen = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      handle: (event: HTMLElementEventMap[Type], state: FlyState) => void,
+    ) =>
+      container.addEventListener(
+        type,
+        event => {
+          if (!this.roam) return
+          handle(event, this.roam)
+          scene.changed()
+        },
+        { signal, capture: true, passive: false },
+      )
+    listen("wheel", (event, state) => {
+      event.preventDefault()
+      event.stopPropagation()
+      this.steer(wheelThrust(state, event, this.speed))
+    })
+    listen("pointerdown", event => this.onDown(event))
+    listen("pointermove", (event, state) => this.onMove(event, state))
+    listen("pointerup", event => this.onUp(event))
+    listen("pointercancel", () => {
+      this.press = null
+    })
+    listen("pointerleave", () => {
+      this.pointer = null
+    })
+    listen("dblclick", (event, state) => this.onDoubleClick(event, state))
+  }
+
+  /** The pointer and the camera are the flight's, not the graph's. */
+  get isRoaming(): boolean {
+    return this.roam !== null
+  }
+
+  /** Asked for, but the graph hasn't begun it yet. */
+  get isWaiting(): boolean {
+    return this.isWanted && !this.roam
+  }
+
+  stop(): void {
+    this.endKeys()
+    this.listeners.abort()
+    this.freePointer()
+  }
+
+  /** After notes went. */
+  forget(isThere: (node: SceneNode) => boolean): void {
+    if (this.aim && !isThere(this.aim)) this.aim = null
+    if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
+  }
+
+  // The flight
+
+  setFlying(isOn: boolean): void {
+    if (isOn === this.isWanted) return
+    if (!isOn) {
+      this.endRoam()
+      return
+    }
+    this.isWanted = true
+    void this.grab()
+    this.scene.changed()
+  }
+
+  /** Once the graph is there and lies still. */
+  beginRoam(now: number): void {
+    const { scene } = this
+    scene.setRoaming(true)
+    const { position, target } = scene.view
+    const way = between(position, target)
+    this.roam = { position, velocity: [0, 0, 0], turn: [0, 0], ...anglesOf(way) }
+    this.lastStep = now
+    this.stepsToMeasure = 0
+    this.speed = this.measureSpeed(position)
+    if (lengthOf(between(position, scene.center)) > outside * scene.radius) {
+      this.flyTo(scene.center, 1, entrySeconds, now)
+    }
+    this.tellMode()
+  }
+
+  /** Once a frame. Answers whether anything moves. */
+  roamStep(now: number): boolean {
+    if (!this.roam) return false
+    const seconds = (now - this.lastStep) / 1000
+    this.lastStep = now
+    if (this.flight) {
+      const { state, done } = flightAt(this.flight.plan, (now - this.flight.start) / 1000)
+      this.roam = state
+      if (done) this.flight = null
+    } else {
+      if (this.stepsToMeasure === 0) {
+        this.stepsToMeasure = measureEvery
+        this.speed = this.measureSpeed(this.roam.position)
+      }
+      this.stepsToMeasure -= 1
+      this.roam = flyStep(this.roam, flyIntent(this.held), seconds, this.speed)
+    }
+    this.placeCamera(this.roam)
+    return this.flight !== null || this.held.size > 0 || !atRest(this.roam)
+  }
+
+  /** `isOwn`: nobody outside has asked for it. */
+  endRoam(isOwn = false): void {
+    const { scene, roam } = this
+    const wasOn = this.isWanted || roam !== null
+    this.isWanted = false
+    this.freePointer()
+    this.held.clear()
+    this.roam = this.flight = this.aim = this.press = this.pointer = this.lastTap = null
+    if (roam) {
+      this.placeCamera(roam)
+      scene.setRoaming(false)
+    }
+    if (!wasOn) return
+    scene.hooks.onFly("off")
+    if (isOwn) scene.hooks.onFlyEnd()
+    scene.changed()
+  }
+
+  private placeCamera({ position, yaw, pitch }: FlyState): void {
+    const { focal } = this.scene
+    const [x, y, z] = forwardOf(yaw, pitch)
+    // At this distance one unit takes one pixel, so notes are as large as their links make them.
+    const target = [
+      position[0] + x * focal,
+      position[1] + y * focal,
+      position[2] + z * focal,
+    ] as const
+    this.scene.view = { position, target }
+  }
+
+  private measureSpeed(position: Vector3): number {
+    const { nodes, radius } = this.scene
+    if (this.points.length < 3 * nodes.length) this.points = new Float64Array(6 * nodes.length)
+    nodes.forEach(({ shown }, index) => {
+      this.points.set(shown, 3 * index)
+    })
+    const distance = kthNearestDistance(this.points, nodes.length, position, densityNeighbours)
+    return densitySpeed(radius, nodes.length, distance)
+  }
+
+  /** The user takes over from a planned flight. */
+  private steer(state: FlyState): void {
+    this.flight = null
+    this.roam = state
+  }
+
+  private flyTo(target: Vector3, standOff: number, seconds: number, start: number): void {
+    if (!this.roam) return
+    const duration = wantsLessMotion() ? 0 : seconds
+    this.flight = { plan: planFlight(this.roam, target, standOff, duration), start }
+  }
+
+  private flyToNode(node: SceneNode, { position }: FlyState): void {
+    const [x = 0, y = 0, z = 0] = node.shown
+    const distance = lengthOf(between(position, [x, y, z]))
+    const standOff = (nodeRadius(node) * focusSize * this.scene.focal) / arrivalRadius
+    const seconds = flightDuration(distance, this.speed)
+    this.flyTo([x, y, z], Math.max(1, standOff), seconds, performance.now())
+  }
+
+  // Keys
+
+  private onKeyDown(event: KeyboardEvent): void {
+    if (!this.isWanted || event.metaKey || event.ctrlKey || isInside(event.target, ownKeys)) return
+    if (event.key === "Escape") {
+      event.preventDefault()
+      event.stopPropagation()
+      this.endRoam(true)
+      return
+    }
+    if (!flyKeys.has(event.code)) return
+    event.preventDefault()
+    if (!this.roam) return
+    if (!event.code.startsWith("Alt")) this.flight = null
+    this.held.add(event.code)
+    this.scene.changed()
+  }
+
+  private onKeyUp({ code, key }: KeyboardEvent): void {
+    // Keys let go while the Mac's command key is down are never told.
+    if (key === "Meta") this.releaseKeys()
+    else if (this.held.delete(code)) this.scene.changed()
+  }
+
+  private releaseKeys(): void {
+    if (this.held.size === 0) return
+    this.held.clear()
+    this.scene.changed()
+  }
+  // The pointer
+
+  private async grab(): Promise<void> {
+    const { canvas } = this.scene
+    if (document.pointerLockElement === canvas) return
+    try {
+      await canvas.requestPointerLock()
+    } catch {
+      // Refused or, on phones, unknown: then one drags to look around.
+    }
+  }
+
+  private freePointer(): void {
+    if (document.pointerLockElement === this.scene.canvas) document.exitPointerLock()
+  }
+
+  private onLockChange(): void {
+    const isLocked = document.pointerLockElement === this.scene.canvas
+    if (isLocked === this.isLocked) return
+    this.isLocked = isLocked
+    this.pointer = null
+    // Granted when the flight was over already.
+    if (!this.isWanted) this.freePointer()
+    if (this.roam) this.tellMode()
+    this.scene.changed()
+  }
+
+  private tellMode(): void {
+    this.scene.hooks.onFly(this.isLocked ? "locked" : "free")
+  }
+
+  /**
+   * Once a frame, after the nodes have been drawn. Answers the note under a free pointer; a locked
+   * one has its `aim`.
+   */
+  hover(): SceneNode | null {
+    const { container } = this.scene
+    const middle = { x: container.clientWidth / 2, y: container.clientHeight / 2 }
+    this.aim = this.isLocked ? this.scene.nodeAt(middle, aimSlack) : null
+    const isOver = this.pointer && !this.isLocked && !this.press?.hasMoved
+    return isOver ? this.scene.nodeAt(this.pointer!) : null
+  }
+
+  private pointOf({ clientX, clientY }: MouseEvent): ScreenPoint {
+    const { left, top } = this.scene.container.getBoundingClientRect()
+    return { x: clientX - left, y: clientY - top }
+  }
+
+  private onDown(event: PointerEvent): void {
+    if (event.button !== 0 || !event.isPrimary) return
+    const at = this.pointOf(event)
+    this.pointer = at
+    this.press = { ...at, hasMoved: false }
+    // Fails while the pointer is locked, which keeps it here anyway.
+    if (!document.pointerLockElement) this.scene.container.setPointerCapture(event.pointerId)
+  }
+
+  private onMove(event: PointerEvent, state: FlyState): void {
+    if (this.isLocked) {
+      this.steer(lookBy(state, event.movementX, event.movementY))
+      return
+    }
+    if (!event.isPrimary) return
+    const at = this.pointOf(event)
+    const { pointer: before, press } = this
+    this.pointer = at
+    if (!press) return
+    const hasMoved = press.hasMoved || Math.hypot(at.x - press.x, at.y - press.y) > dragReach
+    this.press = { ...press, hasMoved }
+    // One drags the notes, not the eye.
+    if (hasMoved && before) this.steer(lookBy(state, before.x - at.x, before.y - at.y))
+  }
+
+  private onUp(event: PointerEvent): void {
+    const { scene, press, isLocked } = this
+    if (!event.isPrimary) return
+    const at = this.pointOf(event)
+    this.press = null
+    if (event.pointerType === "touch") this.pointer = null
+    if (!press || press.hasMoved || event.button !== 0) return
+    // The event of the double click, which follows, does the rest.
+    if (isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
+    const node = isLocked ? this.aim : scene.nodeAt(at)
+    if (!node) {
+      this.lastTap = null
+      scene.walk({ type: "cancel" })
+      if (!isLocked) void this.grab()
+      return
+    }
+    if (!isNewTabGesture(event)) {
+      this.lastTap = { node, time: event.timeStamp, ...at }
+      scene.walk({ type: "click", node, near: scene.anchor?.near.has(node) ?? false })
+    }
+    scene.hooks.onOpen(node.id, event)
+  }
+
+  private onDoubleClick(event: MouseEvent, state: FlyState): void {
+    const { scene, lastTap } = this
+    // The first click may have moved the graph.
+    const isTapped = lastTap && event.timeStamp - lastTap.time < 1000
+    const aimed = this.isLocked ? this.aim : scene.nodeAt(this.pointOf(event))
+    const node = isTapped ? lastTap.node : aimed
+    this.lastTap = null
+    if (node) this.flyToNode(node, state)
+  }
+}

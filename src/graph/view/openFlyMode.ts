@@ -1,0 +1,16 @@
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { reporter } from "#shared/lib/reporter.ts"
+
+const load = () => import("./flyMode.ts")
+
+registerPreload(load)
+
+/** Flies into the graph from wherever one is. */
+export const openFlyMode = async (): Promise<void> => {
+  try {
+    const { startFly } = await load()
+    startFly()
+  } catch (error) {
+    reporter.reportError(error, { where: "graph.startFly" })
+  }
+}
