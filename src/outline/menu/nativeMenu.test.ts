@@ -23,7 +23,7 @@ beforeEach(() => {
 test("a shell is offered what fits the block, without empty groups", () => {
   const actions = (id: string) =>
     nativeBlockMenuGroups("main", id)?.map(({ children }) =>
-      children.map(({ action, children: choices }) => action ?? choices?.[1]?.action),
+      children?.map(({ action, children: choices }) => action ?? choices?.[1]?.action),
     )
   expect(actions("a")).toEqual([["zoom", "copyLink", "copyRef"], ["kind:h2"], ["fold"], ["delete"]])
   expect(actions("c")).toEqual([["zoom", "copyLink", "copyRef"], ["kind:h2"], ["delete"]])

@@ -1,24 +1,8 @@
 /** A block's menu as the shells for phones draw it. */
 
+import type { NativeMenuItem } from "#shared/lib/shellMessages.ts"
 import { type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
 import { type BlockMenuEntryId, blockMenuEntry } from "./menuEntries.tsx"
-
-interface NativeMenuItem {
-  readonly title: string
-  /** Absent for one that only holds others. */
-  readonly action?: string
-  readonly symbol?: string
-  readonly checked?: boolean
-  readonly disabled?: boolean
-  readonly destructive?: boolean
-  readonly children?: readonly NativeMenuItem[]
-}
-
-interface NativeMenuGroup {
-  readonly title: ""
-  readonly inline: true
-  readonly children: readonly NativeMenuItem[]
-}
 
 const order: readonly (readonly BlockMenuEntryId[])[] = [
   ["zoomIn", "copyLink", "copyRef"],
@@ -50,7 +34,7 @@ const toNativeMenuItem = (id: BlockMenuEntryId, context: BlockMenuContext): Nati
 }
 
 /** Null where the pane doesn't show the block. */
-export const nativeBlockMenuGroups = (pane: string, id: string): NativeMenuGroup[] | null => {
+export const nativeBlockMenuGroups = (pane: string, id: string): NativeMenuItem[] | null => {
   const context = buildBlockMenuContext("native", pane, id)
   if (!context) return null
   return order
