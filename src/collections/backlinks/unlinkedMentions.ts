@@ -4,6 +4,7 @@ import { showServerBusy } from "#data/api/apiClient.ts"
 import type { HitsInContext, ServerHit } from "#data/api/readEndpoints.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -49,8 +50,11 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
     if (!names) return
     const key = [host, objectId, names].join("\n")
     let isWanted = true
-    const read = async () => {
+    let timer: ReturnType<typeof setTimeout>
+    const read = async (isRepeated = false) => {
       await running.current
+      // The server knows only what has reached it: an edit just made, or undone, is still missing.
+      const isBehind = (await pendingChangeCount().catch(() => 0)) > 0
       if (!isWanted) return
       lastKey.current = key
       const request = dataStore.unlinkedMentions({
@@ -61,17 +65,16 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
       running.current = request.catch(() => {})
       try {
         const next = await request
-        if (isWanted) setFound(before => keepEdited(next, before, host))
+        if (!isWanted) return
+        setFound(before => keepEdited(next, before, host))
+        if (isBehind && !isRepeated) timer = setTimeout(() => void read(true), delays.again)
       } catch (error) {
         if (!isWanted) return
         if (showServerBusy(error)) lastKey.current = ""
         else setFound(before => keepEdited(nothing, before, host))
       }
     }
-    const timer = setTimeout(
-      () => void read(),
-      key === lastKey.current ? delays.again : delays.first,
-    )
+    timer = setTimeout(() => void read(), key === lastKey.current ? delays.again : delays.first)
     return () => {
       isWanted = false
       clearTimeout(timer)

@@ -20,6 +20,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { markControl } from "#shared/lib/domAttributes.ts"
 import { CreateDatabaseDialog } from "../database/CreateDatabaseDialog.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { createdClasses } from "../database/viewCommands.ts"
@@ -65,6 +66,8 @@ const CreateDatabaseButton = () => {
   )
 }
 
+const newNoteMark = markControl("new_note", "page")
+
 /** Makes a note of the list's class, or of one to choose. */
 const NewObject = ({ classId }: { readonly classId: string | null }) => {
   const [chosen, setChosen] = useState<string | null>(null)
@@ -92,7 +95,7 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
   }
   if (classId) {
     return (
-      <Button size="sm" onClick={() => setChosen(classId)}>
+      <Button size="sm" onClick={() => setChosen(classId)} {...newNoteMark}>
         <Plus aria-hidden className="size-3.5" />
         {translate("objects.create", { type: classLabel(classId) })}
       </Button>
@@ -109,7 +112,7 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
       <MenuContent align="end">
         {createdClasses().map(id => (
           // The field opens once the menu has given the focus back.
-          <MenuItem key={id} onSelect={() => setTimeout(() => setChosen(id))}>
+          <MenuItem key={id} onSelect={() => setTimeout(() => setChosen(id))} {...newNoteMark}>
             <ClassIcon classId={id} className={classIconColor(id)} />
             {classLabel(id)}
           </MenuItem>

@@ -1,7 +1,7 @@
 /** The trash: found, restored and, if one is sure, deleted for good. */
 import { RotateCcw, Search, Trash2 } from "lucide-react"
 import { useMemo, useState } from "react"
-import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { restoreFromTrash, restoreObject } from "#data/history/trash.ts"
@@ -172,7 +172,11 @@ export const TrashScreen = () => {
               onChange={setType}
               options={[
                 { value: allTypes, label: translate("trashPage.allTypes") },
-                ...types.map(id => ({ value: id, label: classLabel(id) })),
+                ...types.map(id => ({
+                  value: id,
+                  label: classLabel(id),
+                  icon: <ClassIcon classId={id} className={classIconColor(id)} />,
+                })),
               ]}
             />
           </div>

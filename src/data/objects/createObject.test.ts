@@ -40,6 +40,22 @@ test("a new note begins with the template of its class, as every device would bu
   expect([...other.blocks.keys()].some(id => tree.blocks.has(id))).toBe(false)
 })
 
+test("a template whose text is not here does not pass for an empty one", async () => {
+  const { data } = await openDevice()
+  const template = data.newObjectRecord("Idea template", classIds.template, {
+    templateFor: classIds.idea,
+  })
+  await data.persistNewObject(template, [line("Why")])
+  data.defaultTemplatesStore.setState({ defaults: new Map([[classIds.idea, template.id]]) })
+  data.dataStore.waitBody = async () => ({ bodyUnknown: true, cached: false })
+  await expect(data.loadTemplateBody(classIds.idea, template.id)).rejects.toThrow(
+    "templates.notHere",
+  )
+  const note = data.newObjectRecord("Idea", classIds.idea)
+  expect((await data.persistNewObject(note)).blocks.size).toBe(0)
+  expect(data.outlineStore.getState().objects.has(note.id)).toBe(true)
+})
+
 test("a first body takes the place of an empty line, but not of written text", async () => {
   const client = await openDevice()
   const { data } = client

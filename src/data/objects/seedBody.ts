@@ -1,6 +1,7 @@
 /** The first body of a new object, from a template or from blocks that the caller has. */
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import { isBlankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -26,7 +27,11 @@ export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody
   const key = templateKeyOf(record.objectClassId, record.properties)
   const choice = hasNotes(classOfTemplateKey(key)) ? defaultTemplateChoice(key) : "blank"
   if (choice === "blank") return { specs: [], templateLabel: choice }
-  const specs = await loadTemplateBody(key, choice)
+  const specs = await loadTemplateBody(key, choice).catch(error => {
+    // The note is there all the same, and offers its templates as long as it is empty.
+    toastFailure(error)
+    return []
+  })
   return {
     specs: isBlankSpecs(specs) ? [] : specs,
     templateLabel: choice === "official" ? `official:${key}` : choice,

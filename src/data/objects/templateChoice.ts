@@ -2,6 +2,7 @@
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { AppError } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
@@ -55,10 +56,13 @@ export const setDefaultTemplate = async (key: string, choice: TemplateChoice): P
 
 const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
   // The wait comes first, since a read that waits would hold up every write behind it.
-  await dataStore.waitBody({ objectId })
+  const { bodyUnknown } = await dataStore.waitBody({ objectId })
+  // Without its text it would pass for an empty template.
+  if (bodyUnknown) throw new AppError("templates.notHere")
   return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
 }
 
+/** Fails while the text of the template is not on this device. */
 export const loadTemplateBody = async (
   key: string,
   choice: TemplateChoice,

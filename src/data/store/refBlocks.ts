@@ -31,6 +31,11 @@ export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> =
   await Promise.all(asked.map(id => loading.get(id)))
 }
 
+/** For what is drawn: a reference that cannot be had stays as it is. */
+export const showRefBlock = (id: string): void => {
+  loadRefBlocks([id]).catch(() => {})
+}
+
 const fetchRefBlocks = async (ids: readonly string[]): Promise<void> => {
   try {
     const { rows, pending = [] } = await dataStore.getBlocks({ ids })

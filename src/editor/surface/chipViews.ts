@@ -1,7 +1,7 @@
 /** Links to objects and blocks inside the editor. They show what the store knows at any moment. */
 import type { Node } from "prosemirror-model"
 import type { NodeView } from "prosemirror-view"
-import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { showRefBlock } from "#data/store/refBlocks.ts"
 import { linkLabel } from "#model/content/contentText.ts"
 import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
 import { onLanguageChange } from "#model/i18n/translate.ts"
@@ -68,7 +68,7 @@ export const inlineAtomView = ({ attrs }: Node, type: ChipType): NodeView => {
     type === "wikiLink" ? drawWikiLink(element, attrs as WikiLinkAttrs) : drawBlockRef(element, id)
   draw()
   if (type === "blockRef" && subjectOf(outlineStore.getState(), type, id) === undefined) {
-    void loadRefBlocks([id])
+    showRefBlock(id)
   }
   const endLanguage = onLanguageChange(draw)
   const endStore = outlineStore.subscribe((state, previous) => {

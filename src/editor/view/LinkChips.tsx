@@ -1,7 +1,7 @@
 /** Links to objects and to blocks, as they are drawn outside of the editor. */
 import { type ReactNode, useEffect } from "react"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
-import { loadRefBlocks } from "#data/store/refBlocks.ts"
+import { showRefBlock } from "#data/store/refBlocks.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -61,7 +61,7 @@ export const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => 
 
   const isUnknown = block === undefined
   useEffect(() => {
-    if (isUnknown) void loadRefBlocks([id])
+    if (isUnknown) showRefBlock(id)
   }, [isUnknown, id])
 
   if (block === null) {

@@ -9,16 +9,35 @@ import { translate } from "#model/i18n/translate.ts"
 import {
   canBecomeTask,
   convertBlocksToTasks,
-  type NewTask,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { normalizeTitle } from "#model/titles/titleKeys.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { conversionGuard, conversionSnapshot, writeConversion } from "./blockConversion.ts"
 import { conversionStore } from "./conversionRequest.ts"
 import { contentToPlainText } from "./plainText.ts"
+
+interface TitledBlock {
+  readonly blockId: string
+  readonly title: string
+}
+
+/** Lines are skipped whose name a note has, or another line before them. */
+export const pickNewTasks = (lines: readonly TitledBlock[]) => {
+  const items: TitledBlock[] = []
+  const skipped: string[] = []
+  const taken = new Set<string>()
+  for (const line of lines) {
+    const name = titleKey(line.title)
+    if (name === "") continue
+    if (findNote(line.title) || taken.has(name)) skipped.push(line.title)
+    else items.push(line)
+    taken.add(name)
+  }
+  return { items, skipped }
+}
 
 const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
   const snapshot = await conversionSnapshot(objectId)
@@ -29,18 +48,11 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
         ids.filter(id => tree.blocks.has(id)),
       ).filter(id => canBecomeTask(tree.blocks.get(id)))
     : []
-  const items: NewTask[] = []
-  const skipped: string[] = []
-  const taken = new Set<string>()
-  for (const blockId of candidates) {
+  const lines = candidates.map(async blockId => {
     const text = await contentToPlainText(tree!.blocks.get(blockId)!.content)
-    const title = collapseSpace(text).trim()
-    const name = normalizeTitle(title)
-    if (name === "") continue
-    if (findNote(title) || taken.has(name)) skipped.push(title)
-    else items.push({ blockId, targetId: crypto.randomUUID(), title })
-    taken.add(name)
-  }
+    return { blockId, title: collapseSpace(text).trim() }
+  })
+  const { items, skipped } = pickNewTasks(await Promise.all(lines))
   const tellSkipped = () => {
     if (skipped.length) showToast(translate("tasks.convertSkipped", { v0: skipped.join("、") }))
   }
@@ -51,7 +63,8 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
   }
   const notice = translate("tasks.converting", { count: items.length })
   await runGuardedMerge(conversionGuard(notice), async () => {
-    const after = convertBlocksToTasks(snapshot, objectId, items, Date.now(), nowDateTimeValue())
+    const tasks = items.map(item => ({ ...item, targetId: crypto.randomUUID() }))
+    const after = convertBlocksToTasks(snapshot, objectId, tasks, Date.now(), nowDateTimeValue())
     await writeConversion(snapshot, after, objectId)
     setSelection({ anchor: items[0]!.blockId, head: items.at(-1)!.blockId }, pane)
   })

@@ -8,7 +8,6 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { isBlankSpecs, sameSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -22,7 +21,8 @@ import { starterNotesBody, withTemplateIds } from "./templateObjects.ts"
 interface Option {
   readonly choice: TemplateChoice
   readonly name: string
-  readonly body: readonly BlockSpec[]
+  /** Null while its text is not on this device. */
+  readonly body: readonly BlockSpec[] | null
 }
 
 const loadOptions = (key: string): Promise<Option[]> => {
@@ -33,7 +33,10 @@ const loadOptions = (key: string): Promise<Option[]> => {
     { choice: "blank", name: translate("templates.blank") },
   ]
   return Promise.all(
-    options.map(async option => ({ ...option, body: await loadTemplateBody(key, option.choice) })),
+    options.map(async option => ({
+      ...option,
+      body: await loadTemplateBody(key, option.choice).catch(() => null),
+    })),
   )
 }
 
@@ -48,18 +51,19 @@ const SwitchDialog = ({ object }: { readonly object: ObjectRecord }) => {
   useEffect(() => {
     let isOpen = true
     setOptions(null)
-    loadOptions(key).then(loaded => isOpen && setOptions(loaded), toastFailure)
+    void loadOptions(key).then(loaded => isOpen && setOptions(loaded))
     return () => {
       isOpen = false
     }
   }, [key])
   const current = tree ? specsFromTree(tree, childrenOf(tree, null)) : []
-  const known = [...(options ?? []).map(({ body }) => body), starterNotesBody]
+  const known = [...(options ?? []).flatMap(({ body }) => (body ? [body] : [])), starterNotesBody]
   const isEnabled =
     options !== null &&
     !isLoading &&
     (isBlankSpecs(current) || known.some(specs => sameSpecs(current, specs)))
   const apply = ({ choice, body }: Option) => {
+    if (!body) return
     const main = outlineStore.getState().panes.get("main")
     const isShown = main?.objectId === id && normalizePart(main.part) === "notes"
     setEditing(null)
@@ -88,12 +92,12 @@ const SwitchDialog = ({ object }: { readonly object: ObjectRecord }) => {
         {options ? (
           <div className="grid gap-1.5 text-sm">
             {options.map(option => {
-              const isCurrent = sameSpecs(option.body, current)
+              const isCurrent = option.body !== null && sameSpecs(option.body, current)
               return (
                 <button
                   key={option.choice}
                   type="button"
-                  disabled={!isEnabled || isCurrent}
+                  disabled={!isEnabled || isCurrent || !option.body}
                   onClick={() => apply(option)}
                   className="flex min-h-10 items-center gap-2 rounded-md px-3 text-start shadow-[inset_0_0_0_1px_var(--border)] transition-colors hover:bg-accent disabled:bg-transparent disabled:text-muted-foreground max-md:min-h-11"
                 >
@@ -101,8 +105,10 @@ const SwitchDialog = ({ object }: { readonly object: ObjectRecord }) => {
                   {option.choice === "official" && (
                     <TemplateBadge>{translate("templates.official")}</TemplateBadge>
                   )}
-                  {isCurrent && (
-                    <span className="ms-auto text-xs">{translate("templates.current")}</span>
+                  {(isCurrent || !option.body) && (
+                    <span className="ms-auto flex-none text-xs">
+                      {translate(isCurrent ? "templates.current" : "templates.notHereShort")}
+                    </span>
                   )}
                 </button>
               )

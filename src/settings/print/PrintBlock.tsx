@@ -3,7 +3,7 @@ import { highlightTokens } from "#editor/view/codeHighlighter.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { MathSpan } from "#editor/view/mathTypesetter.tsx"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { codeLanguageInfo, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
+import { codeLanguageInfo, codeViewOf, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type CalloutType, calloutOf } from "#model/kinds/calloutsAndTabs.ts"
@@ -56,9 +56,11 @@ const Code = ({ block: { content, props } }: BlockProps) => {
   const text = contentPlainText(content)
   const { id } = codeLanguageInfo(textProp(props?.lang))
   if (id === "math" && text.trim()) return <MathSpan tex={text} display />
-  if (isDiagramLanguage(id)) return <CodeDiagramView lang={id} text={text} props={props} print />
+  const view = isDiagramLanguage(id) ? codeViewOf(props) : "code"
+  const diagram = view !== "code" && <CodeDiagramView lang={id} text={text} props={props} print />
+  if (view === "diagram") return diagram
   const tokens = highlightTokens(text, id)
-  return (
+  const listing = (
     <pre>
       <code>
         {tokens
@@ -70,6 +72,12 @@ const Code = ({ block: { content, props } }: BlockProps) => {
           : text}
       </code>
     </pre>
+  )
+  return (
+    <>
+      {listing}
+      {diagram}
+    </>
   )
 }
 

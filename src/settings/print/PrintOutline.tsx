@@ -1,8 +1,11 @@
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { taskLinkTarget, taskStatusOf } from "#model/tasks/taskModel.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { PrintBlock } from "./PrintBlock.tsx"
-import { usePrintContext } from "./printContext.ts"
+import { type PrintContext, usePrintContext } from "./printContext.ts"
+import type { Objects } from "./printDocument.ts"
 
 /** Each run of numbered blocks counts from 1. */
 const numbersOf = (blocks: readonly BlockSpec[]): number[] => {
@@ -10,23 +13,42 @@ const numbersOf = (blocks: readonly BlockSpec[]): number[] => {
   return blocks.map(({ kind }) => (last = kind === "numbered" ? last + 1 : 0))
 }
 
-const markerOf = (kind: string | undefined, number: number, isDocument: boolean): string => {
-  if (kind === "numbered") return `${number}.`
-  if (kind === "todo" || kind === "guideStep") return "☐"
-  if (kind === "done") return "☑"
-  return isDocument && kind !== "bullet" ? "" : "•"
+/** A task that is no object yet is still to be done. */
+const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
+  const task = objects.get(taskLinkTarget(content) ?? "")
+  return task !== undefined && taskStatusOf(task) === "done"
+}
+
+export const markerOf = (
+  { kind, content }: BlockSpec,
+  number: number,
+  { objects, isDocument }: Pick<PrintContext, "objects" | "isDocument">,
+): string => {
+  switch (kind) {
+    case "numbered":
+      return `${number}.`
+    case "todo":
+    case "guideStep":
+      return "☐"
+    case "done":
+      return "☑"
+    case "task":
+      return isTaskDone(content, objects) ? "☑" : "☐"
+    default:
+      return isDocument && kind !== "bullet" ? "" : "•"
+  }
 }
 
 /** Blocks with everything under them; folded ones are open. */
 export const PrintOutline = ({ blocks }: { readonly blocks: readonly BlockSpec[] }) => {
-  const { isDocument } = usePrintContext()
+  const context = usePrintContext()
   if (!blocks.length) return null
   const numbers = numbersOf(blocks)
   return (
     <ul className="print-outline">
       {blocks.map((block, index) => {
         const { kind, content, children } = block
-        const marker = markerOf(kind, numbers[index]!, isDocument)
+        const marker = markerOf(block, numbers[index]!, context)
         return (
           <li key={index} className="print-block">
             <div className="print-line" data-kind={kind}>

@@ -26,6 +26,12 @@ export const domAttributes = {
   findBlockHit: "data-find-block-hit",
 } as const
 
+/** Tells those who count how the application is used what a control does, and where it stands. */
+export const markControl = (action: string, place: string) => ({
+  "data-control": action,
+  "data-control-place": place,
+})
+
 export type DomRole = keyof typeof domAttributes
 
 const quoted = (value: string) =>

@@ -9,11 +9,19 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 
+/** A title that no task could be made of. */
+interface ReturnedTitle {
+  readonly title: string
+  readonly problem: string | null
+}
+
 interface NewTaskRowProps {
   /** The properties that put the task where the row stands. */
   readonly defaults?: ObjectProperties
   readonly quadrant?: TaskQuadrant
   readonly label?: string
+  /** What the row begins with; it is gone once that is a task. */
+  readonly returned?: ReturnedTitle
 }
 
 const problemText = (conflict: ObjectRecord | null): string =>
@@ -21,17 +29,25 @@ const problemText = (conflict: ObjectRecord | null): string =>
 
 /**
  * Makes one task after another: the field is empty again as soon as Enter is pressed, so that whoever
- * types on loses no letter. A title that is not taken comes back to be mended.
+ * types on loses no letter. A title that is not taken comes back to be mended: into the field, or into
+ * a row of its own while the next one is being typed.
  */
-export const NewTaskRow = ({ defaults, quadrant, label }: NewTaskRowProps) => {
+export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
+  const { defaults, quadrant, label } = place
   const [isOpen, setOpen] = useState(false)
-  const [text, setText] = useState("")
-  const [problem, setProblem] = useState<string | null>(null)
-  const typed = useRef("")
+  const [text, setText] = useState(returned?.title ?? "")
+  const [problem, setProblem] = useState(returned?.problem ?? null)
+  const [left, setLeft] = useState<readonly ReturnedTitle[]>([])
+  const typed = useRef(text)
   const edit = (next: string, why: string | null = null) => {
     typed.current = next
     setText(next)
     setProblem(why)
+  }
+
+  const giveBack = (title: string, why: string | null) => {
+    if (typed.current) setLeft(others => [...others, { title, problem: why }])
+    else edit(title, why)
   }
 
   const create = async (): Promise<void> => {
@@ -41,10 +57,10 @@ export const NewTaskRow = ({ defaults, quadrant, label }: NewTaskRowProps) => {
     const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
     try {
       const { conflict } = await createTaskObject(title, properties)
-      if (conflict !== undefined) edit(title, problemText(conflict))
+      if (conflict !== undefined) giveBack(title, problemText(conflict))
     } catch (error) {
       toastFailure(error)
-      if (!typed.current) edit(title)
+      giveBack(title, null)
     }
   }
 
@@ -66,21 +82,19 @@ export const NewTaskRow = ({ defaults, quadrant, label }: NewTaskRowProps) => {
   const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === "Escape") edit("")
-    if (event.key === "Enter" && typed.current.trim()) void create()
+    if (event.key === "Enter" && typed.current.trim() && !returned) void create()
     else if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur()
     else return
     event.preventDefault()
   }
 
-  if (!isOpen && !text) {
-    return (
-      <button type="button" data-new-task="" className="task-new" onClick={() => setOpen(true)}>
-        <Plus aria-hidden />
-        {label ?? translate("tasks.new")}
-      </button>
-    )
-  }
-  return (
+  const button = returned ? null : (
+    <button type="button" data-new-task="" className="task-new" onClick={() => setOpen(true)}>
+      <Plus aria-hidden />
+      {label ?? translate("tasks.new")}
+    </button>
+  )
+  const field = (
     <div className="task-row">
       <span aria-hidden className="task-box border-dashed" />
       <span className="min-w-0 flex-1">
@@ -113,5 +127,13 @@ export const NewTaskRow = ({ defaults, quadrant, label }: NewTaskRowProps) => {
         )}
       </span>
     </div>
+  )
+  return (
+    <>
+      {left.map((each, index) => (
+        <NewTaskRow key={index} {...place} returned={each} />
+      ))}
+      {isOpen || text ? field : button}
+    </>
   )
 }
