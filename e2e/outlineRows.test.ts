@@ -215,9 +215,8 @@ test("a finger drags a block by its handle, or after a long press", async () => 
   await show([line("a"), line("b"), line("c")])
   await inPage(`
     document.documentElement.dataset.morviApp = "ios"
-    const { installBlockTouch } = await import("/outline/drag/blockTouch.ts")
-    const ignore = () => {}
-    installBlockTouch({ haptic: ignore, openShellMenu: ignore, openPageMenu: ignore })`)
+    const { installBlockTouch } = await import("/outline/touch/blockTouch.ts")
+    installBlockTouch()`)
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
     playground.devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
   const pointIn = async (place: Locator, share = 0.5): Promise<Point> => {

@@ -85,6 +85,10 @@ const startOffline = (): void => {
   })
 }
 
+const loadBlockTouch = async (): Promise<void> => {
+  if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()
+}
+
 /** How long the pointer rests before a tooltip comes. */
 const tooltipDelay = 500
 
@@ -127,7 +131,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   offline: startOffline,
   "tell-opening": () => postToShell({ type: "opening" }),
   "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
-  "block-touch": null,
+  "block-touch": loadBlockTouch,
   "install-nudge": startInstallNudge,
   "task-rows": installTaskBlockSync,
   "route-events": () => watchRouteEvents(getRouter()),

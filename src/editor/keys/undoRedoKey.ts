@@ -65,7 +65,7 @@ const tellOfUnseen =
     showToast(translate(notice, { title }), { id: "history-elsewhere" })
   }
 
-const steps = {
+export const historySteps = {
   undo: tellOfUnseen(undo, "history.undoneElsewhere"),
   redo: tellOfUnseen(redo, "history.redoneElsewhere"),
 }
@@ -73,6 +73,6 @@ const steps = {
 /** The step in the history that a key asks for, if it does. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
   if (!(event.metaKey || event.ctrlKey) || event.altKey || isComposingKey(event)) return null
-  if (matchesShortcut("undo", event)) return steps.undo
-  return matchesShortcut("redo", event) ? steps.redo : null
+  if (matchesShortcut("undo", event)) return historySteps.undo
+  return matchesShortcut("redo", event) ? historySteps.redo : null
 }

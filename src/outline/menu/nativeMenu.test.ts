@@ -37,6 +37,9 @@ test("a choice comes back with its value", () => {
   runNativeBlockMenuAction("main", "a", "kind:")
   expect(kindOfA()).toBeUndefined()
   runNativeBlockMenuAction("main", "gone", "delete")
-  runNativeBlockMenuAction("main", "a", "unheardOf")
+  for (const action of ["unheardOf", "kind:unheardOf", "part:notes", "constructor"]) {
+    runNativeBlockMenuAction("main", "a", action)
+  }
+  expect(kindOfA()).toBeUndefined()
   expect(outlineStore.getState().trees.get("note")?.blocks.size).toBe(3)
 })

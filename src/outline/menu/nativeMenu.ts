@@ -51,5 +51,10 @@ export const runNativeBlockMenuAction = (pane: string, id: string, action: strin
     .flat()
     .map(blockMenuEntry)
     .find(each => each.native === native)
-  if (context && entry && !entry.nativeSelf) entry.run(context, value)
+  if (!context || !entry || entry.nativeSelf) return
+  // The block may have changed since the menu opened.
+  if (entry.show?.(context) === false || entry.disabled?.(context)) return
+  const choices = entry.choices?.(context)
+  if (choices && !choices.some(each => each.value === value && !each.disabled)) return
+  void entry.run(context, value)
 }

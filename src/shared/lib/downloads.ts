@@ -4,7 +4,10 @@ export const downloadBlob = (blob: Blob, name: string, keptMs = 60_000): void =>
   const link = document.createElement("a")
   link.href = address
   link.download = name
+  // The shell for Android sees only clicks in the page.
+  document.body.append(link)
   link.click()
+  link.remove()
   // The browser has begun to read it by then.
   setTimeout(() => URL.revokeObjectURL(address), keptMs)
 }

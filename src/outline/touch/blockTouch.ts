@@ -2,21 +2,17 @@
  * Blocks under a finger, inside the shells for phones: a long press selects a block and asks for its
  * menu, and the finger then drags it. The handle beside an edited block needs no long press.
  */
+import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { postToShell } from "#shared/lib/shellMessages.ts"
+import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "../drag/blockDrag.ts"
+import { moveDragGhost } from "../drag/dragGhost.ts"
 import { rowKind } from "../kinds/rowKinds.ts"
+import { nativeBlockMenuGroups } from "../menu/nativeMenu.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
-import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
-import { moveDragGhost } from "./dragGhost.ts"
-
-/** What the gesture asks of the shell and of the page's own menu. */
-export interface TouchHost {
-  /** A long press has been felt. */
-  readonly haptic: () => void
-  readonly openShellMenu: (block: Element, pane: string, id: string) => void
-  readonly openPageMenu: (pane: string, id: string, x: number, y: number) => void
-}
+import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 
 const longPressTime = 450
 /** A finger that moves farther before that is scrolling. */
@@ -53,6 +49,16 @@ const edgeStepAt = (y: number): number => {
 const select = ({ pane, id }: Touch): void => {
   setSelection({ anchor: id, head: id }, pane)
   document.getSelection()?.removeAllRanges()
+}
+
+/** The shell draws the menu of a text; what is chosen there comes back as a call. */
+const openShellMenu = ({ block, pane, id }: Touch): void => {
+  const view = resolvePane(outlineStore.getState(), pane)
+  const items = nativeBlockMenuGroups(pane, id)
+  if (!view || !items?.length) return
+  const { x, y, width, height } = (block.firstElementChild ?? block).getBoundingClientRect()
+  const rect = { x, y, width, height }
+  postToShell({ type: "blockMenu", id, pane, objectId: view.objectId, rect, items })
 }
 
 /** Null where a touch is no business of ours. */
@@ -95,7 +101,7 @@ const readTouch = (event: TouchEvent): Touch | null => {
 }
 
 /** Installed once, by start-up. */
-export const installBlockTouch = (host: TouchHost): void => {
+export const installBlockTouch = (): void => {
   const root = document.documentElement
   let touch: Touch | null = null
   let pressTimer: ReturnType<typeof setTimeout> | undefined
@@ -106,6 +112,7 @@ export const installBlockTouch = (host: TouchHost): void => {
     listening.abort()
     root.removeAttribute("data-block-touch")
     root.removeAttribute("data-block-hold")
+    touch?.block.firstElementChild?.removeAttribute("data-touched")
     touch?.scroller.stop()
     if (touch?.isDragging) endBlockDrag()
     touch = null
@@ -113,8 +120,12 @@ export const installBlockTouch = (host: TouchHost): void => {
 
   const hold = (held: Touch) => {
     held.isHeld = true
-    host.haptic()
-    if (held.hasPageMenu) return host.openPageMenu(held.pane, held.id, held.x, held.y)
+    postToShell({ type: "haptic" })
+    if (held.hasPageMenu) {
+      const { id, pane, x, y } = held
+      blockMenuStore.setState({ id, pane, x, y })
+      return
+    }
     select(held)
     root.setAttribute("data-block-hold", "")
   }
@@ -125,6 +136,7 @@ export const installBlockTouch = (host: TouchHost): void => {
     if (!started) return
     touch = started
     root.setAttribute("data-block-touch", "")
+    started.block.firstElementChild?.setAttribute("data-touched", "")
     followAlone(event.target as Element)
     if (!started.isHeld) pressTimer = setTimeout(() => hold(started), longPressTime)
   }
@@ -152,8 +164,6 @@ export const installBlockTouch = (host: TouchHost): void => {
     touch.scroller.start()
   }
 
-  const openMenu = (held: Touch) => host.openShellMenu(held.block, held.pane, held.id)
-
   const onEnd = (event: TouchEvent) => {
     if (touch?.isHeld) {
       event.preventDefault()
@@ -162,14 +172,14 @@ export const installBlockTouch = (host: TouchHost): void => {
         dropBlocks()
       } else if (!touch.hasPageMenu) {
         if (touch.onHandle) select(touch)
-        openMenu(touch)
+        openShellMenu(touch)
       }
     }
     reset()
   }
 
   const onCancel = () => {
-    if (touch?.isHeld && !touch.isDragging && !touch.hasPageMenu) openMenu(touch)
+    if (touch?.isHeld && !touch.isDragging && !touch.hasPageMenu) openShellMenu(touch)
     reset()
   }
 
@@ -190,6 +200,16 @@ export const installBlockTouch = (host: TouchHost): void => {
   }
 
   document.addEventListener("touchstart", onStart, { passive: true })
+  // The system's own long press would open the page's menu as well.
+  document.addEventListener(
+    "contextmenu",
+    event => {
+      if (!touch) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    true,
+  )
   for (const [type, follow] of Object.entries(following)) {
     document.addEventListener(type, event => follow(event as TouchEvent), { passive: false })
   }

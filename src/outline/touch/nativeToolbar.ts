@@ -1,0 +1,134 @@
+/** The toolbar for selected text, as far as the shells for phones draw it themselves. */
+import {
+  highlightPalette,
+  isPaletteHighlight,
+  isTextColor,
+  type TextColor,
+  textColorHex,
+  textColorNames,
+} from "#editor/content/colors.ts"
+import { blockStyleLabel, blockStyles } from "#editor/menus/blockStyles.ts"
+import { formatActions, type ToggledMark } from "#editor/toolbar/formatActions.ts"
+import {
+  activeToolbarItems,
+  canChangeKind,
+  type FormatToolbarState,
+  formatToolbarStore,
+} from "#editor/toolbar/formatToolbarStore.ts"
+import { translate } from "#model/i18n/translate.ts"
+import type { NativeMenuItem, NativeToolbarState } from "#shared/lib/shellMessages.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { editedBlock } from "./editedBlock.ts"
+
+// What it shows
+
+/** Code is no style for a part of a text. */
+const styles = blockStyles.filter(({ kind }) => kind !== "code")
+
+const colorItems = (active: TextColor | null): NativeMenuItem[] => [
+  {
+    title: translate("formatToolbar.textColor"),
+    inline: true,
+    children: textColorNames.map(color => ({
+      title: translate(`formatToolbar.colors.${color}`),
+      action: `color:${color}`,
+      symbol: "a.circle.fill",
+      tint: textColorHex[color],
+      checked: color === active,
+    })),
+  },
+  {
+    title: translate("formatToolbar.highlightLabel"),
+    inline: true,
+    children: highlightPalette.map(({ name, value }) => ({
+      title: translate(name),
+      action: `highlight:${value}`,
+      symbol: "circle.fill",
+      tint: value,
+    })),
+  },
+  { title: translate("formatToolbar.clear"), action: "clearColor", symbol: "xmark" },
+]
+
+export const nativeToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
+  // The page itself shows the choice of notes.
+  open: toolbar.open && toolbar.mode !== "mention",
+  active: activeToolbarItems(toolbar),
+  link: toolbar.active.link,
+  canKind: canChangeKind(toolbar),
+  colorItems: colorItems(toolbar.active.textColor),
+  kindItems: styles.map(style => ({
+    title: blockStyleLabel(style),
+    action: `kind:${style.kind ?? ""}`,
+    checked: style.kind === toolbar.kind,
+  })),
+})
+
+/** Tells only what differs from the last time. */
+export const watchFormatToolbar = (tell: (state: NativeToolbarState) => void): void => {
+  let told = ""
+  formatToolbarStore.subscribe(toolbar => {
+    const state = nativeToolbarState(toolbar)
+    const text = JSON.stringify(state)
+    if (text === told) return
+    told = text
+    tell(state)
+  })
+}
+
+// What it does
+
+type Action = (argument: string, value: string) => void
+
+const toggle =
+  (mark: ToggledMark): Action =>
+  () =>
+    formatActions.toggleMark(mark)
+
+const shift =
+  (direction: "indent" | "outdent"): Action =>
+  () =>
+    formatActions.shiftBlock(direction, { keepCell: true })
+
+/** Behind a colon they come with an argument. What was never offered does nothing. */
+const actions = new Map<string, Action>([
+  ["bold", toggle("bold")],
+  ["italic", toggle("italic")],
+  ["strike", toggle("strike")],
+  ["underline", toggle("underline")],
+  ["code", toggle("code")],
+  ["indent", shift("indent")],
+  ["outdent", shift("outdent")],
+  [
+    "link",
+    (_, address) => {
+      const problem = formatActions.setLink(address)
+      if (problem) showErrorToast(translate(problem))
+    },
+  ],
+  ["color", color => isTextColor(color) && formatActions.setTextColor(color)],
+  ["highlight", color => isPaletteHighlight(color) && formatActions.setHighlight(color)],
+  ["clearColor", formatActions.clearColors],
+  [
+    "kind",
+    kind => {
+      const style = styles.find(each => (each.kind ?? "") === kind)
+      if (style) formatActions.setKind(style.kind)
+    },
+  ],
+  ["mention", formatActions.openSuperLink],
+])
+
+/** `value` is the address of a link. */
+export const runFormatAction = (action: string, value = ""): void => {
+  const [name = "", ...argument] = action.split(":")
+  const run = actions.get(name)
+  const edited = run && editedBlock()
+  if (!edited) return
+  if (!formatToolbarStore.getState().open) {
+    // Without selected text it is for what is written next.
+    const { from, to } = edited.view.state.selection
+    formatToolbarStore.setState({ from, to, blockId: edited.id })
+  }
+  run(argument.join(":"), value)
+}
