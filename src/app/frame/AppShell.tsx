@@ -1,5 +1,8 @@
 import { useEffect, useSyncExternalStore } from "react"
-import { lazyWhenOpened, useHasPreloadingBegun } from "#core/navigation/dialogs/lazyComponents.tsx"
+import {
+  lazyInBackground,
+  useHasPreloadingBegun,
+} from "#core/navigation/dialogs/lazyComponents.tsx"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { watchZen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
@@ -32,7 +35,7 @@ import { TopBar } from "./topbar/TopBar.tsx"
 import { useIsZen } from "./topbar/ZenButton.tsx"
 import { useLocationPath } from "./useLocationHref.ts"
 
-const Toaster = lazyWhenOpened(
+const Toaster = lazyInBackground(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,
   () => {
     const isWanted = useSyncExternalStore(onToastWaiting, isToastWaiting)

@@ -11,8 +11,8 @@ import {
 import {
   lazyComponent,
   lazyComponentKeepLoaded,
+  lazyInBackground,
   lazyWhenOpened,
-  useHasPreloadingBegun,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
@@ -43,14 +43,12 @@ export type PanelToolView = ComponentType<{
   readonly mainId: string | null
 }>
 
-const EditorTools = lazyWhenOpened(
+const EditorTools = lazyInBackground(
   async () => (await import("#editor/EditorTools.tsx")).EditorTools,
-  useHasPreloadingBegun,
 )
 
-const PeekLayer = lazyWhenOpened(
+const PeekLayer = lazyInBackground(
   async () => (await import("#outline/peek/PeekLayer.tsx")).PeekLayer,
-  useHasPreloadingBegun,
 )
 
 const DatabaseTargetHost = lazyWhenOpened(
@@ -192,10 +190,10 @@ export const frameParts: FrameParts = {
   NewNoteForm: lazyComponentKeepLoaded(
     async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   ),
-  HealthScore: lazyComponent(
+  HealthScore: lazyInBackground(
     async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
   ),
-  TodayCount: lazyComponent(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
+  TodayCount: lazyInBackground(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
   ReviewCard: lazyComponentKeepLoaded(
     async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
     // As high as the card, so that nothing moves when it comes.

@@ -33,6 +33,8 @@ export const ModuleUpdatedNotice = () => {
 interface Props {
   /** Shown while the code of the screen loads. */
   readonly fallback?: ReactNode
+  /** For what has no place of its own in the page: the notice then stands above it. */
+  readonly isFloating?: boolean
   readonly children: ReactNode
 }
 
@@ -57,7 +59,12 @@ export class LazyBoundary extends Component<Props, State> {
   override render() {
     const { failure } = this.state
     if (!failure) return <Suspense fallback={this.props.fallback}>{this.props.children}</Suspense>
-    if (isChunkLoadError(failure.error)) return <ModuleUpdatedNotice />
-    throw failure.error
+    if (!isChunkLoadError(failure.error)) throw failure.error
+    if (!this.props.isFloating) return <ModuleUpdatedNotice />
+    return (
+      <div className="fixed inset-x-4 bottom-20 z-50 mx-auto w-fit rounded-lg shadow-lg">
+        <ModuleUpdatedNotice />
+      </div>
+    )
   }
 }

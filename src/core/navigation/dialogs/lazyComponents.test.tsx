@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import {
   lazyComponent,
   lazyComponentKeepLoaded,
+  lazyInBackground,
   lazyRoute,
   lazyWhenOpened,
   startPreloading,
@@ -76,5 +77,18 @@ test("idle time loads every registered module once, and failures there are no er
   expect(loader).toHaveBeenCalledTimes(1)
   vi.useRealTimers()
   await draw(<Route />)
+  expect(container.textContent).toBe("screen")
+})
+
+test("what nobody has opened fails without a word and comes with the server", async () => {
+  vi.useFakeTimers()
+  const gone = new Error("Failed to fetch dynamically imported module: /app/assets/x.js")
+  const Layer = lazyInBackground(vi.fn(async () => Screen).mockRejectedValueOnce(gone))
+  startPreloading()
+  await vi.advanceTimersByTimeAsync(2000)
+  await draw(<Layer />)
+  expect(container.innerHTML).toBe("")
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  vi.useRealTimers()
   expect(container.textContent).toBe("screen")
 })

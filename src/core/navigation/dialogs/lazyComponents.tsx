@@ -101,12 +101,19 @@ type Fallback<Props> = ReactNode | ((props: Props) => ReactNode)
  * time, or it would load without end. So a failure is forgotten only by a view that is there.
  */
 const lazyView =
-  <Props,>({ load, forgetFailure }: LazyModule<Props>, fallback?: Fallback<Props>) =>
+  <Props,>(
+    { load, forgetFailure }: LazyModule<Props>,
+    fallback?: Fallback<Props>,
+    isFloating = false,
+  ) =>
   (props: Props) => {
     const component = load()
     useEffect(() => void forgetFailure(component), [component])
     return (
-      <LazyBoundary fallback={typeof fallback === "function" ? fallback(props) : fallback}>
+      <LazyBoundary
+        fallback={typeof fallback === "function" ? fallback(props) : fallback}
+        isFloating={isFloating}
+      >
         <Awaited component={component} props={props} />
       </LazyBoundary>
     )
@@ -143,12 +150,47 @@ export const lazyWhenOpened = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   useIsOpen: () => boolean,
 ): ComponentType<Props> => {
-  const View = lazyComponent(loader)
+  const View = lazyView(lazyModule(loader), null, true)
   return props => {
     const isOpen = useIsOpen()
     const [wasOpened, setWasOpened] = useState(isOpen)
     if (isOpen && !wasOpened) setWasOpened(true)
     return isOpen || wasOpened ? <View {...(props as Props & object)} /> : null
+  }
+}
+
+/** How long after a failure what nobody has asked for is tried again. */
+const quietRetryDelay = 5000
+
+/**
+ * For what is there without being opened: nobody waits for it, so a failure shows nothing, and it comes
+ * once the server answers again.
+ */
+export const lazyInBackground = <Props,>(
+  loader: () => Promise<ComponentType<Props>>,
+  useIsWanted = useHasPreloadingBegun,
+): ComponentType<Props> => {
+  const { preload, loaded } = lazyModule(loader)
+  return props => {
+    const isWanted = useIsWanted()
+    const [Loaded, setLoaded] = useState(loaded)
+    useEffect(() => {
+      if (!isWanted || Loaded) return
+      let timer: ReturnType<typeof setTimeout> | undefined
+      let isGone = false
+      const tryLoading = async () => {
+        await preload()
+        if (isGone) return
+        if (loaded()) setLoaded(loaded)
+        else timer = setTimeout(tryLoading, quietRetryDelay)
+      }
+      void tryLoading()
+      return () => {
+        isGone = true
+        clearTimeout(timer)
+      }
+    }, [isWanted, Loaded])
+    return Loaded && <Loaded {...(props as Props & object)} />
   }
 }
 
