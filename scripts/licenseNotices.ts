@@ -40,7 +40,8 @@ export const licenseNotices = (): Plugin => {
       const others = Object.keys(readPackage(root).dependencies ?? {}).filter(
         name => !known.includes(`\n## ${name} - `),
       )
-      appendFileSync(file, others.map(noticeOf).join(""))
+      const fonts = readFileSync(join(root, "public/fonts/LICENSE.txt"), "utf8")
+      appendFileSync(file, `${others.map(noticeOf).join("")}\n## Reading fonts\n\n${fonts}`)
     },
   }
 }

@@ -24,9 +24,9 @@ const mimeTypes: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 }
 
-/** The build puts a hash of the content into the names below `assets/`. */
+/** The names below `assets/` hold a hash of the content, and a changed font gets a new name. */
 const cacheControl = (path: string): string => {
-  if (path.startsWith("assets/")) return "public, max-age=31536000, immutable"
+  if (/^(?:assets|fonts)\//.test(path)) return "public, max-age=31536000, immutable"
   return path === "version.json" ? "no-store" : "no-cache"
 }
 

@@ -20,6 +20,11 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { watchExportJobs } from "#settings/export/exportJobs.ts"
 import { watchImportJobs } from "#settings/import/importJobs.ts"
+import {
+  applyCachedReadingFont,
+  loadReadingFont,
+  watchReadingFont,
+} from "#settings/themes/readingFonts.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
@@ -111,7 +116,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "account-check": null,
   "report-listeners": reporter.watchEarly,
   theme: () => initTheme(loadCachedUserThemes),
-  "reading-font-cache": null,
+  "reading-font-cache": applyCachedReadingFont,
   "install-prompt": captureInstallOffer,
   "ui-root": drawMainRoot,
   "outdated-dialog": drawOutdatedDialog,
@@ -153,7 +158,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "task-log-watch": watchTaskLog,
   "user-themes-watch": async () =>
     (await import("#settings/themes/userThemes.ts")).watchUserThemes(),
-  "reading-font-watch": null,
+  "reading-font-watch": watchReadingFont,
   "ai-related-watch": watchAiRelated,
   "collapse-sync": startCollapseSync,
   "sync-status": startSyncStatus,
@@ -166,7 +171,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "asset-uploads": () => startAssetUploads(readLocalAsset),
   "task-log-load": loadTaskLog,
   "user-themes-load": async () => (await import("#settings/themes/userThemes.ts")).loadUserThemes(),
-  "reading-font-load": null,
+  "reading-font-load": loadReadingFont,
   "ai-related-load": loadAiRelated,
   guides: null,
 

@@ -49,7 +49,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
             <span
               key={index}
               className={classNames(
-                "truncate text-xs/5 text-muted-foreground",
+                "truncate font-text text-xs/5 text-muted-foreground",
                 kind && /^h[1-4]$/.test(kind) && "font-medium text-foreground!",
               )}
             >

@@ -1,3 +1,4 @@
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { type GraphShape, graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
 import {
   allThemes,
@@ -16,16 +17,17 @@ import {
   type ColorMode,
   type ContrastChoice,
   fixedScheme,
-  type ThemeDef,
   themeById,
 } from "#shared/lib/theme/themes.ts"
 import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrixPrefs.ts"
+import { themeLabel } from "../themes/themeLabel.ts"
 import { UserThemeActions } from "../themes/UserThemeActions.tsx"
 import { userThemesStore } from "../themes/userThemes.ts"
 import { SwitchRow } from "./LanguageSection.tsx"
 
-const themeLabel = (theme: ThemeDef): string =>
-  "name" in theme ? theme.name : translate(theme.labelKey)
+const ReadingFontSetting = lazyComponent(
+  async () => (await import("../themes/ReadingFontSetting.tsx")).ReadingFontSetting,
+)
 
 const MatrixSettings = () => (
   <div data-setting="matrix" className="mt-2.5 grid gap-2.5">
@@ -105,6 +107,13 @@ export const AppearanceSection = () => {
             { value: "system", label: translate("settings.contrastSystem") },
           ]}
         />
+      </Setting>
+      <Setting
+        name="reading-font"
+        title={translate("readingFont.title")}
+        hint={translate("readingFont.hint")}
+      >
+        <ReadingFontSetting />
       </Setting>
       <Setting name="graph-shape" title={labels.shape} hint={translate("settings.graphShapeHint")}>
         <Choices<GraphShape>
