@@ -2,6 +2,7 @@ import { useEffect, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
+import { keepTrying } from "./keepTrying.ts"
 import { openableType } from "./openableType.ts"
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
@@ -13,9 +14,6 @@ const withType = async (content: Blob, mime: string, fallbackMime: string): Prom
 }
 
 const readers = { device: readLocalAsset, anywhere: readAsset }
-
-const firstRetryMs = 3000
-const longestRetryMs = 300_000
 
 /** An address under which this page reaches the asset, as long as the view is shown. */
 const useObjectUrl = (
@@ -31,25 +29,22 @@ const useObjectUrl = (
     if (!id) return
     let src = ""
     let isWanted = true
-    let retryTimer: ReturnType<typeof setTimeout> | undefined
     const show = async () => {
-      const content = await withType(await readers[from](id), mime, fallbackMime)
-      if (!isWanted) return
-      src = URL.createObjectURL(content)
-      setResult({ wanted, src, failed: false })
-    }
-    const tryToShow = (retryMs: number) =>
-      show().catch(() => {
+      try {
+        const content = await withType(await readers[from](id), mime, fallbackMime)
         if (!isWanted) return
-        setResult({ wanted, src: "", failed: true })
+        src = URL.createObjectURL(content)
+        setResult({ wanted, src, failed: false })
+      } catch (error) {
+        if (isWanted) setResult({ wanted, src: "", failed: true })
         // The device that has the file may still be sending it.
-        const again = () => tryToShow(Math.min(2 * retryMs, longestRetryMs))
-        if (from === "anywhere" && attempt === 0) retryTimer = setTimeout(again, retryMs)
-      })
-    void tryToShow(firstRetryMs)
+        if (from === "anywhere" && attempt === 0) throw error
+      }
+    }
+    const giveUp = keepTrying(show)
     return () => {
       isWanted = false
-      clearTimeout(retryTimer)
+      giveUp()
       if (src) URL.revokeObjectURL(src)
     }
   }, [wanted])
