@@ -3,14 +3,14 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
 import { keepTrying } from "./keepTrying.ts"
-import { openableType } from "./openableType.ts"
+import { openableType, withCharset } from "./openableType.ts"
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 /** The browser shows a file by its type, and files on this device have none. */
 const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
   const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
-  return new Blob([content], { type })
+  return new Blob([content], { type: await withCharset(type, content) })
 }
 
 const readers = { device: readLocalAsset, anywhere: readAsset }
