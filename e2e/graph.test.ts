@@ -30,9 +30,10 @@ const openGraph = async (page: Page) => {
 }
 
 /** The layout is at rest when it stores where the notes are. */
-const places = async (page: Page): Promise<Record<string, [x: number, y: number]>> => {
-  await expect.poll(() => page.evaluate(`localStorage["plenk-os:graph-positions"]`)).toBeTruthy()
-  return page.evaluate(`JSON.parse(localStorage["plenk-os:graph-positions"]).p`)
+const places = async (page: Page, shape = ""): Promise<Record<string, readonly number[]>> => {
+  const stored = `localStorage["plenk-os:graph-positions${shape}"]`
+  await expect.poll(() => page.evaluate(stored), { timeout: 30_000 }).toBeTruthy()
+  return page.evaluate(`JSON.parse(${stored}).p`)
 }
 
 test("a link that is written appears in the graph, and a note opens from there", async () => {
@@ -68,6 +69,42 @@ test("a link that is written appears in the graph, and a note opens from there",
   await expect
     .poll(() => graph.workers().filter(worker => worker.url().includes("layoutWorker")))
     .toHaveLength(0)
+  expect(errors).toEqual([])
+  await device.close()
+})
+
+test("the graph gains its depth, opens notes there and lies flat again", async () => {
+  const { device, ids } = await openWithNotes(app, "Diver", [
+    { title: "Reef", lines: ["full of corals", { to: "Shore" }] },
+    { title: "Shore" },
+  ])
+  const page = await openPage(device, "/graph")
+  const errors = collectErrors(page)
+  const choose = async (shape: string) => {
+    await page.getByRole("button", { name: "Graph settings" }).click()
+    await page.getByRole("radio", { name: shape }).click()
+    await page.keyboard.press("Escape")
+  }
+  await openGraph(page)
+  await choose("3D")
+  await page.locator("[data-graph-3d][data-graph-ready=true]").waitFor()
+  expect(Object.keys(await places(page, ":3d"))).toContain(ids.Reef)
+
+  // What is found comes to the middle of the picture.
+  await page.getByRole("button", { name: "Find" }).click()
+  await page.keyboard.type("reef")
+  await page.getByRole("option", { name: "Reef" }).click()
+  const note = page.locator("[data-right-panel]").getByText("full of corals")
+  await note.waitFor()
+  await page.getByRole("main").getByRole("button", { name: "Close the right panel" }).click()
+  await note.waitFor({ state: "detached" })
+  await page.locator("[data-camera-moving=false]").waitFor()
+  await page.getByRole("application").dblclick()
+  await note.waitFor()
+
+  await choose("Classic")
+  await page.locator("[data-graph-3d]").waitFor({ state: "detached" })
+  await page.locator("[data-graph-ready=true]").waitFor()
   expect(errors).toEqual([])
   await device.close()
 })

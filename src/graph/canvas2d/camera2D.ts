@@ -1,12 +1,8 @@
 import { mixToward } from "../shared/focusMotion.ts"
-import type { SceneNode } from "../shared/sceneGraph.ts"
+import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
+import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import { type FlatView, fitView, largestScale, smallestScale } from "../shared/viewHandover.ts"
-
-/** In pixels of the screen, from the corner of the graph. */
-export interface ScreenPoint {
-  readonly x: number
-  readonly y: number
-}
 
 /** What remains after a sixtieth of a second of the way to where the camera goes. */
 const kept = 0.85
@@ -16,7 +12,7 @@ export const limitScale = (scale: number): number =>
   Math.min(largestScale, Math.max(smallestScale, scale))
 
 /** A point of the graph is drawn at its place times `scale`, plus the pan. */
-export class Camera2D {
+export class Camera2D implements ScreenView {
   scale = 1
   panX = 0
   panY = 0
@@ -38,8 +34,20 @@ export class Camera2D {
     return { x: (x - this.panX) / this.scale, y: (y - this.panY) / this.scale }
   }
 
-  toScreen({ shown: [x = 0, y = 0] }: SceneNode): ScreenPoint {
-    return { x: x * this.scale + this.panX, y: y * this.scale + this.panY }
+  radiusOf(node: SceneNode): number {
+    return nodeRadius(node) * node.size * Math.sqrt(this.scale)
+  }
+
+  circleOf(node: SceneNode): ScreenCircle {
+    const { scale, panX, panY } = this
+    const [x = 0, y = 0] = node.shown
+    return { x: x * scale + panX, y: y * scale + panY, r: this.radiusOf(node) }
+  }
+
+  isNearby({ shown }: SceneNode): boolean {
+    const x = shown[0]! * this.scale + this.panX
+    const y = shown[1]! * this.scale + this.panY
+    return x > -200 && x < this.width + 200 && y > -40 && y < this.height + 40
   }
 
   get view(): FlatView {

@@ -4,6 +4,7 @@
  * up what there is to know about it in tables, which are textures. So a frame sends one table.
  */
 import type { Rgb } from "#shared/lib/cssColorPixel.ts"
+import type { LineLook } from "../shared/linkLooks.ts"
 import type { Camera2D } from "./camera2D.ts"
 
 const columns = 1024
@@ -133,13 +134,6 @@ const createProgram = (gl: WebGL2RenderingContext, vertex: string, fragment: str
     return places.get(name)!
   }
   return { choose, place }
-}
-
-export interface LineLook {
-  readonly color: Rgb
-  readonly opacity: number
-  /** In pixels. */
-  readonly width: number
 }
 
 export interface LayerFrame {

@@ -1,19 +1,16 @@
 /** Draws a frame of the flat graph: its notes and links below, titles and marks above. */
-import { cssColourToRgb, hexToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
-import { mixToward } from "../shared/focusMotion.ts"
+import { cssColourToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
+import { fadeLinks, fadeNodes } from "../shared/focusFade.ts"
+import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
 import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
+import { type LinkLooks, linkLooks, linkOpacity } from "../shared/linkLooks.ts"
 import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGraph.ts"
-import { GraphLayer, type LineLook } from "./graphLayer.ts"
-import { Overlay2D, type OverlayFrame } from "./overlay2D.ts"
+import type { Camera2D } from "./camera2D.ts"
+import { GraphLayer } from "./graphLayer.ts"
 
-/** How clearly notes and links show that have nothing to do with the one that is looked at. */
-const dimmed = 0.2
-
-/** From there on links grow fainter, or thousands of them would become one grey plate. */
-const crowdedScale = 0.12
-
-export interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes"> {
+export interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes" | "view"> {
   readonly graph: SceneGraph
+  readonly camera: Camera2D
   /** Stays clear beside the one that is looked at. */
   readonly second: SceneNode | null
 }
@@ -25,9 +22,9 @@ export class GraphPainter {
   hasNewLooks = true
   hasNewLinks = true
   private readonly layer: GraphLayer
-  private readonly overlay: Overlay2D
+  private readonly overlay: GraphOverlay
   private palette: GraphPalette = graphPaletteDefaults.light
-  private lines: { readonly plain: LineLook; readonly near: LineLook; readonly focus: LineLook }
+  private lines: LinkLooks
   /** Of ideas. */
   private rim = black
   private fill = black
@@ -35,8 +32,8 @@ export class GraphPainter {
   /** Fails where there is no WebGL. */
   constructor(container: HTMLElement, overlay: HTMLCanvasElement, onLost: () => void) {
     this.layer = new GraphLayer(container, onLost)
-    this.overlay = new Overlay2D(overlay)
-    this.lines = lineLooks(this.palette)
+    this.overlay = new GraphOverlay(overlay)
+    this.lines = linkLooks(this.palette)
   }
 
   setTheme(palette: GraphPalette): void {
@@ -45,7 +42,7 @@ export class GraphPainter {
     this.rim = read("--type-idea-border")
     this.fill = read("--type-idea-node")
     this.palette = palette
-    this.lines = lineLooks(palette)
+    this.lines = linkLooks(palette)
     this.hasNewLooks = true
   }
 
@@ -56,65 +53,44 @@ export class GraphPainter {
 
   /** Answers whether anything still fades. */
   paint(frame: GraphFrame): boolean {
-    const { graph, camera, emphasised, selection } = frame
-    const nodesFade = this.fillDiscs(frame)
+    const { graph, camera, emphasised, second, selection, frames } = frame
+    const nodesFade = fadeNodes(graph.nodes, emphasised, second, frames)
+    const linksFade = fadeLinks(graph.links, emphasised, frames)
+    this.fillDiscs(frame)
     if (this.hasNewLooks) this.fillLooks(graph)
-    const linksFade = this.fadeLinks(frame)
     if (linksFade || this.hasNewLinks) this.fillLines(graph)
     this.layer.draw({
       camera,
       discCount: graph.nodes.length,
       lineCount: graph.links.length,
-      line: { ...this.lines.plain, opacity: Math.min(1, camera.scale / crowdedScale) },
+      line: { ...this.lines.plain, opacity: linkOpacity(camera.scale) },
       lit: emphasised?.index ?? -1,
       litLine: emphasised === selection.node ? this.lines.focus : this.lines.near,
       rim: this.rim,
     })
     const titlesFade = this.overlay.draw({
       ...frame,
+      view: camera,
       palette: this.palette,
       nodes: graph.byWeight,
     })
     return nodesFade || linksFade || titlesFade
   }
 
-  private fillDiscs({ graph, camera, emphasised, second, frames }: GraphFrame): boolean {
+  private fillDiscs({ graph, camera }: GraphFrame): void {
     const { nodes } = graph
     const { discs } = this.layer
-    const kept = 0.9 ** frames
     const grow = Math.sqrt(1 / camera.scale)
     discs.reserve(nodes.length)
     const { data } = discs
-    let isFading = false
     for (let i = 0; i < nodes.length; i++) {
       const node = nodes[i]!
-      const isClear =
-        !emphasised || node === emphasised || node === second || emphasised.near.has(node)
-      const target = isClear ? 1 : dimmed
-      if (node.fade !== target) {
-        node.fade = fadeToward(node.fade, target, kept)
-        isFading = true
-      }
       data[4 * i] = node.shown[0]!
       data[4 * i + 1] = node.shown[1]!
       data[4 * i + 2] = nodeRadius(node) * node.size * grow
       data[4 * i + 3] = node.fade
     }
     discs.send(nodes.length)
-    return isFading
-  }
-
-  private fadeLinks({ graph, emphasised, frames }: GraphFrame): boolean {
-    const kept = 0.9 ** frames
-    let isFading = false
-    for (const link of graph.links) {
-      const isClear = !emphasised || link.source === emphasised || link.target === emphasised
-      const target = isClear ? 1 : dimmed
-      if (link.fade === target) continue
-      link.fade = fadeToward(link.fade, target, kept)
-      isFading = true
-    }
-    return isFading
   }
 
   private fillLooks({ nodes }: SceneGraph): void {
@@ -145,13 +121,3 @@ export class GraphPainter {
     this.layer.destroy()
   }
 }
-
-const fadeToward = (fade: number, target: number, kept: number): number =>
-  Math.abs(fade - target) > 0.004 ? mixToward(fade, target, kept) : target
-
-const lineLooks = ({ edge, edgeNear, focus }: GraphPalette) => ({
-  plain: { color: hexToRgb(edge), opacity: 1, width: 1 },
-  near: { color: hexToRgb(edgeNear), opacity: 1, width: 1 },
-  // As fine as the screen can draw.
-  focus: { color: hexToRgb(focus), opacity: 0.9, width: 1 / devicePixelRatio },
-})

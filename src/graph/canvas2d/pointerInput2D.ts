@@ -1,18 +1,9 @@
 /** What pointer, wheel and keys do to the flat graph. */
-import { isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { GraphTaps, isFar, pointIn, type ScreenPoint } from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
-import { isDoubleTap, type LastTap } from "../shared/selectionState.ts"
-import type { ScreenPoint } from "./camera2D.ts"
 import type { GraphCanvas2D } from "./graphCanvas2D.ts"
 
-/** A press that moves farther is a drag. */
-const clickReach = 5
-
 const wheelUnits = [1, 40, 800]
-
-const isFar = (a: ScreenPoint, b: ScreenPoint): boolean =>
-  Math.hypot(a.x - b.x, a.y - b.y) > clickReach
 
 const middle = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({
   x: (a.x + b.x) / 2,
@@ -34,10 +25,11 @@ export class PointerInput2D {
   private readonly listeners = new AbortController()
   /** Fingers on the screen; two of them zoom. */
   private readonly touches = new Map<number, ScreenPoint>()
-  private lastTap: LastTap<SceneNode> | null = null
+  private readonly taps: GraphTaps
 
   constructor(scene: GraphCanvas2D) {
     this.scene = scene
+    this.taps = new GraphTaps(scene)
     const listen = <Type extends keyof HTMLElementEventMap>(
       type: Type,
       handle: (event: HTMLElementEventMap[Type]) => void,
@@ -57,12 +49,12 @@ export class PointerInput2D {
     listen("pointerleave", () => {
       this.pointer = null
     })
-    listen("dblclick", event => this.onDoubleClick(event))
+    listen("dblclick", event => this.taps.doubleClick(this.pointOf(event), event))
     listen("mousedown", event => {
       // Or the browser would scroll by itself.
       if (event.button === 1) event.preventDefault()
     })
-    listen("keydown", event => this.onKey(event))
+    listen("keydown", event => this.taps.key(event))
   }
 
   get dragged(): SceneNode | null {
@@ -80,7 +72,7 @@ export class PointerInput2D {
   /** After notes went. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.press?.node && !isThere(this.press.node)) this.press = null
-    if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
+    this.taps.forget(isThere)
   }
 
   /** Lets go of what is being dragged. */
@@ -90,9 +82,8 @@ export class PointerInput2D {
     if (dragged) this.scene.letGo(dragged)
   }
 
-  private pointOf({ clientX, clientY }: MouseEvent): ScreenPoint {
-    const { left, top } = this.scene.container.getBoundingClientRect()
-    return { x: clientX - left, y: clientY - top }
+  private pointOf(event: MouseEvent): ScreenPoint {
+    return pointIn(this.scene.container, event)
   }
 
   private onWheel(event: WheelEvent): void {
@@ -162,22 +153,11 @@ export class PointerInput2D {
     if (!press) return
     const { node, hasMoved } = press
     if (hasMoved) {
-      this.lastTap = null
+      this.taps.forget()
       if (node) scene.letGo(node)
       return
     }
-    const at = this.pointOf(event)
-    const isWalk = scene.isGlobal && !isNewTabGesture(event)
-    // The event of the double click, which follows, does the rest.
-    if (isWalk && isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
-    this.lastTap = node && isWalk ? { node, time: event.timeStamp, ...at } : null
-    if (node) {
-      if (isWalk) {
-        const near = scene.selection.state.anchor?.near.has(node) ?? false
-        scene.walk({ type: "click", node, near })
-      }
-      scene.hooks.onOpen(node.id, event)
-    } else if (isWalk) scene.walk({ type: "cancel" })
+    this.taps.click(node, this.pointOf(event), event)
   }
 
   private onCancel(event: PointerEvent): void {
@@ -188,28 +168,5 @@ export class PointerInput2D {
   private endTouch({ pointerId, pointerType }: PointerEvent): void {
     this.touches.delete(pointerId)
     if (pointerType === "touch") this.pointer = null
-  }
-
-  private onDoubleClick(event: MouseEvent): void {
-    const { scene, lastTap } = this
-    const at = this.pointOf(event)
-    const isTapped =
-      lastTap && event.timeStamp - lastTap.time < 1000 && !isFar(at, { x: lastTap.x, y: lastTap.y })
-    // The first click may have moved the camera.
-    const node = isTapped ? lastTap.node : scene.nodeAt(at)
-    if (!node) scene.camera.fitAgain()
-    else if (isNewTabGesture(event)) return
-    else if (scene.isGlobal) {
-      this.lastTap = null
-      scene.walk({ type: "double", node })
-    } else if (!event.shiftKey) scene.hooks.onRecenter(node.id)
-  }
-
-  private onKey(event: KeyboardEvent): void {
-    const { scene } = this
-    if (event.key !== "Escape" || isComposingKey(event) || !scene.isGlobal || !scene.selection.node)
-      return
-    event.preventDefault()
-    scene.walk({ type: "cancel" })
   }
 }

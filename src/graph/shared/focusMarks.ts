@@ -119,3 +119,17 @@ export const drawSeenDot = (
   context.fillStyle = color
   fillCircle(context, x, y, Math.max(1.2, radius * 0.5))
 }
+
+export const drawCrosshair = (
+  context: CanvasRenderingContext2D,
+  x: number,
+  y: number,
+  color: string,
+  opacity: number,
+): void => {
+  context.globalAlpha = opacity
+  strokeCircle(context, x, y, 7, 1.5, color)
+  context.fillStyle = color
+  fillCircle(context, x, y, 1.25)
+  context.globalAlpha = 1
+}

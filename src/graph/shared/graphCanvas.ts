@@ -38,5 +38,7 @@ export interface GraphCanvas {
   focus(id: string | null): void
   /** As if the note had been clicked. */
   selectNode(id: string): void
+  /** Without waiting for the next frame. */
+  drawNow(): void
   destroy(): void
 }

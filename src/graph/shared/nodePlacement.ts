@@ -61,10 +61,11 @@ export const placeNewNodes3D = (
   })
 }
 
-const farthest = 1e6
+/** What is beyond it on any axis is lost. */
+export const farthestPlace = 1e6
 
 export const isOutlierPoint = ({ x, y, z = 0 }: Point & { readonly z?: number }): boolean =>
-  Math.max(Math.abs(x), Math.abs(y), Math.abs(z)) > farthest
+  Math.max(Math.abs(x), Math.abs(y), Math.abs(z)) > farthestPlace
 
 /** A layout that flew apart is better begun anew. */
 export const hasOutliers = (positions: ReadonlyMap<string, Point>): boolean =>

@@ -39,6 +39,8 @@ export interface SceneNode {
   size: number
   /** From 0, invisible, to 1. */
   fade: number
+  /** From 0 to 1: how far a note that has just come has grown, where notes do. */
+  grown: number
 }
 
 export interface SceneLink {
@@ -119,6 +121,7 @@ export class SceneGraph {
         shown: vector(Number.NaN),
         size: 1,
         fade: 0,
+        grown: place ? 1 : 0,
       }
       this.nodes.push(node)
       byId.set(look.id, node)

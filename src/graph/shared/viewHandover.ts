@@ -1,6 +1,8 @@
 /** What the flat and the deep graph agree on, so that one can follow the other without a jump. */
 import type { GraphShape } from "#core/navigation/notes/viewPreferences.ts"
 
+export type FlatLayout = Exclude<GraphShape, "3d">
+
 export interface FlatView {
   /** The point of the graph in the middle of the screen. */
   readonly cx: number

@@ -17,6 +17,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
+import { loadDeepCanvas } from "./useDeepCanvas.ts"
 
 export type GraphScope = keyof GraphFilters
 
@@ -33,10 +34,10 @@ export const setGraphFilter = (scope: GraphScope, patch: Partial<GraphFilter>): 
   setPref(graphFiltersPref, { ...filters, [scope]: { ...filters[scope], ...patch } })
 }
 
-/** The shapes that there are, with their names. */
-export const graphShapeLabels: Readonly<Partial<Record<GraphShape, MessageKey>>> = {
+export const graphShapeLabels: Readonly<Record<GraphShape, MessageKey>> = {
   classic: "graphView.shapeClassic",
   brain: "graphView.shapeBrain",
+  "3d": "graphView.shape3d",
 }
 
 const paceLabels: Readonly<Record<GraphPace, MessageKey>> = {
@@ -45,7 +46,7 @@ const paceLabels: Readonly<Record<GraphPace, MessageKey>> = {
   ultrafast: "graphView.paceUltrafast",
 }
 
-const options = <Value extends string>(labels: Readonly<Partial<Record<Value, MessageKey>>>) =>
+const options = <Value extends string>(labels: Readonly<Record<Value, MessageKey>>) =>
   (Object.entries(labels) as [Value, MessageKey][]).map(([value, label]) => ({
     value,
     label: translate(label),
@@ -106,7 +107,11 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
       icon={Settings2}
       badge={filterNames.filter(name => !filters[name]).length}
       open={isOpen}
-      onOpenChange={setOpen}
+      onOpenChange={next => {
+        setOpen(next)
+        // The third shape is then there as soon as it is chosen.
+        if (next && scope === "global") void loadDeepCanvas().catch(() => {})
+      }}
       className="w-68 py-2"
     >
       {filterNames.map(name => (
@@ -141,7 +146,7 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
           <ChoiceRow label={translate("graphView.shape")}>
             <SegmentedControl
               label={translate("graphView.shape")}
-              value={shape in graphShapeLabels ? shape : "classic"}
+              value={shape}
               options={options(graphShapeLabels)}
               onChange={next => setPref(graphShapePref, next)}
             />

@@ -18,6 +18,7 @@ import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { useGraphConnections } from "#data/store/graphConnections.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
+import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setGraphCenter } from "#model/store/graphCenter.ts"
@@ -31,11 +32,14 @@ import GlobalCanvas from "../canvas2d/GlobalCanvas.tsx"
 import type { NodeRequest } from "../shared/graphCanvas.ts"
 import { buildGrowthPlan, type GrowthPlan } from "../shared/growthPlan.ts"
 import type { GraphProgress } from "../shared/growthPlayer.ts"
-import type { HandoffSlot } from "../shared/viewHandover.ts"
+import { type FlatLayout, type HandoffSlot, resolveShownShape } from "../shared/viewHandover.ts"
 import { BrainWalkHint } from "./BrainWalkHint.tsx"
+import { stopFly } from "./flyMode.ts"
 import { GraphFindPopover } from "./GraphFindPopover.tsx"
 import { GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
 import { playClickSound } from "./playClickSound.ts"
+import { useDeepCanvas } from "./useDeepCanvas.ts"
+import { useFlight } from "./useFlight.ts"
 import { useFullscreen } from "./useFullscreen.ts"
 import { useGraphSnapshot } from "./useGraphSnapshot.ts"
 
@@ -86,6 +90,10 @@ const Banner = ({
   )
 }
 
+const Failure = ({ error }: { readonly error: unknown }): never => {
+  throw error
+}
+
 interface GraphViewProps {
   /** The note whose surroundings are shown; without one it is the graph of all notes. */
   readonly center?: string
@@ -115,8 +123,6 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const { nodes, edges } = snapshot
   const title = useOutlineStore(({ objects }) => objects.get(center ?? "")?.title)
 
-  const shape = usePref(graphShapePref)
-  const layout = isGlobal && shape === "brain" ? "brain" : "classic"
   const [handoff] = useState<HandoffSlot>(() => ({ current: null }))
   const [focus, focusOn] = useRequest()
   const [pick, pickNode] = useRequest()
@@ -127,6 +133,21 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const stopPlaying = () => {
     setPlan(null)
     setProgress(null)
+  }
+
+  const shape = usePref(graphShapePref, value => (isGlobal ? value : "classic"))
+  const { DeepCanvas, failure } = useDeepCanvas(shape === "3d")
+  const [lastShape, setShownShape] = useState(shape)
+  // Before the deep graph is loaded there is none that could make place for a flat one.
+  const before = lastShape === "3d" && !DeepCanvas ? shape : lastShape
+  const shownShape = resolveShownShape(shape, before, {
+    playing: plan !== null,
+    ready3D: DeepCanvas !== null,
+  })
+  if (shownShape !== lastShape) setShownShape(shownShape)
+  const flying = useFlight(isGlobal ? section : null)
+  const onFlattened = (layout: FlatLayout) => {
+    if (layout === shape) setShownShape(layout)
   }
 
   const open = (id: string, event: ClickKeys) => {
@@ -152,6 +173,47 @@ const GraphView = ({ center, current }: GraphViewProps) => {
     }
     wasFullscreen.current = fullscreen
   }, [fullscreen])
+
+  const canvasProps = {
+    snapshot,
+    focus,
+    pick,
+    playing: plan !== null,
+    plan,
+    pace,
+    onProgress: setProgress,
+    onPlayEnd: stopPlaying,
+    onOpen: open,
+    onSelect,
+    handoff,
+  }
+  const canvas = failure ? (
+    <LazyBoundary>
+      <Failure error={failure.error} />
+    </LazyBoundary>
+  ) : shownShape !== "3d" ? (
+    <GlobalCanvas
+      {...canvasProps}
+      center={center}
+      current={current}
+      layout={shownShape}
+      onRecenter={id => {
+        if (id !== center) setGraphCenter(id)
+      }}
+    />
+  ) : DeepCanvas ? (
+    <DeepCanvas
+      {...canvasProps}
+      flattenTo={shape === "3d" ? null : shape}
+      onFlattened={onFlattened}
+      flying={flying}
+      onFlyEnd={stopFly}
+    />
+  ) : (
+    <p className="m-auto text-compact text-muted-foreground">
+      {translate("graphTools.loadingView")}
+    </p>
+  )
 
   const count = ready
     ? countText(progress?.shown ?? nodes.length, progress?.links ?? edges.length)
@@ -179,27 +241,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
           {translate("graphView.noObjectsInThisScopeTryIncluding")}
         </EmptyState>
       )}
-      {ready && nodes.length > 0 && (
-        <GlobalCanvas
-          snapshot={snapshot}
-          center={center}
-          current={current}
-          layout={layout}
-          focus={focus}
-          pick={pick}
-          playing={plan !== null}
-          plan={plan}
-          pace={pace}
-          onProgress={setProgress}
-          onPlayEnd={stopPlaying}
-          onOpen={open}
-          onSelect={onSelect}
-          onRecenter={id => {
-            if (id !== center) setGraphCenter(id)
-          }}
-          handoff={handoff}
-        />
-      )}
+      {ready && nodes.length > 0 && canvas}
 
       <div className="pointer-events-none absolute inset-x-3 bottom-3 flex items-end justify-between gap-3 *:pointer-events-auto">
         <div className="grid justify-items-start gap-2">

@@ -3,19 +3,36 @@ import {
   anchorRingRadius,
   drawAnchorRing,
   drawBeads,
+  drawCrosshair,
   drawSeenDot,
   drawSelectionRing,
   selectionRingRadius,
   trimSegment,
-} from "../shared/focusMarks.ts"
-import type { GraphPalette } from "../shared/graphPalette.ts"
-import { drawLabels, type LabelCandidate, placeLabels } from "../shared/labelPlacement.ts"
-import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
-import type { SceneSelection } from "../shared/sceneSelection.ts"
-import type { Camera2D } from "./camera2D.ts"
+} from "./focusMarks.ts"
+import type { GraphPalette } from "./graphPalette.ts"
+import { drawLabels, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
+import type { SceneNode } from "./sceneGraph.ts"
+import type { SceneSelection } from "./sceneSelection.ts"
+
+/** In pixels of the screen. */
+export interface ScreenCircle {
+  readonly x: number
+  readonly y: number
+  readonly r: number
+}
+
+/** How the graph lies on the screen. */
+export interface ScreenView {
+  readonly width: number
+  readonly height: number
+  /** Null for what lies behind the eye. */
+  circleOf(node: SceneNode): ScreenCircle | null
+  /** Whether it or its title may be on the screen; asked about every note in every frame. */
+  isNearby(node: SceneNode): boolean
+}
 
 export interface OverlayFrame {
-  readonly camera: Camera2D
+  readonly view: ScreenView
   readonly selection: SceneSelection
   readonly palette: GraphPalette
   /** Those with the most links first. */
@@ -26,10 +43,12 @@ export interface OverlayFrame {
   readonly named: readonly SceneNode[]
   /** Has the ring when none is selected. */
   readonly home: SceneNode | null
-  /** How clearly the titles show that nobody asked for. */
-  readonly titles: number
+  /** How clearly a title shows that nobody asked for. */
+  readonly clarity: (node: SceneNode) => number
   /** Every title, whether or not they overlap. */
   readonly all: boolean
+  /** Marks the middle of the screen, where a locked pointer is. */
+  readonly crosshair?: { readonly isOnNode: boolean } | null
   /** The time since the last frame in sixtieths of a second. */
   readonly frames: number
 }
@@ -39,22 +58,18 @@ interface NodeTitle extends LabelCandidate {
   readonly alpha: number
 }
 
-/** In pixels of the screen. */
-export const screenRadius = (node: SceneNode, scale: number): number =>
-  nodeRadius(node) * node.size * Math.sqrt(scale)
-
 const mostTitles = 400
 
 /** How much clearer a new title gets in a sixtieth of a second. */
 const titleFade = 0.08
 
-export class Overlay2D {
+export class GraphOverlay {
   private readonly canvas: HTMLCanvasElement
   private readonly context: CanvasRenderingContext2D | null
   private readonly font = `12px ${getComputedStyle(document.body).fontFamily}`
   private readonly widths = new Map<string, number>()
   /** How clearly the titles show that are on the screen: they come softly while notes move. */
-  private clearness: ReadonlyMap<SceneNode, number> = new Map()
+  private clearness: ReadonlyMap<SceneNode, number> | null = null
   private ratio = 1
 
   constructor(canvas: HTMLCanvasElement) {
@@ -72,7 +87,7 @@ export class Overlay2D {
   draw(frame: OverlayFrame): boolean {
     const { context, ratio } = this
     if (!context) return false
-    const { width, height } = frame.camera
+    const { width, height } = frame.view
     context.setTransform(ratio, 0, 0, ratio, 0, 0)
     context.clearRect(0, 0, width, height)
     context.font = this.font
@@ -81,7 +96,8 @@ export class Overlay2D {
     const titles = placeLabels(this.candidates(context, frame), options)
     const clearness = new Map<SceneNode, number>()
     for (const { node, forced } of titles) {
-      const before = this.clearness.get(node) ?? 0
+      // At first as clear as the note itself, which another graph may have shown already.
+      const before = this.clearness ? (this.clearness.get(node) ?? 0) : node.fade
       clearness.set(node, forced ? 1 : Math.min(1, before + titleFade * frame.frames))
     }
     this.clearness = clearness
@@ -94,31 +110,38 @@ export class Overlay2D {
   }
 
   private drawMarks(context: CanvasRenderingContext2D, frame: OverlayFrame): void {
-    const { camera, selection, palette, emphasised, home } = frame
-    const circle = (node: SceneNode) => {
-      const { x, y } = camera.toScreen(node)
-      return [x, y, screenRadius(node, camera.scale)] as const
-    }
+    const { view, selection, palette, emphasised, home, crosshair } = frame
     const { anchor, selected, seen } = selection.state
-    for (const node of seen) drawSeenDot(context, ...circle(node), palette.background)
-    if (selection.node && selection.node === emphasised) {
-      const [x, y, r] = circle(selection.node)
+    for (const node of seen) {
+      const circle = view.circleOf(node)
+      if (circle) drawSeenDot(context, circle.x, circle.y, circle.r, palette.background)
+    }
+    const middle = selection.node && view.circleOf(selection.node)
+    if (middle && selection.node === emphasised) {
+      const { x, y, r } = middle
       const start = (anchor ? anchorRingRadius(r) : selectionRingRadius(r)) + 2
       const segments = selection.beadLines.map(near => {
-        const end = circle(near)
-        return this.isCrossed(camera, x, y, end[0], end[1])
-          ? trimSegment(x, y, start, ...end)
+        const end = view.circleOf(near)
+        return end && this.isCrossed(view, x, y, end.x, end.y)
+          ? trimSegment(x, y, start, end.x, end.y, end.r)
           : null
       })
       drawBeads(context, segments, selection.beads, palette.focus)
     }
-    if (anchor) drawAnchorRing(context, ...circle(anchor), palette.focus, palette.background)
-    const ringed = selected ?? home
-    if (ringed) drawSelectionRing(context, ...circle(ringed), palette.focus, palette.background)
+    const ring = (node: SceneNode | null, draw: typeof drawSelectionRing) => {
+      const circle = node && view.circleOf(node)
+      if (circle) draw(context, circle.x, circle.y, circle.r, palette.focus, palette.background)
+    }
+    ring(anchor, drawAnchorRing)
+    ring(selected ?? home, drawSelectionRing)
+    if (crosshair) {
+      const color = crosshair.isOnNode ? palette.focus : palette.label
+      drawCrosshair(context, view.width / 2, view.height / 2, color, crosshair.isOnNode ? 1 : 0.6)
+    }
   }
 
   /** Whether a line between the points may cross the screen. */
-  private isCrossed({ width, height }: Camera2D, x1: number, y1: number, x2: number, y2: number) {
+  private isCrossed({ width, height }: ScreenView, x1: number, y1: number, x2: number, y2: number) {
     return (
       Math.max(x1, x2) >= 0 &&
       Math.min(x1, x2) <= width &&
@@ -130,55 +153,52 @@ export class Overlay2D {
   /** The most important titles first. */
   private *candidates(
     context: CanvasRenderingContext2D,
-    { camera, nodes, selection, emphasised, named, home, titles, all }: OverlayFrame,
+    { view, nodes, selection, emphasised, named, home, clarity, all }: OverlayFrame,
   ): Generator<NodeTitle> {
-    const { scale, width, height } = camera
     const { anchor, selected } = selection.state
     /** The title stands below the rings. */
-    const reach = (node: SceneNode) => {
-      const radius = screenRadius(node, scale)
+    const reach = (node: SceneNode, radius: number) => {
       if (node === anchor) return anchorRingRadius(radius)
       return node === (selected ?? home) ? selectionRingRadius(radius) : radius
     }
-    // Most notes are elsewhere, and the loop over all of them runs in every frame.
-    const isNearby = ({ shown }: SceneNode) => {
-      const x = shown[0]! * scale + camera.panX
-      const y = shown[1]! * scale + camera.panY
-      return x > -200 && x < width + 200 && y > -40 && y < height + 40
-    }
     const candidate = (
       node: SceneNode,
-      { forced = false, preferred = false, strong = false },
-    ): NodeTitle => ({
-      node,
-      ...camera.toScreen(node),
-      text: node.look.title,
-      r: reach(node),
-      width: this.widthOf(context, node.look.title),
-      forced,
-      preferred,
-      strong,
-      dim: emphasised !== null && !forced && !preferred,
-      alpha: forced || preferred ? 1 : titles,
-    })
+      { forced = false, preferred = false, strong = false, alpha = 1 },
+    ): NodeTitle => {
+      const { x, y, r } = view.circleOf(node)!
+      return {
+        node,
+        x,
+        y,
+        r: reach(node, r),
+        text: node.look.title,
+        width: this.widthOf(context, node.look.title),
+        forced,
+        preferred,
+        strong,
+        dim: emphasised !== null && !forced && !preferred,
+        alpha,
+      }
+    }
     const done = new Set<SceneNode>()
     for (const node of emphasised ? [emphasised, ...named] : named) {
       if (done.has(node)) continue
       done.add(node)
-      if (isNearby(node)) yield candidate(node, { forced: true, strong: true })
+      if (view.isNearby(node)) yield candidate(node, { forced: true, strong: true })
     }
     if (emphasised) {
       for (const node of nodes) {
-        if (emphasised.near.has(node) && !done.has(node) && isNearby(node)) {
+        if (emphasised.near.has(node) && !done.has(node) && view.isNearby(node)) {
           yield candidate(node, { preferred: true })
         }
       }
     }
-    if (!all && (emphasised || titles < 0.01)) return
+    if (!all && emphasised) return
     for (const node of nodes) {
-      if (isNearby(node) && !done.has(node) && !emphasised?.near.has(node)) {
-        yield candidate(node, {})
-      }
+      const alpha = clarity(node)
+      // Most notes are elsewhere or too small.
+      if (alpha < 0.01 || !view.isNearby(node)) continue
+      if (!done.has(node) && !emphasised?.near.has(node)) yield candidate(node, { alpha })
     }
   }
 

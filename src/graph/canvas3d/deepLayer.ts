@@ -1,0 +1,280 @@
+/**
+ * Draws the discs and lines of the deep graph. As in the flat one there is no vertex data: a shader
+ * knows from the number of a vertex which disc or line it belongs to, and looks the rest up in tables.
+ */
+import {
+  BufferGeometry,
+  CustomBlending,
+  DataTexture,
+  FloatType,
+  type IUniform,
+  Mesh,
+  OneFactor,
+  RGBAFormat,
+  Scene,
+  ShaderMaterial,
+  type ShaderMaterialParameters,
+  Vector2,
+  Vector3,
+  Vector4,
+  WebGLRenderer,
+} from "three"
+import type { Rgb } from "#shared/lib/cssColorPixel.ts"
+import type { LineLook } from "../shared/linkLooks.ts"
+import type { DeepCamera } from "./deepCamera.ts"
+
+const columns = 1024
+
+const common = `
+uniform sampler2D discs; // x, y, z, radius
+uniform vec2 fog; // where notes begin to fade, and where they are gone
+vec4 row(sampler2D table, int i) { return texelFetch(table, ivec2(i % ${columns}, i / ${columns}), 0); }
+float clearness(float depth) { return clamp((fog.y - depth) / (fog.y - fog.x), 0., 1.); }
+const vec2 corners[6] = vec2[6](vec2(-1), vec2(1, -1), vec2(-1, 1), vec2(-1, 1), vec2(1, -1), vec2(1));
+`
+
+const discVertex = `${common}
+uniform sampler2D looks; // red, green, blue, opacity
+uniform vec3 ground;
+uniform float focal, ratio;
+uniform float grow; // the radius of all discs, times this
+uniform float largest; // in pixels
+varying vec3 colour; varying vec2 at; varying float size;
+void main() {
+  int i = gl_VertexID / 6;
+  vec4 disc = row(discs, i), look = row(looks, i);
+  vec4 place = viewMatrix * vec4(disc.xyz, 1.);
+  float pixel = max(-place.z, 0.) / focal, radius = min(disc.w * grow, largest * pixel);
+  at = corners[gl_VertexID % 6] * (1. + pixel / max(radius, 1e-6));
+  place.xy += at * radius;
+  size = radius / pixel * ratio; // in device pixels
+  colour = mix(ground, look.rgb, look.a * clearness(-place.z));
+  gl_Position = projectionMatrix * place;
+}`
+
+// Discs hide what lies behind them; their rims, drawn last, are mixed with it.
+const discFragment = `
+uniform bool drawsRims;
+varying vec3 colour; varying vec2 at; varying float size;
+void main() {
+  float opacity = clamp((1. - length(at)) * size + .5, 0., 1.);
+  if (opacity == 0. || drawsRims == (opacity == 1.)) discard;
+  gl_FragColor = vec4(colour, 1) * opacity;
+}`
+
+const lineVertex = `${common}
+uniform sampler2D lines; // from disc, to disc, opacity
+uniform vec2 screen;
+uniform float ratio; // device pixels for each pixel
+uniform float lit; // the disc whose lines stand out, or -1
+uniform bool drawsLit;
+uniform vec4 look;
+uniform float thick;
+varying vec4 colour; varying float depth, across;
+const float nearest = 1.;
+void main() {
+  vec4 line = row(lines, gl_VertexID / 6);
+  vec4 a = viewMatrix * vec4(row(discs, int(line.x)).xyz, 1.);
+  vec4 b = viewMatrix * vec4(row(discs, int(line.y)).xyz, 1.);
+  bool isLit = line.x == lit || line.y == lit;
+  gl_Position = vec4(2, 2, 2, 1);
+  if (isLit != drawsLit || min(a.z, b.z) > -nearest) return;
+  // What lies behind the eye has no place on the screen.
+  if (a.z > -nearest) a = mix(b, a, (b.z + nearest) / (b.z - a.z));
+  if (b.z > -nearest) b = mix(a, b, (a.z + nearest) / (a.z - b.z));
+  a = projectionMatrix * a; b = projectionMatrix * b;
+  vec2 corner = corners[gl_VertexID % 6], way = (b.xy / b.w - a.xy / a.w) * screen;
+  float far = length(way), side = corner.y * (thick / 2. + .5 / ratio);
+  if (far == 0.) return;
+  vec4 end = corner.x < 0. ? a : b;
+  end.xy += vec2(-way.y, way.x) / far * side * 2. / screen * end.w;
+  gl_Position = end;
+  depth = end.w;
+  across = side * end.w; // to be even on the screen
+  colour = vec4(look.rgb, look.a * line.z);
+}`
+
+const lineFragment = `${common}
+uniform float ratio; uniform float thick;
+varying vec4 colour; varying float depth, across;
+void main() {
+  float within = clamp((thick / 2. - abs(across * gl_FragCoord.w)) * ratio + .5, 0., 1.);
+  gl_FragColor = vec4(colour.rgb, 1) * colour.a * within * clearness(depth);
+}`
+
+/** Four numbers for each disc or line. */
+class Table {
+  readonly uniform: IUniform<DataTexture>
+
+  constructor() {
+    this.uniform = { value: this.texture(1) }
+  }
+
+  private texture(rows: number): DataTexture {
+    const data = new Float32Array(4 * columns * rows)
+    return new DataTexture(data, columns, rows, RGBAFormat, FloatType)
+  }
+
+  /** Room for so many; to be filled and sent anew. */
+  reserve(count: number): Float32Array {
+    const { value } = this.uniform
+    const rows = Math.ceil(count / columns)
+    if (rows > value.image.height) {
+      value.dispose()
+      this.uniform.value = this.texture(Math.max(rows, 2 * value.image.height))
+    }
+    return this.uniform.value.image.data as Float32Array
+  }
+
+  send(): void {
+    this.uniform.value.needsUpdate = true
+  }
+
+  stop(): void {
+    this.uniform.value.dispose()
+  }
+}
+
+const fraction = ([red, green, blue]: Rgb) => [red / 255, green / 255, blue / 255] as const
+
+export interface DeepFrame {
+  readonly camera: DeepCamera
+  readonly discCount: number
+  readonly lineCount: number
+  /** The radius of all discs, times this. */
+  readonly grow: number
+  /** No disc is larger, in pixels. */
+  readonly largest: number
+  readonly line: LineLook
+  /** The disc whose lines stand out, above the others, or -1. */
+  readonly lit: number
+  readonly litLine: LineLook
+}
+
+export class DeepLayer {
+  readonly canvas = document.createElement("canvas")
+  readonly discs = new Table()
+  readonly looks = new Table()
+  readonly lines = new Table()
+  private readonly renderer: WebGLRenderer
+  private readonly scene = new Scene()
+  private readonly shared = {
+    discs: this.discs.uniform,
+    fog: { value: new Vector2() },
+    screen: { value: new Vector2() },
+    ratio: { value: 1 },
+  }
+  private readonly discUniforms = {
+    looks: this.looks.uniform,
+    ground: { value: new Vector3() },
+    focal: { value: 1 },
+    grow: { value: 1 },
+    largest: { value: 1 },
+  }
+  private readonly discMeshes: readonly Mesh<BufferGeometry, ShaderMaterial>[]
+  private readonly plainLines: Mesh<BufferGeometry, ShaderMaterial>
+  private readonly litLines: Mesh<BufferGeometry, ShaderMaterial>
+  private readonly onLost: () => void
+
+  /** Fails where the browser has no WebGL 2. */
+  constructor(container: HTMLElement, onLost: () => void) {
+    const { canvas } = this
+    const context = canvas.getContext("webgl2", { antialias: false })
+    if (!context) throw new Error("WebGL 2")
+    this.renderer = new WebGLRenderer({ canvas, context })
+    this.renderer.sortObjects = false
+    // Asking for them would hold the page up until the shaders are compiled.
+    this.renderer.debug.checkShaderErrors = false
+    this.plainLines = this.addLines(false)
+    this.litLines = this.addLines(true)
+    this.discMeshes = [this.addDiscs(false), this.addDiscs(true)]
+    this.onLost = onLost
+    canvas.addEventListener("webglcontextlost", onLost)
+    canvas.className = "absolute inset-0 size-full"
+    container.append(canvas)
+  }
+
+  /** By its opacity. What three counts as transparent would be drawn last. */
+  private readonly mixed = {
+    blending: CustomBlending,
+    blendSrc: OneFactor,
+    depthWrite: false,
+  } as const
+
+  private add(parameters: ShaderMaterialParameters): Mesh<BufferGeometry, ShaderMaterial> {
+    const uniforms = { ...this.shared, ...parameters.uniforms }
+    const mesh = new Mesh(new BufferGeometry(), new ShaderMaterial({ ...parameters, uniforms }))
+    mesh.frustumCulled = false
+    this.scene.add(mesh)
+    return mesh
+  }
+
+  private addDiscs(drawsRims: boolean): Mesh<BufferGeometry, ShaderMaterial> {
+    return this.add({
+      ...(drawsRims && this.mixed),
+      vertexShader: discVertex,
+      fragmentShader: discFragment,
+      uniforms: { ...this.discUniforms, drawsRims: { value: drawsRims } },
+    })
+  }
+
+  /** Below all discs. */
+  private addLines(drawsLit: boolean): Mesh<BufferGeometry, ShaderMaterial> {
+    return this.add({
+      vertexShader: lineVertex,
+      fragmentShader: lineFragment,
+      ...this.mixed,
+      depthTest: false,
+      uniforms: {
+        lines: this.lines.uniform,
+        lit: { value: -1 },
+        drawsLit: { value: drawsLit },
+        look: { value: new Vector4() },
+        thick: { value: 1 },
+      },
+    })
+  }
+
+  setGround(ground: Rgb): void {
+    this.discUniforms.ground.value.set(...fraction(ground))
+  }
+
+  resize(width: number, height: number): void {
+    this.renderer.setDrawingBufferSize(width, height, devicePixelRatio)
+    this.shared.screen.value.set(width, height)
+    this.shared.ratio.value = devicePixelRatio
+  }
+
+  draw(frame: DeepFrame): void {
+    const { camera, discCount, lineCount, line, lit, litLine } = frame
+    this.shared.fog.value.set(...camera.fog)
+    this.discUniforms.focal.value = camera.focal
+    this.discUniforms.grow.value = frame.grow
+    this.discUniforms.largest.value = frame.largest
+    for (const { geometry } of this.discMeshes) geometry.setDrawRange(0, 6 * discCount)
+    this.setLines(this.plainLines, lineCount, line, lit)
+    this.setLines(this.litLines, lit < 0 ? 0 : lineCount, litLine, lit)
+    this.renderer.render(this.scene, camera.eye)
+  }
+
+  private setLines(mesh: DeepLayer["litLines"], count: number, looks: LineLook, lit: number): void {
+    const { uniforms } = mesh.material
+    uniforms.lit!.value = lit
+    uniforms.look!.value.set(...fraction(looks.color), looks.opacity)
+    uniforms.thick!.value = looks.width
+    mesh.geometry.setDrawRange(0, 6 * count)
+  }
+
+  /** Browsers allow only a few contexts, and keep those that are merely forgotten. */
+  destroy(): void {
+    this.canvas.removeEventListener("webglcontextlost", this.onLost)
+    for (const mesh of [...this.discMeshes, this.plainLines, this.litLines]) {
+      mesh.geometry.dispose()
+      mesh.material.dispose()
+    }
+    for (const table of [this.discs, this.looks, this.lines]) table.stop()
+    this.renderer.dispose()
+    this.renderer.forceContextLoss()
+    this.canvas.remove()
+  }
+}

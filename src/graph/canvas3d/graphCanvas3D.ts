@@ -1,0 +1,385 @@
+/** The graph of all notes in space. */
+import { translate } from "#model/i18n/translate.ts"
+import { defaultForceParams } from "../layout/forceParams.ts"
+import type { GraphCanvasHooks } from "../shared/graphCanvas.ts"
+import type { GraphPalette } from "../shared/graphPalette.ts"
+import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
+import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { packPlaces } from "../shared/layoutClient.ts"
+import { Morph, swingAngle } from "../shared/morph.ts"
+import { hasOutliers, liftTo3D, placeNewNodes3D } from "../shared/nodePlacement.ts"
+import {
+  loadGraphPositions,
+  type SavedPoint,
+  saveGraphPositions,
+  squareLaw,
+} from "../shared/savedPositions.ts"
+import { isPlaced, type PlaceNew, type PlaceOf, type SceneNode } from "../shared/sceneGraph.ts"
+import {
+  type FlatLayout,
+  fitView,
+  type GraphHandoff,
+  type HandoffSlot,
+} from "../shared/viewHandover.ts"
+import { DeepCamera } from "./deepCamera.ts"
+import { Flattening, Rising } from "./deepMotion.ts"
+import { DeepPainter } from "./deepPainter.ts"
+import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./flyControl.ts"
+import { Glide } from "./glide.ts"
+import { PointerInput3D } from "./pointerInput3D.ts"
+
+/** In pixels, by which a pointer may miss a node. */
+const usualSlack = 3
+const wobbleReach = 2.5
+/** While one flies past them, notes don't grow larger on the screen. */
+const largestInFlight = 60
+
+/** From so many notes on their growth is laid out with less care. */
+const manyNotes = 10_000
+const coarseTheta = 1.2
+
+export interface DeepHooks extends GraphCanvasHooks, FlyHooks {
+  /** The graph looks like the flat one now, which can take its place. */
+  readonly onFlattened: (layout: FlatLayout) => void
+}
+
+interface GraphCanvas3DOptions {
+  readonly container: HTMLElement
+  readonly overlay: HTMLCanvasElement
+  readonly hooks: DeepHooks
+  readonly slot?: HandoffSlot | undefined
+}
+
+const placeDeep: PlaceNew = (nodes, radius) => {
+  const neighbours = nodes.map(({ near }) =>
+    [...near].filter(isPlaced).map(({ place: [x = 0, y = 0, z = 0] }) => ({ x, y, z })),
+  )
+  return placeNewNodes3D(neighbours, radius).map(({ x, y, z }) => [x, y, z])
+}
+
+export class GraphCanvas3D extends GraphScene implements FlyScene {
+  declare readonly hooks: DeepHooks
+  readonly camera: DeepCamera
+  protected readonly painter: DeepPainter
+  protected readonly input: PointerInput3D
+  private readonly fly: FlyControl
+  private readonly glide = new Glide()
+  private rising: Rising | null = null
+  private flat: Flattening | null = null
+  private dragTo: ((point: ScreenPoint) => readonly number[] | null) | null = null
+  private lastDrawn = 0
+  private isCoarse = false
+
+  /** Fails where there is no WebGL. */
+  constructor({ container, overlay, hooks, slot }: GraphCanvas3DOptions) {
+    const painter = new DeepPainter(container, overlay, () =>
+      hooks.onError(translate("sigmaCanvas.graphicsAccelerationIsUnavailableReopenThisView")),
+    )
+    super({ container, hooks, layout: "3d", placeNew: placeDeep, slot })
+    this.painter = painter
+    this.camera = new DeepCamera(
+      painter.layer.canvas,
+      () => this.changed(),
+      () => this.stopTurning(),
+    )
+    this.input = new PointerInput3D(this)
+    this.fly = new FlyControl(this)
+    this.resize()
+    if (this.arrival && this.camera.height > 0) this.camera.show(this.arrival.view)
+  }
+
+  // Data
+
+  protected override get isBusy(): boolean {
+    return super.isBusy || this.flat !== null
+  }
+
+  protected override firstPlaces(): PlaceOf {
+    const saved = loadGraphPositions("3d")
+    const isSound = saved.law === squareLaw && !hasOutliers(saved.positions)
+    const known = isSound ? saved.positions : new Map<string, SavedPoint>()
+    const places = known.size > 0 ? known : this.liftedPlaces()
+    return id => {
+      const point = places.get(id)
+      return point && [point.x, point.y, point.z ?? 0]
+    }
+  }
+
+  private liftedPlaces(): ReadonlyMap<string, SavedPoint> {
+    const { positions } = loadGraphPositions("classic")
+    return liftTo3D(positions.size > 0 ? positions : (this.arrival?.positions ?? positions))
+  }
+
+  protected override afterReplace(): void {
+    this.glide.stop()
+  }
+
+  protected override settledPlaces(): ArrayLike<number> {
+    const end = this.flat?.deep ?? this.glide.end
+    return this.client.latest ?? end ?? super.settledPlaces()
+  }
+
+  protected override store(entries: readonly (readonly [string, SavedPoint])[]): void {
+    saveGraphPositions(entries, this.client.heat, "3d")
+  }
+
+  protected override mirror([x = 0, y = 0]: readonly number[]) {
+    return [x, -y, 0]
+  }
+
+  // From flat to deep and back
+
+  protected override arrive(handoff: GraphHandoff): void {
+    super.arrive(handoff)
+    this.rising = new Rising(this.camera, performance.now(), swingAngle)
+  }
+
+  private stopTurning(): void {
+    if (this.rising) this.rising.angle = 0
+  }
+
+  /** Becomes as flat as the graph that will take its place; without a layout it gets deep again. */
+  flatten(layout: FlatLayout | null): void {
+    const { camera, graph } = this
+    const { nodes } = graph
+    if (layout === (this.flat?.layout ?? null)) return
+    if (!layout) {
+      this.rise()
+      return
+    }
+    this.fly.endRoam(true)
+    if (!this.data || nodes.length === 0 || camera.height === 0 || this.player) {
+      this.hooks.onFlattened(layout)
+      return
+    }
+    this.input.drop()
+    const deep = Float32Array.from(this.settledPlaces())
+    const known = loadGraphPositions(layout).positions
+    const saved = known.size > 0 ? known : loadGraphPositions("classic").positions
+    const from = packPlaces(nodes)
+    const to = from.slice()
+    for (const { id, index, place } of nodes) {
+      const point = saved.get(id)
+      to.set(point ? this.mirror([point.x, point.y]) : [place[0]!, place[1]!, 0], 3 * index)
+    }
+    const points = nodes.map(({ index }) => this.mirror([to[3 * index]!, to[3 * index + 1]!]))
+    const view = fitView(points, camera.width, camera.height)
+    this.morph = this.rising = null
+    this.glide.stop()
+    this.flat = new Flattening({
+      layout,
+      nodes,
+      from,
+      to,
+      deep,
+      camera,
+      view,
+      now: performance.now(),
+    })
+    camera.takeOver()
+    camera.isFree = false
+    this.changed()
+  }
+
+  private rise(): void {
+    if (!this.flat) return
+    const now = performance.now()
+    this.morph = new Morph(packPlaces(this.graph.nodes), this.flat.deep, 3, now)
+    this.rising = new Rising(this.camera, now, 0)
+    this.flat = null
+    this.freeCamera()
+    this.camera.fitAgain()
+    // What came meanwhile has waited.
+    if (this.data) this.setData(this.data)
+    this.changed()
+  }
+
+  get isFlat(): boolean {
+    return this.flat !== null
+  }
+
+  // Growth
+
+  override play(...how: Parameters<GraphScene["play"]>): void {
+    this.flat = this.rising = null
+    this.camera.haze = 1
+    this.glide.stop()
+    this.freeCamera()
+    super.play(...how)
+  }
+
+  protected override reveal(count: number): void {
+    super.reveal(count)
+    if (this.isCoarse || this.graph.nodes.length < manyNotes) return
+    this.isCoarse = true
+    this.client.theta(coarseTheta)
+  }
+
+  protected override finish(): void {
+    this.isCoarse = false
+    this.client.theta(defaultForceParams.theta)
+    super.finish()
+  }
+
+  // The pointer
+
+  nodeAt(point: ScreenPoint, slack = usualSlack): SceneNode | null {
+    return this.painter.places.nodeAt(this.graph.nodes, point, slack)
+  }
+
+  /** Before a node is dragged: it will stay as deep as it is. */
+  take({ shown }: SceneNode): void {
+    this.camera.takeOver()
+    this.stopTurning()
+    this.dragTo = this.camera.dragPlane(shown)
+  }
+
+  drag(node: SceneNode, point: ScreenPoint): void {
+    const place = this.dragTo?.(point)
+    if (!place) return
+    place.forEach((value, axis) => {
+      node.place[axis] = value - node.offset[axis]!
+    })
+    this.painter.hasNewPlaces = true
+    this.client.drag(node)
+  }
+
+  letGo(node: SceneNode): void {
+    this.client.release(node)
+  }
+
+  freeCamera(): void {
+    this.camera.isFree = !this.flat && !this.fly.isRoaming
+  }
+
+  // Flying
+
+  setFlying(isOn: boolean): void {
+    this.fly.setFlying(isOn)
+  }
+
+  get isRoaming(): boolean {
+    return this.fly.isRoaming
+  }
+
+  get canvas(): HTMLElement {
+    return this.painter.layer.canvas
+  }
+
+  get nodes(): readonly SceneNode[] {
+    return this.graph.nodes
+  }
+
+  get anchor(): SceneNode | null {
+    return this.selection.state.anchor
+  }
+
+  get center() {
+    return this.camera.center.toArray()
+  }
+
+  get radius(): number {
+    return this.camera.radius
+  }
+
+  get focal(): number {
+    return this.camera.focal
+  }
+
+  get view(): CameraView {
+    return { position: this.camera.eye.position.toArray(), target: this.camera.target.toArray() }
+  }
+
+  set view({ position, target }: CameraView) {
+    this.camera.lookFrom(position, target)
+  }
+
+  setRoaming(isRoaming: boolean): void {
+    this.camera.takeOver()
+    if (isRoaming) {
+      this.input.drop()
+      this.rising = null
+      this.camera.haze = 1
+    }
+    this.camera.isRoaming = isRoaming
+    this.camera.isFree = !isRoaming
+  }
+
+  // Drawing
+
+  override setTheme(palette: GraphPalette): void {
+    this.painter.setTheme(palette)
+    this.changed()
+  }
+
+  protected override setSize(width: number, height: number): void {
+    this.camera.resize(width, height)
+    this.painter.resize(width, height)
+  }
+
+  protected override draw(time: FrameTime): boolean {
+    const { camera, selection, graph, fly, input } = this
+    const { now, frames, isCalm } = time
+    const motionTime = isCalm ? Infinity : now
+    this.takePositions(now)
+    const glides = this.glide.step(graph.nodes, motionTime, input.dragged)
+    const morphs = this.stepMorph(time)
+    const flattens = this.flat?.step(motionTime) ?? false
+    const floats = selection.step(graph.nodes, now, isCalm ? 0 : wobbleReach / camera.scale)
+    if (glides || morphs || flattens || floats) this.painter.hasNewPlaces = true
+    if (this.painter.hasNewPlaces || this.painter.hasNewLinks) camera.measure(graph.nodes)
+    const rises = this.rising !== null
+    if (this.rising && !this.rising.step(motionTime)) this.rising = null
+    if (fly.isWaiting && !this.morph && !this.flat && graph.nodes.length > 0) fly.beginRoam(now)
+    const looks = fly.isRoaming ? fly.roamStep(now) : !this.flat && camera.step(frames)
+    const isMoving = glides || morphs || flattens || floats || rises || looks
+    this.container.dataset.cameraMoving = String(looks || flattens)
+    const fades = this.paint(frames)
+    this.lastDrawn = now
+    if (flattens && this.flat?.isDone) {
+      this.leave(camera.flatView)
+      this.hooks.onFlattened(this.flat.layout)
+    }
+    return isMoving || fades
+  }
+
+  private takePositions(now: number): void {
+    const { latest } = this.client
+    if (!latest) return
+    this.client.latest = null
+    if (this.flat) this.flat.deep = latest
+    else if (this.morph) this.morph.to = latest
+    else this.glide.take(this.graph.nodes, latest, now, this.lastDrawn)
+  }
+
+  private paint(frames: number): boolean {
+    const { camera, selection, graph, fly, input, container, painter } = this
+    const { isRoaming } = fly
+    if (isRoaming) this.highlight = fly.hover()
+    else if (!input.dragged) {
+      const isOver = input.pointer !== null && !camera.isOrbiting && !this.flat
+      this.highlight = isOver ? this.nodeAt(input.pointer!) : null
+    }
+    const grip = camera.isOrbiting ? "grabbing" : input.isShifting ? "grab" : ""
+    container.style.cursor = grip || (this.highlight ? "pointer" : "")
+    const looked = this.lookedAt()
+    return painter.paint({
+      ...looked,
+      named: fly.aim ? [...looked.named, fly.aim] : looked.named,
+      graph,
+      camera,
+      selection,
+      frames,
+      largest: isRoaming ? largestInFlight : Infinity,
+      crosshair: isRoaming && fly.isLocked ? { isOnNode: fly.aim !== null } : null,
+    })
+  }
+
+  override destroy(): void {
+    super.destroy()
+    this.fly.stop()
+    this.input.stop()
+    this.camera.stop()
+    this.painter.destroy()
+  }
+}

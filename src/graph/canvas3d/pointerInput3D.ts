@@ -1,0 +1,148 @@
+/** What pointer, wheel and keys do to the deep graph, as long as nobody flies through it. */
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { GraphTaps, isFar, pointIn, type ScreenPoint } from "../shared/graphTaps.ts"
+import type { SceneNode } from "../shared/sceneGraph.ts"
+import type { GraphCanvas3D } from "./graphCanvas3D.ts"
+
+const wheelUnits = [1, 40, 800]
+
+interface Press {
+  readonly event: PointerEvent
+  readonly at: ScreenPoint
+  /** Null on the background, which the camera's own controls turn. */
+  readonly node: SceneNode | null
+  hasMoved: boolean
+}
+
+export class PointerInput3D {
+  /** Where the pointer is, as long as it is over the graph. */
+  pointer: ScreenPoint | null = null
+  /** The space bar is down: every drag shifts the picture. */
+  isShifting = false
+  private press: Press | null = null
+  private readonly scene: GraphCanvas3D
+  private readonly taps: GraphTaps
+  private readonly listeners = new AbortController()
+
+  constructor(scene: GraphCanvas3D) {
+    this.scene = scene
+    this.taps = new GraphTaps(scene)
+    const { signal } = this.listeners
+    const listen = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      handle: (event: HTMLElementEventMap[Type]) => void,
+    ) => {
+      const run = (event: HTMLElementEventMap[Type]) => {
+        if (scene.isRoaming) return
+        handle(event)
+        scene.changed()
+      }
+      // Before the controls of the camera, which listen on the canvas.
+      scene.container.addEventListener(type, run, { signal, capture: true, passive: false })
+    }
+    listen("wheel", event => this.onWheel(event))
+    listen("pointerdown", event => this.onDown(event))
+    listen("pointermove", event => this.onMove(event))
+    listen("pointerup", event => this.onUp(event))
+    listen("pointercancel", () => this.drop())
+    listen("pointerleave", () => {
+      this.pointer = null
+    })
+    listen("dblclick", event => {
+      if (!scene.isFlat) this.taps.doubleClick(pointIn(scene.container, event), event)
+    })
+    listen("keydown", event => this.taps.key(event))
+    scene.container.addEventListener("contextmenu", event => event.preventDefault(), { signal })
+    const endSpace = onKeyLayer("last", event => this.onSpace(event, true), { composing: "pass" })
+    signal.addEventListener("abort", endSpace)
+    window.addEventListener("keyup", event => this.onSpace(event, false), { signal })
+  }
+
+  get dragged(): SceneNode | null {
+    return this.press?.hasMoved ? this.press.node : null
+  }
+
+  stop(): void {
+    this.listeners.abort()
+  }
+
+  /** After notes went. */
+  forget(isThere: (node: SceneNode) => boolean): void {
+    if (this.press?.node && !isThere(this.press.node)) this.end()
+    this.taps.forget(isThere)
+  }
+
+  /** Lets go of what is being dragged. */
+  drop(): void {
+    const { dragged } = this
+    this.end()
+    if (dragged) this.scene.letGo(dragged)
+  }
+
+  private end(): void {
+    this.press = null
+    this.scene.freeCamera()
+  }
+
+  private onWheel(event: WheelEvent): void {
+    event.preventDefault()
+    event.stopPropagation()
+    if (this.scene.isFlat) return
+    const delta = event.deltaY * (wheelUnits[event.deltaMode] ?? 1)
+    this.scene.camera.zoomBy(1.5 ** (-delta / 120), pointIn(this.scene.container, event))
+  }
+
+  private onDown(event: PointerEvent): void {
+    const { scene, press } = this
+    if (!event.isTrusted || scene.isFlat) return
+    if (press) {
+      this.drop()
+      // Two fingers move the camera, also when the first one had touched a note.
+      if (press.node) scene.canvas.dispatchEvent(new PointerEvent("pointerdown", press.event))
+      return
+    }
+    if (event.button !== 0 || this.isShifting) return
+    const at = pointIn(scene.container, event)
+    const node = scene.nodeAt(at)
+    this.press = { event, at, node, hasMoved: false }
+    if (!node) return
+    scene.camera.isFree = false
+    scene.container.setPointerCapture(event.pointerId)
+  }
+
+  private onMove(event: PointerEvent): void {
+    const { scene, press } = this
+    const at = pointIn(scene.container, event)
+    this.pointer = at
+    if (!press) return
+    if (!press.hasMoved && isFar(at, press.at)) {
+      press.hasMoved = true
+      if (press.node) scene.take(press.node)
+    }
+    if (press.node && press.hasMoved) scene.drag(press.node, at)
+  }
+
+  private onUp(event: PointerEvent): void {
+    const { press, scene } = this
+    if (event.pointerType === "touch") this.pointer = null
+    if (!press) return
+    const { node, hasMoved } = press
+    this.end()
+    if (!hasMoved) this.taps.click(node, pointIn(scene.container, event), event)
+    else {
+      this.taps.forget()
+      if (node) scene.letGo(node)
+    }
+  }
+
+  private onSpace({ code, target }: KeyboardEvent, isDown: boolean): void {
+    const { scene } = this
+    if (code !== "Space" || isDown === this.isShifting) return
+    if (isDown && (scene.isRoaming || isInside(target, ["input", "textarea", "anyEditable"])))
+      return
+    this.isShifting = isDown
+    scene.camera.isShifting = isDown
+    scene.changed()
+  }
+}

@@ -1,0 +1,74 @@
+import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
+import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { clamp01 } from "../shared/morph.ts"
+import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
+import type { DeepCamera } from "./deepCamera.ts"
+
+/** Where the notes are on the screen, worked out once for each frame. */
+export class ScreenPlaces implements ScreenView {
+  width = 0
+  height = 0
+  /** For each note x, y, radius, and how far before the eye it is. */
+  private data = new Float32Array(4096)
+  private fog: readonly [near: number, far: number] = [0, 1]
+  private focal = 1
+
+  /** `grow` is the radius of all notes, times this, and none is larger than `largest` pixels. */
+  fill(nodes: readonly SceneNode[], camera: DeepCamera, grow: number, largest: number): void {
+    const { width, height, focal, eye } = camera
+    Object.assign(this, { width, height, focal, fog: camera.fog })
+    if (this.data.length < 4 * nodes.length) this.data = new Float32Array(8 * nodes.length)
+    const { data } = this
+    const m = eye.matrixWorldInverse.elements
+    for (let i = 0; i < nodes.length; i++) {
+      const node = nodes[i]!
+      const [x, y, z] = [node.shown[0]!, node.shown[1]!, node.shown[2]!]
+      const depth = -(m[2]! * x + m[6]! * y + m[10]! * z + m[14]!)
+      data[4 * i + 3] = depth
+      if (depth <= 0) continue
+      const scale = focal / depth
+      data[4 * i] = width / 2 + (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) * scale
+      data[4 * i + 1] = height / 2 - (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) * scale
+      data[4 * i + 2] = Math.min(largest, nodeRadius(node) * node.size * node.grown * grow * scale)
+    }
+  }
+
+  circleOf({ index }: SceneNode): ScreenCircle | null {
+    const { data } = this
+    if (!(data[4 * index + 3]! > 0)) return null
+    return { x: data[4 * index]!, y: data[4 * index + 1]!, r: data[4 * index + 2]! }
+  }
+
+  isNearby({ index }: SceneNode): boolean {
+    const { data, width, height } = this
+    if (!(data[4 * index + 3]! > 0)) return false
+    const [x, y] = [data[4 * index]!, data[4 * index + 1]!]
+    return x > -200 && x < width + 200 && y > -40 && y < height + 40
+  }
+
+  /** How clearly its title shows: less far away and in the haze. */
+  clarity({ index }: SceneNode): number {
+    const depth = this.data[4 * index + 3]!
+    if (depth <= 0) return 0
+    const [near, far] = this.fog
+    const inHaze = clamp01((2 * (far - depth)) / (far - near) - 0.5)
+    const clarity = clamp01(Math.log2(this.focal / depth) + 1) * inHaze
+    // Fainter than that it couldn't be read and would only be in the way.
+    return clarity < 0.3 ? 0 : clarity
+  }
+
+  /** The foremost of those that the point touches, or that it misses by less than `slack`. */
+  nodeAt(nodes: readonly SceneNode[], { x, y }: ScreenPoint, slack: number): SceneNode | null {
+    const { data } = this
+    let [foremost, least]: [SceneNode | null, number] = [null, Infinity]
+    for (let i = 0; i < nodes.length; i++) {
+      const depth = data[4 * i + 3]!
+      if (depth <= 0 || depth >= least) continue
+      const [dx, dy, reach] = [data[4 * i]! - x, data[4 * i + 1]! - y, data[4 * i + 2]! + slack]
+      if (dx * dx + dy * dy > reach * reach) continue
+      foremost = nodes[i]!
+      least = depth
+    }
+    return foremost
+  }
+}

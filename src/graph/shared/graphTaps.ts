@@ -1,0 +1,84 @@
+/** What clicks on a graph do, and the key that takes them back. */
+import { isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import type { GraphCanvasHooks } from "./graphCanvas.ts"
+import type { SceneNode } from "./sceneGraph.ts"
+import type { SceneSelection } from "./sceneSelection.ts"
+import { isDoubleTap, type LastTap, type SelectionEvent } from "./selectionState.ts"
+
+/** In pixels of the screen, from the corner of the graph. */
+export interface ScreenPoint {
+  readonly x: number
+  readonly y: number
+}
+
+/** A press that moves farther is a drag. */
+const clickReach = 5
+
+export const isFar = (a: ScreenPoint, b: ScreenPoint): boolean =>
+  Math.hypot(a.x - b.x, a.y - b.y) > clickReach
+
+export const pointIn = (container: HTMLElement, { clientX, clientY }: MouseEvent): ScreenPoint => {
+  const { left, top } = container.getBoundingClientRect()
+  return { x: clientX - left, y: clientY - top }
+}
+
+interface TapScene {
+  readonly isGlobal: boolean
+  readonly hooks: GraphCanvasHooks
+  readonly selection: SceneSelection
+  readonly camera: { fitAgain(): void }
+  nodeAt(point: ScreenPoint): SceneNode | null
+  walk(event: SelectionEvent<SceneNode>): void
+}
+
+export class GraphTaps {
+  private readonly scene: TapScene
+  private last: LastTap<SceneNode> | null = null
+
+  constructor(scene: TapScene) {
+    this.scene = scene
+  }
+
+  /** After notes went, or something else than a click happened. */
+  forget(isThere: (node: SceneNode) => boolean = () => false): void {
+    if (this.last && !isThere(this.last.node)) this.last = null
+  }
+
+  /** Without a node it was on the background. */
+  click(node: SceneNode | null, at: ScreenPoint, event: PointerEvent): void {
+    const { scene } = this
+    const isWalk = scene.isGlobal && !isNewTabGesture(event)
+    // The event of the double click, which follows, does the rest.
+    if (isWalk && isDoubleTap(this.last, event.timeStamp, at.x, at.y)) return
+    this.last = node && isWalk ? { node, time: event.timeStamp, ...at } : null
+    if (node) {
+      if (isWalk) {
+        const near = scene.selection.state.anchor?.near.has(node) ?? false
+        scene.walk({ type: "click", node, near })
+      }
+      scene.hooks.onOpen(node.id, event)
+    } else if (isWalk) scene.walk({ type: "cancel" })
+  }
+
+  doubleClick(at: ScreenPoint, event: MouseEvent): void {
+    const { scene, last } = this
+    const isTapped = last && event.timeStamp - last.time < 1000 && !isFar(at, last)
+    // The first click may have moved the camera.
+    const node = isTapped ? last.node : scene.nodeAt(at)
+    if (!node) scene.camera.fitAgain()
+    else if (isNewTabGesture(event)) return
+    else if (scene.isGlobal) {
+      this.last = null
+      scene.walk({ type: "double", node })
+    } else if (!event.shiftKey) scene.hooks.onRecenter(node.id)
+  }
+
+  key(event: KeyboardEvent): void {
+    const { scene } = this
+    if (event.key !== "Escape" || isComposingKey(event) || !scene.isGlobal || !scene.selection.node)
+      return
+    event.preventDefault()
+    scene.walk({ type: "cancel" })
+  }
+}
