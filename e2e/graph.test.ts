@@ -4,7 +4,6 @@ import {
   accessProblems,
   collectErrors,
   openApp,
-  openNote,
   openPage,
   type TestApp,
   titleField,
@@ -47,7 +46,7 @@ test("a link that is written appears in the graph, and a note opens from there",
   const before = await countOf(graph)
   expect(before).toMatch(/notes · 0 links/)
 
-  const note = await openNote(device, ids.Island)
+  const note = await openPage(device, `/o/${ids.Island}`)
   await titleField(note).waitFor()
   await writeLine(note, "over the [[Bridge")
   await note.locator("[data-suggest]").getByText("Bridge", { exact: true }).first().click()

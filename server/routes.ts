@@ -1,6 +1,7 @@
 import { assetRoutes } from "./assets/assetRoutes.ts"
 import { exportRoutes } from "./exports/exportRoutes.ts"
 import { commitTogether } from "./groupCommit.ts"
+import { guideRoutes } from "./guides/guideRoutes.ts"
 import { historyRoutes } from "./history/historyRoutes.ts"
 import { accountRoutes } from "./http/accountRoutes.ts"
 import { failure, json, type SignedInExchange } from "./http/exchange.ts"
@@ -58,5 +59,6 @@ export const routes: readonly Route[] = [
   ...historyRoutes,
   ...exportRoutes,
   ...importRoutes,
+  ...guideRoutes,
   uploadRoute,
 ]

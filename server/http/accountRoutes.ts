@@ -1,5 +1,5 @@
-import type { IncomingMessage } from "node:http"
-import { type Language, pickLanguage } from "#model/i18n/languages.ts"
+import { pickLanguage } from "#model/i18n/languages.ts"
+import { offerGuides } from "../guides/ownGuides.ts"
 import {
   type Account,
   createAccount,
@@ -14,17 +14,13 @@ import { json, type Reply, redirect } from "./exchange.ts"
 import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
 import { readBody } from "./readBody.ts"
+import { languagesOf } from "./requestLanguages.ts"
 import type { Route } from "./router.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const newAccountsOf = perStore(createNewAccounts)
-
-const languageOf = (request: IncomingMessage): Language =>
-  pickLanguage(
-    (request.headers["accept-language"] ?? "").split(",").map(tag => tag.split(";")[0]!.trim()),
-  )
 
 /** Where to go after the sign-in: only into the application. */
 const safeRedirect = (wanted: string | null): string => {
@@ -63,7 +59,10 @@ export const accountRoutes: readonly Route[] = [
     handle: ({ request, url }) => {
       const target = safeRedirect(url.searchParams.get("redirect"))
       const name = url.searchParams.get("name") ?? ""
-      return loginReply({ language: languageOf(request), redirect: target, name }, 200)
+      return loginReply(
+        { language: pickLanguage(languagesOf(request)), redirect: target, name },
+        200,
+      )
     },
   },
   {
@@ -73,7 +72,7 @@ export const accountRoutes: readonly Route[] = [
     handle: async ({ request, store }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
       const target = safeRedirect(fields.get("redirect"))
-      const language = languageOf(request)
+      const language = pickLanguage(languagesOf(request))
       const name = fields.get("name") ?? ""
       const form = { language, redirect: target, name }
       const enter = ({ id }: Account): Reply => {
@@ -118,13 +117,16 @@ export const accountRoutes: readonly Route[] = [
   {
     method: "GET",
     path: "/api/auth/me",
-    handle: ({ account }) =>
-      json({
+    handle: ({ request, store, account }) => {
+      // Asked once for each page.
+      offerGuides(store, account.id, languagesOf(request))
+      return json({
         access: "ok",
         user: { id: account.id, displayName: account.name, email: null, phone: null },
         avatarUrl: null,
         singleUser: false,
-      }),
+      })
+    },
   },
   {
     method: "GET",

@@ -35,7 +35,8 @@ export interface NewBody {
 }
 
 export interface ImportBatch {
-  readonly jobId: string
+  /** Null for notes that the server itself has written. */
+  readonly jobId: string | null
   readonly spaceId: string
   readonly notes: readonly NewNote[]
   readonly bodies: readonly NewBody[]
@@ -109,7 +110,7 @@ export const writeNotes = (store: Store, userId: string, batch: ImportBatch): Re
       store,
       clientId: "import",
       now: new Date().toISOString(),
-      historyKind: "import",
+      historyKind: batch.jobId === null ? "seed" : "import",
       quiet: true,
       ...reachOf(store, userId),
     })

@@ -23,6 +23,8 @@ type NamingColumn<T extends SyncedTable> = Exclude<
 
 interface TableRule<T extends SyncedTable = SyncedTable> {
   readonly bucket: (row: Row) => string
+  /** Under which id devices know the row, where each account has one of its own under the same id. */
+  readonly deviceId?: (id: string) => string
   /** A row whose value here isn't null stands in the table and not in the stream. */
   readonly hiddenBy: string
   /** Columns that only the server has. */
@@ -46,7 +48,17 @@ const byUser = {
   bucket: (row: Row) => userBucket(String(row.user_id)),
   owner: ["user", "user_id"],
 } as const
-const everywhere = { bucket: () => globalBucket, owner: null } as const
+/** Some are in the language of one user. */
+const byEveryone = {
+  bucket: (row: Row) => (row.user_id ? userBucket(String(row.user_id)) : globalBucket),
+  owner: null,
+  hiddenBy: "deleted_at",
+  serverColumns: ["user_id"],
+  names: {},
+} as const
+
+/** The id of one account's own row where `deviceId` says how devices call it. */
+export const ownRowId = (id: string, userId: string): string => `${id}:${userId}`
 
 /**
  * How the rows of each table travel, whose they are and what they name. Every upload and every
@@ -103,14 +115,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     serverColumns: ["deleted_at"],
     names: { operation_id: null, row_id: null },
   },
-  official_templates: {
-    ...everywhere,
-    // Some are in the language of one user.
-    bucket: row => (row.user_id ? userBucket(String(row.user_id)) : globalBucket),
-    hiddenBy: "deleted_at",
-    serverColumns: ["user_id"],
-    names: {},
-  },
+  official_templates: byEveryone,
   export_jobs: {
     ...byUser,
     hiddenBy: "deleted_at",
@@ -123,7 +128,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     serverColumns: ["user_id", "deleted_at"],
     names: {},
   },
-  guides: { ...everywhere, hiddenBy: "deleted_at", names: {} },
+  guides: { ...byEveryone, deviceId: id => id.replace(/:.*/s, "") },
   user_guides: {
     ...byUser,
     hiddenBy: "deleted_at",

@@ -159,16 +159,17 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   /** Tells the devices, and returns the operation that now stands for the row, if they see it. */
   const stream = (table: SyncedTable, id: string, row: Row | null): number | null => {
     const rule = tableRules[table]
+    const deviceId = rule.deviceId?.(id) ?? id
     const visible = row !== null && (row[rule.hiddenBy] ?? null) === null
     const bucket = visible ? rule.bucket(row) : null
     let replaces = of(table).streamOp.get(id) ?? null
     const oldBucket = replaces === null ? null : bucketOfOp.get(replaces)!
     if (oldBucket !== null && oldBucket !== bucket) {
-      appendOp(oldBucket, table, id, null, replaces)
+      appendOp(oldBucket, table, deviceId, null, replaces)
       replaces = null
     }
     return visible && bucket !== null
-      ? appendOp(bucket, table, id, rowText(table, row), replaces)
+      ? appendOp(bucket, table, deviceId, rowText(table, row), replaces)
       : null
   }
 

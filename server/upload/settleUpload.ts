@@ -1,3 +1,4 @@
+import { settleGuides } from "../guides/ownGuides.ts"
 import { settleLinks } from "../links/redirects.ts"
 import { commitDraft } from "./commitDraft.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
@@ -14,4 +15,5 @@ export const settleUpload = (upload: Upload): void => {
   reviveClasses(upload)
   watchDuplicates(upload)
   commitDraft(upload)
+  settleGuides(upload)
 }

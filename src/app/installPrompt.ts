@@ -14,6 +14,7 @@ import {
   isSafari,
   isStandalone,
 } from "#shared/lib/platform.ts"
+import { isInstallNudgeSuppressed } from "#shared/lib/pwa/installNudge.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
 
@@ -129,16 +130,9 @@ const nudges = storedJson("plenk-os:pwa-install-nudge", value => ({
   popupCount: count(isRecord(value) && value.popupCount),
 }))
 
-let suppressed = false
-
-/** Something else has the user's attention. */
-export const suppressInstallNudge = (): void => {
-  suppressed = true
-}
-
 const nudge = async (): Promise<void> => {
   const { visitCount, popupCount } = nudges.read()
-  if (suppressed || isMobileDevice()) return
+  if (isInstallNudgeSuppressed() || isMobileDevice()) return
   if (visitCount < nudgeLimits.visits || popupCount >= nudgeLimits.popups) return
   if (!(await showInstallPrompt({ auto: true }))) return
   const record = nudges.read()

@@ -30,6 +30,7 @@ import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { findStore } from "#outline/state/findState.ts"
+import { guideModalStore } from "#settings/guides/guideModalStore.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { openPrintDialog, printDialogStore } from "#settings/print/printDialogStore.ts"
@@ -154,6 +155,11 @@ const MatrixEffects = lazyWhenOpened(
   () => useStateStore(themeStore, ({ theme }) => theme === matrixThemeId),
 )
 
+const GuideModal = lazyWhenOpened(
+  async () => (await import("#settings/guides/GuideModal.tsx")).GuideModal,
+  () => useStateStore(guideModalStore, ({ guide }) => guide !== null),
+)
+
 interface FrameParts {
   readonly openSearch?: () => void
   readonly openQuickAdd?: () => void
@@ -201,6 +207,7 @@ export const frameParts: FrameParts = {
     { soon: true },
   ),
   SettingsDialog,
+  WhatsNew: lazyComponent(async () => (await import("./sidebar/WhatsNewItem.tsx")).WhatsNewItem),
   panelTools: {
     related: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
       async () => (await import("#collections/related/RelatedNotesPanel.tsx")).RelatedNotesPanel,
@@ -236,6 +243,7 @@ export const frameParts: FrameParts = {
     HistoryDialog,
     PrintDialog,
     QuickAdd,
+    GuideModal,
   ],
   overlaysAbove: [DiagramEditorOverlay, ObjectMergeDialog, BlockConversionDialog],
 }

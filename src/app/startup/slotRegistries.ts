@@ -116,6 +116,11 @@ const fillQueryBlocks = () =>
     },
   })
 
+const GuideStepMarker = lazyComponentKeepLoaded<RowContext>(
+  async () => (await import("#settings/guides/GuideStepMarker.tsx")).GuideStepMarker,
+  ({ markerClass }) => createElement("span", { className: markerClass }),
+)
+
 const DatabaseEmbed = lazyComponentKeepLoaded(
   async () => (await import("#collections/embeds/DatabaseEmbed.tsx")).DatabaseEmbed,
 )
@@ -157,6 +162,7 @@ const registrations: readonly (() => void)[] = [
   fillTaskPropertyEditors,
   fillTaskBlocks,
   fillQueryBlocks,
+  () => registerKindWidgets({ guideStep: { marker: row => createElement(GuideStepMarker, row) } }),
   () => registerEmbedRenderers({ [classIds.database]: DatabaseEmbed }),
   () => offerSlashItems(["database", "template"]),
   () =>

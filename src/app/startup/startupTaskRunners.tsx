@@ -173,7 +173,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "user-themes-load": async () => (await import("#settings/themes/userThemes.ts")).loadUserThemes(),
   "reading-font-load": loadReadingFont,
   "ai-related-load": loadAiRelated,
-  guides: null,
+  guides: async () => (await import("#settings/guides/startGuides.ts")).startGuides(),
 
   "report-fallback": () => setTimeout(reporter.load, 10_000),
   "editor-render": drawApplication,

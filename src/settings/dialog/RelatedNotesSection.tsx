@@ -10,8 +10,9 @@ export const RelatedNotesSection = () => {
       <SettingsPageHeading hint={translate("aiSettings.hint")}>
         {translate("aiSettings.section")}
       </SettingsPageHeading>
-      <section aria-label={label} data-setting="ai-related" data-guide-anchor="ai-related">
+      <section aria-label={label} data-setting="ai-related">
         <SwitchRow
+          data-guide-anchor="ai-related"
           label={label}
           hint={
             <>

@@ -1,8 +1,9 @@
-import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { taskLinkTarget, taskStatusOf } from "#model/tasks/taskModel.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import { isGuideStepDone } from "../guides/guideStepDone.ts"
 import { PrintBlock } from "./PrintBlock.tsx"
 import { type PrintContext, usePrintContext } from "./printContext.ts"
 import type { Objects } from "./printDocument.ts"
@@ -19,8 +20,11 @@ const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
   return task !== undefined && taskStatusOf(task) === "done"
 }
 
+const isStepDone = ({ guide, step }: BlockProps = {}): boolean =>
+  typeof guide === "string" && typeof step === "string" && isGuideStepDone(guide, step)
+
 export const markerOf = (
-  { kind, content }: BlockSpec,
+  { kind, content, props }: BlockSpec,
   number: number,
   { objects, isDocument }: Pick<PrintContext, "objects" | "isDocument">,
 ): string => {
@@ -28,8 +32,9 @@ export const markerOf = (
     case "numbered":
       return `${number}.`
     case "todo":
-    case "guideStep":
       return "☐"
+    case "guideStep":
+      return isStepDone(props) ? "☑" : "☐"
     case "done":
       return "☑"
     case "task":

@@ -1,5 +1,6 @@
 import {
   Download,
+  GraduationCap,
   History,
   Inbox,
   LogOut,
@@ -16,6 +17,8 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { startDocGuide } from "#settings/guides/docGuide.ts"
+import { guidesStore, hasOnboardingNote, onboardingId } from "#settings/guides/guidesStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { deployment } from "#shared/lib/buildInfo.ts"
 import { isMacBrowser, isMobileDevice } from "#shared/lib/platform.ts"
@@ -31,8 +34,11 @@ const trashedCount = (): number => {
   return count
 }
 
+const openGuide = () => void startDocGuide(onboardingId)
+
 export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => {
   const rejected = useStateStore(syncStatusStore, state => state.rejected)
+  const hasGuide = useStateStore(guidesStore, hasOnboardingNote)
   const installKind = useInstallKind()
   const go = (path: string) => () => navigateToHref(path)
   const openOutside = (address: string) => () => window.open(address, "_blank", "noopener")
@@ -53,6 +59,12 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
         <MenuItem onSelect={() => openSettingsDialog()}>
           <Settings aria-hidden />
           {translate("settings.title")}
+        </MenuItem>
+      )}
+      {hasGuide && (
+        <MenuItem data-menu-guide="" onSelect={openGuide}>
+          <GraduationCap aria-hidden />
+          {translate("sidebarUser.guide")}
         </MenuItem>
       )}
       {hasScreen("/changelog") && (

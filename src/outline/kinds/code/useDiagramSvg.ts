@@ -1,7 +1,5 @@
 import { useEffect, useId, useRef, useState } from "react"
 import { useThemeSignature } from "#core/navigation/theme/useTheme.ts"
-import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { renderMermaid } from "./mermaidRender.ts"
 import type { TikzResult } from "./tikz/tikzEngine.ts"
 import { reportTikzFailure, tikzProblemMessage } from "./tikzProblems.ts"
@@ -14,10 +12,8 @@ export interface DrawnDiagram {
 
 const nothing: DrawnDiagram = { svg: null, error: null }
 
-const mermaidProblem = (error: unknown): string => {
-  if (isChunkLoadError(error)) return translate("codeBlock.mermaidNotLoaded")
-  return (error instanceof Error ? error.message : String(error)).split("\n")[0]!
-}
+const firstLine = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).split("\n")[0]!
 
 const drawTikz = async (text: string): Promise<TikzResult> => {
   try {
@@ -67,7 +63,7 @@ export const useDiagramSvg = (lang: string, text: string, print = false): DrawnD
         const svg = await renderMermaid(id, text, { print })
         if (isLatest) setDrawn({ svg, error: null })
       } catch (error) {
-        if (isLatest) fail(mermaidProblem(error))
+        if (isLatest) fail(firstLine(error))
       }
     }
     const pause = isTikz ? pauseMs.tikz : pauseMs.mermaid

@@ -2,12 +2,14 @@
 import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
-import { keepTrying } from "#data/assets/keepTrying.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { darkPreviewSvg, svgMime } from "#model/kinds/svgImages.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import type { DiagramTarget } from "../../state/diagramTarget.ts"
 import { loadDiagramScene, storePreview } from "./sceneAssets.ts"
+
+const firstRetryMs = 3000
+const longestRetryMs = 300_000
 
 /** An address under which this page reaches the preview, as long as the view is shown. */
 export const useDiagramPreview = (
@@ -20,23 +22,25 @@ export const useDiagramPreview = (
     if (!previewId) return
     let src = ""
     let isWanted = true
-    const show = async () => {
+    let retryTimer: ReturnType<typeof setTimeout> | undefined
+    const show = async (retryMs: number) => {
       try {
         const svg = await (await readAsset(previewId)).text()
         if (!isWanted) return
         const shown = isDark ? darkPreviewSvg(svg) : svg
         src = URL.createObjectURL(new Blob([shown], { type: svgMime }))
         setResult({ wanted, src, isMissing: false })
-      } catch (error) {
-        if (isWanted) setResult({ wanted, src: "", isMissing: true })
+      } catch {
+        if (!isWanted) return
+        setResult({ wanted, src: "", isMissing: true })
         // The device where it was drawn may still be sending it.
-        throw error
+        retryTimer = setTimeout(show, retryMs, Math.min(2 * retryMs, longestRetryMs))
       }
     }
-    const giveUp = keepTrying(show)
+    void show(firstRetryMs)
     return () => {
       isWanted = false
-      giveUp()
+      clearTimeout(retryTimer)
       if (src) URL.revokeObjectURL(src)
     }
   }, [wanted])

@@ -1,0 +1,92 @@
+import { randomUUID } from "node:crypto"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import type { Language } from "#model/i18n/languages.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { failure, json } from "../http/exchange.ts"
+import { languagesOf } from "../http/requestLanguages.ts"
+import type { Route } from "../http/router.ts"
+import { writeNotes } from "../imports/writeNotes.ts"
+import { spacesOfUser } from "../store/accounts.ts"
+import type { Store } from "../store/openStore.ts"
+import { findOwnRow } from "../store/ownRows.ts"
+import { emptyRow } from "../upload/rowDraft.ts"
+import { type GuideTexts, guideTexts, type Texts } from "./guideTexts.ts"
+import { languageOfAccount, progressRows, textIn, writeProgress } from "./ownGuides.ts"
+
+const noteBlocks = (guide: GuideTexts, language: Language): BlockSpec[] => {
+  const text = textIn(language)
+  const line = (texts: Texts): BlockSpec => ({ content: textToContent(text(texts)) })
+  const steps = guide.steps.map(
+    ({ id, lead, text: how, hasLine }): BlockSpec => ({
+      kind: "guideStep",
+      props: { guide: guide.id, step: id },
+      content: [
+        { type: "text", text: text(lead), marks: [{ type: "bold" }] },
+        { type: "text", text: text(how) },
+      ],
+      ...(hasLine && { children: [{ content: [] }] }),
+    }),
+  )
+  return [...(guide.intro ?? []).map(line), ...steps, ...(guide.outro ?? []).map(line)]
+}
+
+const writeNote = (store: Store, userId: string, guide: GuideTexts, language: Language): string => {
+  const objectId = randomUUID()
+  const note = {
+    id: objectId,
+    title: textIn(language)(guide.name),
+    classId: classIds.page,
+    properties: {},
+    changedAt: new Date().toISOString(),
+  }
+  const blocks = noteBlocks(guide, language)
+  writeNotes(store, userId, {
+    jobId: null,
+    spaceId: spacesOfUser(store, userId)[0]!,
+    notes: [note],
+    bodies: [{ objectId, origin: `guide:${guide.id}`, isDay: false, blocks }],
+  })
+  return objectId
+}
+
+const isThere = (store: Store, userId: string, objectId: unknown): objectId is string =>
+  typeof objectId === "string" &&
+  findOwnRow(store, userId, "objects", objectId)?.deleted_at === null
+
+/** The note that the account has already, unless it was thrown away, or a new one. */
+const startGuide = (store: Store, userId: string, guide: GuideTexts, preferred: string[]) =>
+  store.transaction(() => {
+    const rows = progressRows(store, userId, guide.id)
+    const known = rows.map(row => row.object_id).find(id => isThere(store, userId, id))
+    const objectId =
+      known ?? writeNote(store, userId, guide, languageOfAccount(store, userId, preferred))
+    const now = new Date().toISOString()
+    const row = rows[0] ?? {
+      ...emptyRow("user_guides", randomUUID()),
+      user_id: userId,
+      guide_id: guide.id,
+      steps: "{}",
+      created_at: now,
+    }
+    writeProgress(store, {
+      ...row,
+      object_id: objectId,
+      seen_at: row.seen_at ?? now,
+      started_at: row.started_at ?? now,
+    })
+    return { objectId, created: known === undefined }
+  })
+
+export const guideRoutes: readonly Route[] = [
+  {
+    method: "POST",
+    path: "/api/guides/:id/start",
+    names: { id: null },
+    handle: ({ request, store, account, params }) => {
+      const guide = guideTexts.find(({ id, landing }) => id === params.id && landing.kind === "doc")
+      if (!guide) throw failure(404, "not_found")
+      return json(startGuide(store, account.id, guide, languagesOf(request)))
+    },
+  },
+]

@@ -1,0 +1,69 @@
+import { Sparkles } from "lucide-react"
+import { useEffect, useState } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { pickWhatsNewGuide } from "#settings/guides/guideChoice.ts"
+import { showGuideEntry } from "#settings/guides/guideEntry.ts"
+import { guidesStore } from "#settings/guides/guidesStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { sidebarIconClass, sidebarRowClass } from "./SidebarRow.tsx"
+import { closeSidebarSheet, useIconMode } from "./sidebarState.ts"
+
+/** Guides come and go with the time, without any other change. */
+const useMinute = (): number => {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 60_000)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}
+
+/** The one guide that is on offer. */
+export const WhatsNewItem = () => {
+  const now = useMinute()
+  const guide = useStateStore(guidesStore, ({ guides, states }) =>
+    pickWhatsNewGuide(guides, states, now),
+  )
+  const isSeen = useStateStore(
+    guidesStore,
+    ({ states }) => guide !== null && states.get(guide.id)?.seenAt != null,
+  )
+  const iconOnly = useIconMode()
+  const isPhone = useIsPhoneWidth()
+  if (!guide) return null
+  const { label = translate("guides.whatsNew"), tooltip } = guide.entry
+  const hint = isPhone ? undefined : (tooltip ?? (iconOnly ? label : undefined))
+  const row = (
+    <button
+      type="button"
+      data-whats-new={guide.id}
+      aria-label={isSeen ? label : translate("guides.whatsNewUnseen", { label })}
+      className={classNames(sidebarRowClass, iconOnly && "justify-center")}
+      onClick={() => {
+        closeSidebarSheet()
+        showGuideEntry(guide, "whatsNew")
+      }}
+    >
+      <span className="relative flex-none">
+        <Sparkles aria-hidden className={sidebarIconClass} />
+        {!isSeen && (
+          <span
+            data-whats-new-dot=""
+            className="absolute -end-0.5 -top-0.5 size-1.5 rounded-full bg-danger ring-2 ring-sidebar"
+          />
+        )}
+      </span>
+      {!iconOnly && <span className="truncate">{label}</span>}
+    </button>
+  )
+  return hint ? (
+    <HintTooltip label={hint} side="right">
+      {row}
+    </HintTooltip>
+  ) : (
+    row
+  )
+}

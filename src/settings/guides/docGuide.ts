@@ -1,0 +1,86 @@
+/** Guides that are a note: the server writes it, and it arrives like any other. */
+import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { apiRequest } from "#data/api/apiClient.ts"
+import { toggleFavoriteObject } from "#data/objects/favorites.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+
+/** So long one waits without being told anything. */
+const patienceMs = 15_000
+const longestWaitMs = 300_000
+
+interface PreparedNote {
+  readonly objectId: string
+  /** It was made just now. */
+  readonly created: boolean
+}
+
+export const requestGuideStart = async (guideId: string): Promise<PreparedNote> => {
+  const { ok, status, body } = await apiRequest(
+    `/api/guides/${encodeURIComponent(guideId)}/start`,
+    { method: "POST", credentials: "same-origin" },
+    { offline: () => new AppError("errors.needOnline") },
+  )
+  const { objectId, created, error } = body
+  if (ok && typeof objectId === "string" && objectId) return { objectId, created: created === true }
+  const reason = typeof error === "string" && error ? error : `http_${status}`
+  throw new AppError("guides.startFailed", { v0: reason })
+}
+
+/** Whether the object is there within the time. */
+export const waitForLiveObject = (objectId: string, limitMs: number): Promise<boolean> => {
+  const isThere = ({ objects } = outlineStore.getState()) => {
+    const object = objects.get(objectId)
+    return object !== undefined && isLive(object)
+  }
+  if (isThere()) return Promise.resolve(true)
+  return new Promise(resolve => {
+    const end = (found: boolean) => {
+      stop()
+      clearTimeout(timer)
+      resolve(found)
+    }
+    const stop = outlineStore.subscribe(state => isThere(state) && end(true))
+    const timer = setTimeout(() => end(false), limitMs)
+  })
+}
+
+const addToFavorites = async (objectId: string): Promise<void> => {
+  try {
+    if (!outlineStore.getState().favorites.includes(objectId)) await toggleFavoriteObject(objectId)
+  } catch (error) {
+    console.error("[guides] favorite", error)
+  }
+}
+
+const preparingToast = "guide-preparing"
+
+/** False when the note couldn't even be asked for, which the user has been told then. */
+export const startDocGuide = async (guideId: string): Promise<boolean> => {
+  let note: PreparedNote
+  try {
+    note = await requestGuideStart(guideId)
+  } catch (error) {
+    toastFailure(error)
+    return false
+  }
+  const { objectId, created } = note
+  if (created) await addToFavorites(objectId)
+  if (await waitForLiveObject(objectId, patienceMs)) {
+    navigateToObject(objectId)
+    return true
+  }
+  showToast(translate("guides.preparing"), { id: preparingToast })
+  if (await waitForLiveObject(objectId, longestWaitMs)) {
+    showToast(translate("guides.ready"), {
+      id: preparingToast,
+      kind: "success",
+      action: { label: translate("guides.open"), run: () => navigateToObject(objectId) },
+    })
+  }
+  return true
+}

@@ -1,0 +1,10 @@
+import { createStateStore } from "#model/store/stateStore.ts"
+import type { Guide } from "./parseGuides.ts"
+
+export type GuideTrigger = "auto" | "whatsNew"
+
+/** The guide that introduces itself, and what has brought it up. */
+export const guideModalStore = createStateStore<{
+  readonly guide: Guide | null
+  readonly trigger: GuideTrigger | null
+}>({ guide: null, trigger: null })

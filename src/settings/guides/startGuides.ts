@@ -1,0 +1,57 @@
+/** Follows the guides from the start of the page on, and offers at most one by itself. */
+import { watchTable } from "#data/sync/syncDatabase.ts"
+import { isOverlayOpen } from "#shared/lib/overlays.ts"
+import { suppressInstallNudge } from "#shared/lib/pwa/installNudge.ts"
+import { pickAutoGuide } from "./guideChoice.ts"
+import { showGuideEntry } from "./guideEntry.ts"
+import { guideModalStore } from "./guideModalStore.ts"
+import { logGuideFailure, reloadGuides } from "./guideRows.ts"
+import { setGuideStepDoneHook } from "./guideStepDone.ts"
+import { startStepTracking } from "./guideSteps.ts"
+import { guidesStore, isStepDone } from "./guidesStore.ts"
+
+const tryAgainMs = 1000
+
+const autoGuide = () => {
+  const { guides, states } = guidesStore.getState()
+  return pickAutoGuide(guides, states, Date.now())
+}
+
+/** Waits for whatever the user is busy with. */
+const offerWhenFree = (): void => {
+  if (guideModalStore.getState().guide || isOverlayOpen(["dialog", "alertdialog"])) {
+    setTimeout(offerWhenFree, tryAgainMs)
+    return
+  }
+  // Meanwhile it may have been started elsewhere.
+  const guide = autoGuide()
+  if (guide) showGuideEntry(guide, "auto")
+}
+
+const watchForOffer = (): void => {
+  let isOffered = false
+  const evaluate = () => {
+    if (isOffered || !autoGuide()) return
+    isOffered = true
+    stop()
+    suppressInstallNudge()
+    offerWhenFree()
+  }
+  const stop = guidesStore.subscribe((state, previous) => {
+    if (state.guides !== previous.guides || state.states !== previous.states) evaluate()
+  })
+  evaluate()
+}
+
+let isStarted = false
+
+export const startGuides = async (): Promise<void> => {
+  if (isStarted) return
+  isStarted = true
+  setGuideStepDoneHook((guideId, stepId) => isStepDone(guidesStore.getState(), guideId, stepId))
+  const reload = () => reloadGuides().catch(logGuideFailure)
+  for (const table of ["guides", "user_guides", "users"]) watchTable(table, reload)
+  await reload()
+  startStepTracking()
+  watchForOffer()
+}
