@@ -83,6 +83,18 @@ export const openPage = async (
   return page
 }
 
+/** The first download may cover the page from then on, and no key reaches what is beneath. */
+const overlayDelay = 500
+
+/** Opens a note of a device that has just been set up, and waits until it can be written in. */
+export const openNote = async (device: BrowserContext, id: string | undefined): Promise<Page> => {
+  const page = await openPage(device, `/o/${id}`)
+  await page.locator("main").getByRole("textbox", { name: "Title" }).waitFor()
+  await page.waitForTimeout(overlayDelay)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return page
+}
+
 /** Resolves once the notes are there and everything written is on the device. */
 export const waitUntilSaved = async (page: Page): Promise<void> => {
   await page.waitForFunction(() => {

@@ -1,6 +1,6 @@
 /** Code, formulas and diagrams: read in colours, drawn while they are written, shown safely. */
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, type TestApp, writeLine } from "./browser.ts"
+import { openApp, openNote, type TestApp, writeLine } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -29,7 +29,7 @@ fill='url(#a) url(${stranger}/d)'/>}\\draw (0,0) circle (1);`
 test("code has colours, and drawings follow what is written and ask nobody outside", async () => {
   const { device, ids } = await openWithNotes(app, "Tom", [{ title: "Week" }])
   device.setDefaultTimeout(60_000)
-  const page = await openPage(device, `/o/${ids.Week}`)
+  const page = await openNote(device, ids.Week)
   const outside: string[] = []
   page.on("request", request => {
     if (request.url().startsWith(stranger)) outside.push(request.url())

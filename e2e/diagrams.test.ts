@@ -1,7 +1,14 @@
 /** Drawings in notes: made, kept through a reload, shown in the note and on another device. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  collectErrors,
+  openApp,
+  openNote,
+  openPage,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -24,7 +31,7 @@ const drawBox = async (page: Page, x: number, y: number) => {
 
 test("a drawing outlives a reload and arrives on another device", async () => {
   const { device, ids } = await openWithNotes(app, "Ada", [{ title: "Plan" }])
-  const page = await openPage(device, `/o/${ids.Plan}`)
+  const page = await openNote(device, ids.Plan)
   page.setDefaultTimeout(60_000)
   const errors = collectErrors(page)
   await page.getByText("A line").waitFor()

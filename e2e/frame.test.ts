@@ -4,7 +4,7 @@ import {
   accessProblems,
   collectErrors,
   openApp,
-  openPage,
+  openNote,
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
@@ -46,10 +46,9 @@ const heading = (place: Locator, title: string) => place.getByRole("heading", { 
 
 const openNotes = async (name: string, first = "Alpha") => {
   const { device, ids } = await openWithNotes(app, name, notes)
-  const page = await openPage(device, `/o/${ids[first]}`)
+  const page = await openNote(device, ids[first])
   await waitUntilSaved(page)
   await heading(mainColumn(page), first).waitFor()
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   return { device, page, ids }
 }
 
@@ -196,10 +195,9 @@ describe("the place where somebody reads", () => {
   const openLong = async (name: string) => {
     const long = [{ title: "Long", lines: [{ to: "Beta" }, ...lines] }, { title: "Beta" }]
     const { device, ids } = await openWithNotes(app, name, long)
-    const page = await openPage(device, `/o/${ids.Long}`)
+    const page = await openNote(device, ids.Long)
     await waitUntilSaved(page)
     await mainColumn(page).getByText("Line 9 ").waitFor()
-    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
     return { page, path: `/o/${ids.Long}` }
   }
   const scroller = (page: Page) => page.locator("main [data-scroll]")
@@ -307,7 +305,7 @@ describe("a link to a note", () => {
   test("opens a tab in the background where the browser has none", async () => {
     const { device, ids } = await openWithNotes(app, "desktop", notes)
     await device.addInitScript(() => Object.assign(globalThis, { morviDesktop: {} }))
-    const page = await openPage(device, `/o/${ids.Alpha}`)
+    const page = await openNote(device, ids.Alpha)
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Control"] })
@@ -447,9 +445,8 @@ describe("keys", () => {
   test("are text again after a popup, which leaves the page where it is", async () => {
     const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
     const { device, ids } = await openWithNotes(app, "far", [{ title: "Long", lines }])
-    const page = await openPage(device, `/o/${ids.Long}`)
+    const page = await openNote(device, ids.Long)
     await waitUntilSaved(page)
-    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
     const last = mainColumn(page).locator("[data-block-text]").last()
     await last.click()
     await page.keyboard.press("End")
@@ -551,9 +548,8 @@ describe("everything has a name and can be read", () => {
   test("on a phone", async () => {
     const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
     const { device, ids } = await openWithNotes(app, "phone", notes, phone)
-    const page = await openPage(device, `/o/${ids.Alpha}`)
+    const page = await openNote(device, ids.Alpha)
     await waitUntilSaved(page)
-    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
     expect(await findSerious(page)).toEqual([])
     await page.getByRole("button", { name: /^Show the sidebar/ }).click()
     const sidebar = page.getByRole("dialog", { name: "Sidebar" })

@@ -4,6 +4,7 @@ import {
   accessProblems,
   collectErrors,
   openApp,
+  openNote,
   openPage,
   type TestApp,
   titleField,
@@ -46,7 +47,7 @@ test("a link that is written appears in the graph, and a note opens from there",
   const before = await countOf(graph)
   expect(before).toMatch(/notes · 0 links/)
 
-  const note = await openPage(device, `/o/${ids.Island}`)
+  const note = await openNote(device, ids.Island)
   await titleField(note).waitFor()
   await writeLine(note, "over the [[Bridge")
   await note.locator("[data-suggest]").getByText("Bridge", { exact: true }).first().click()

@@ -108,6 +108,7 @@ test("today is there on a fresh account, and the next day and back moves nothing
   const errors = collectErrors(page)
   await waitUntilSaved(page)
   // Nobody has to press anywhere first.
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.keyboard.type("first words")
   await page.locator(outline).getByText("first words").waitFor()
   await waitForDay(page, today)
@@ -308,23 +309,23 @@ test("two notes of one day become one, around the caret of whoever writes in it"
   for (const [index, page] of pages.entries()) {
     await page.getByRole("button", { name: "Start writing" }).click()
     await page.locator(`${outline} [contenteditable]:focus`).waitFor()
-    await page.keyboard.type(`device ${index + 1}`)
+    await page.keyboard.type(`writer ${index + 1}`)
     await waitUntilSaved(page)
     await devices[index]!.setOffline(false)
     const { store } = app.server
     const isThere = store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ?")
-    await expect.poll(() => isThere.get(`%device ${index + 1}%`)).toBeTruthy()
+    await expect.poll(() => isThere.get(`%writer ${index + 1}%`)).toBeTruthy()
   }
   // What the server does once nobody has written for a while.
   foldDuplicates(app.server.store!, new Date(Date.now() + 61_000))
   const [first, second] = pages as [Page, Page]
   for (const page of pages) {
-    await page.locator(outline).getByText("device 1").waitFor()
-    await page.locator(outline).getByText("device 2").waitFor()
+    await page.locator(outline).getByText("writer 1").waitFor()
+    await page.locator(outline).getByText("writer 2").waitFor()
   }
   await second.locator(`${outline} [contenteditable]:focus`).waitFor()
   await second.keyboard.type(" goes on")
-  await first.locator(outline).getByText("device 2 goes on").waitFor()
+  await first.locator(outline).getByText("writer 2 goes on").waitFor()
   for (const page of pages) expect(await notesOf(page, day)).toHaveLength(1)
   for (const device of devices) await device.close()
 })

@@ -1,7 +1,14 @@
 /** Pictures, files and videos in notes, on the device where they are added and on another one. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import {
+  collectErrors,
+  openApp,
+  openNote,
+  openPage,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
 import { drawPicture, recordVideo, silence, type TestFile, textFile } from "./mediaFiles.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
@@ -33,7 +40,7 @@ const addFiles = async (page: Page, command: string, files: readonly TestFile[])
 
 test("what is added shows here and on another device", async () => {
   const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Album" }])
-  const page = await openPage(device, `/o/${ids.Album}`)
+  const page = await openNote(device, ids.Album)
   const errors = collectErrors(page)
   await page.getByText("A line").waitFor()
   await addFiles(page, "Image", [await drawPicture(page, 1600, 900)])
@@ -91,7 +98,7 @@ test("a time in the text takes the video above it there", async () => {
   await device.route(/youtube\.com\/embed/, route =>
     route.fulfill({ contentType: "text/html", body: player }),
   )
-  const page = await openPage(device, `/o/${ids.Film}`)
+  const page = await openNote(device, ids.Film)
   await page.getByText("A line").waitFor()
 
   const submit = async () => {

@@ -4,6 +4,7 @@ import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import {
   collectErrors,
   openApp,
+  openNote,
   openPage,
   outline,
   type TestApp,
@@ -36,7 +37,7 @@ test("a property made under a title has its values on every device, and says who
     {},
     [recipes],
   )
-  const page = await openPage(device, `/o/${ids.Soup}`)
+  const page = await openNote(device, ids.Soup)
   const errors = collectErrors(page)
   await page.getByRole("button", { name: "Add property" }).click()
   await page.keyboard.type("Course")
@@ -84,7 +85,7 @@ test("a property made under a title has its values on every device, and says who
 
 test("a new note is a key, a title and Enter away, and is written in at once", async () => {
   const { device, ids } = await openWithNotes(app, "Quick", [{ title: "Bread" }], {}, [recipes])
-  const page = await openPage(device, `/o/${ids.Bread}`)
+  const page = await openNote(device, ids.Bread)
   await page.locator(outline).getByText("A line").waitFor()
   await page.keyboard.press("n")
   const title = page.getByRole("textbox", { name: "Title of the new note" })

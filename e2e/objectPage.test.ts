@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
+  openNote,
   openPage,
   outline,
   type TestApp,
@@ -18,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-const openNote = async (page: Page, objectId: string) => {
+const goToNote = async (page: Page, objectId: string) => {
   await page.evaluate(hash => {
     location.hash = hash
   }, `/o/${objectId}`)
@@ -32,11 +33,11 @@ const notes = [
 
 test("links follow a renamed note, here and on another device", async () => {
   const { device, ids } = await openWithNotes(app, "Rename", notes)
-  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const page = await openNote(device, ids.Gardening)
   const errors = collectErrors(page)
   await titleField(page).fill("The garden")
   await page.keyboard.press("Enter")
-  await openNote(page, ids["Reading list"]!)
+  await goToNote(page, ids["Reading list"]!)
   await page.locator(outline).getByText("The garden").waitFor()
 
   const other = await app.openDevice("Rename")
@@ -49,7 +50,7 @@ test("links follow a renamed note, here and on another device", async () => {
 
 test("a block is shown by reference in a device that never opened its note", async () => {
   const { device, ids } = await openWithNotes(app, "Reference", notes)
-  const page = await openPage(device, `/o/${ids.Taken}`)
+  const page = await openNote(device, ids.Taken)
   await page.locator(outline).getByText("A line").click()
   await page.keyboard.press("End")
   await page.keyboard.type(" ((seeds")
@@ -62,7 +63,7 @@ test("a block is shown by reference in a device that never opened its note", asy
 
 test("a name that is taken stays in the field, with the note that has it", async () => {
   const { device, ids } = await openWithNotes(app, "Taken", notes)
-  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const page = await openNote(device, ids.Gardening)
   await titleField(page).fill("taken")
   await page.keyboard.press("Enter")
   await page.getByRole("alert").getByText("“Taken”").waitFor()
@@ -78,7 +79,7 @@ test("a name that is taken stays in the field, with the note that has it", async
 
 test("a taken name that was left with the window can be taken back", async () => {
   const { device, ids } = await openWithNotes(app, "Away", [{ title: "A/B" }, { title: "A/C" }])
-  const page = await openPage(device, `/o/${ids["A/B"]}`)
+  const page = await openNote(device, ids["A/B"])
   await page.locator("[data-path-title] button").last().click()
   await titleField(page).fill("A/C")
   await titleField(page).evaluate(async (field: HTMLElement) => {
@@ -96,7 +97,7 @@ test("a taken name that was left with the window can be taken back", async () =>
 test("a line pasted over a title can be undone", async () => {
   const { device, ids } = await openWithNotes(app, "Paste", notes)
   await device.grantPermissions(["clipboard-read", "clipboard-write"])
-  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const page = await openNote(device, ids.Gardening)
   await titleField(page).click()
   await page.evaluate(() => navigator.clipboard.writeText("a whole\nline\n"))
   await page.keyboard.press("Control+a")
@@ -110,7 +111,7 @@ test("a line pasted over a title can be undone", async () => {
 test("Enter leads out of a title whose last word a phone's keyboard still composes", async () => {
   const userAgent = "Mozilla/5.0 (Linux; Android 14) Chrome/130.0 Mobile Safari/537.36"
   const { device, ids } = await openWithNotes(app, "Phone", notes, { userAgent })
-  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const page = await openNote(device, ids.Gardening)
   await titleField(page).click()
   await page.keyboard.press("End")
   const devtools = await device.newCDPSession(page)
@@ -125,9 +126,9 @@ test("Enter leads out of a title whose last word a phone's keyboard still compos
 
 test("a title is kept when the page goes away under the caret", async () => {
   const { device, ids } = await openWithNotes(app, "Leave", notes)
-  const page = await openPage(device, `/o/${ids["Reading list"]}`)
+  const page = await openNote(device, ids["Reading list"])
   await titleField(page).waitFor()
-  await openNote(page, ids.Gardening!)
+  await goToNote(page, ids.Gardening!)
   const isShown = (title: string) =>
     page.waitForFunction(
       text => document.querySelector<HTMLTextAreaElement>("main textarea")?.value === text,
@@ -162,7 +163,7 @@ test("a path and a day read as such until they are edited, without moving", asyn
     { title: "Trips" },
     { title: "2026-02-01/Menu" },
   ])
-  const page = await openPage(device, `/o/${ids["Trips/Japan/Packing"]}`)
+  const page = await openNote(device, ids["Trips/Japan/Packing"])
   const heading = page.getByRole("heading", { name: "Trips/Japan/Packing" })
   const links = heading.getByRole("link")
   await links.first().waitFor()
@@ -182,7 +183,7 @@ test("a path and a day read as such until they are edited, without moving", asyn
   await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
 
   // What is begun at a day's path is the note that the journal has for that day.
-  await openNote(page, ids["2026-02-01/Menu"]!)
+  await goToNote(page, ids["2026-02-01/Menu"]!)
   await page.getByRole("heading").getByRole("link", { name: "2026-02-01" }).click()
   await page.getByRole("button", { name: "Start writing" }).click()
   await page.locator('.calendar-day[aria-current][aria-label="2026-02-01"]').waitFor()
@@ -191,7 +192,7 @@ test("a path and a day read as such until they are edited, without moving", asyn
 
 test("a part is begun with a press, and its drawer stays closed once closed", async () => {
   const { device, ids } = await openWithNotes(app, "Parts", notes)
-  const page = await openPage(device, `/o/${ids.Gardening}`)
+  const page = await openNote(device, ids.Gardening)
   // The whole drawer has room, so that the page needn't scroll under the second press.
   await page.setViewportSize({ width: 1280, height: 1100 })
   const errors = collectErrors(page)

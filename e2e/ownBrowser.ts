@@ -23,7 +23,8 @@ export interface OwnBrowser {
 }
 
 /** What pages say of a missing network, some of it only when it is there again. */
-const offlineFault = /net::ERR_|Failed to (fetch|connect)|The web socket closed/
+const offlineFault =
+  /net::ERR_|Failed to (fetch|connect)|The web socket closed|Socket closed unexpectedly/
 
 /** The browser allows half a second for an answer to a key; a busy machine needs more. */
 const watchLayout = `{

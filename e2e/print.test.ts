@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/store/accounts.ts"
-import { accessProblems, collectErrors, openApp, openPage, type TestApp } from "./browser.ts"
+import { accessProblems, collectErrors, openApp, openNote, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -78,7 +78,7 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
     { content: link(packing), kind: "embed", props: { display: "expanded" } },
     { content: [...text("See "), ...link(packing)] },
   ])
-  const page = await openPage(device, `/o/${id}`)
+  const page = await openNote(device, id)
   const errors = collectErrors(page)
   await page.getByText("Mind the tram").waitFor()
   // Without a window the browser's own print would never end.

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { accessProblems, collectErrors, openApp, openPage, type TestApp } from "./browser.ts"
+import { accessProblems, collectErrors, openApp, openNote, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -11,7 +11,7 @@ afterAll(() => app.close())
 
 test("a reading font is downloaded once it is chosen, and stays", async () => {
   const { device, ids } = await openWithNotes(app, "Reader", [{ title: "夜航", lines: ["风沙"] }])
-  const page = await openPage(device, `/o/${ids.夜航}`)
+  const page = await openNote(device, ids.夜航)
   const errors = collectErrors(page)
   const files: string[] = []
   page.on("request", request => {

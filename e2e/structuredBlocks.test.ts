@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openNote,
   type TestApp,
   waitUntilSaved,
   writeLine,
@@ -40,7 +40,7 @@ test("a table, tabs and an embedded note are written in where they stand", async
     { title: "Week", lines: ["Start"] },
   ]
   const { device, ids } = await openWithNotes(app, "Tom", notes)
-  const page = await openPage(device, `/o/${ids.Week}`)
+  const page = await openNote(device, ids.Week)
   const errors = collectErrors(page)
   await writeLine(page, "")
 

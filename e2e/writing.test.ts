@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
-import { openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import { openApp, openNote, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { compose, press, typeRandomly } from "./fastHand.ts"
 import { OutlineModel } from "./outlineModel.ts"
 import { openWithNotes } from "./seedNotes.ts"
@@ -43,12 +43,10 @@ test("what is typed at full speed into a note is what the server has at the end"
   const { device, ids } = await openWithNotes(app, "Ann", [{ title: "Note", lines }], {
     viewport: { width: 2400, height: 800 },
   })
-  const page = await openPage(device, `/o/${ids.Note}`)
+  const page = await openNote(device, ids.Note)
   const devtools = await device.newCDPSession(page)
   const first = page.locator("[data-outline] [data-block-text]").first()
   await first.waitFor()
-  // The rows are there before the screen in front of them has gone.
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   const { x, y, width, height } = (await first.boundingBox())!
   const model = new OutlineModel(lines)
   model.endOfLine(0)
@@ -67,7 +65,7 @@ test("what is typed at full speed into a note is what the server has at the end"
 
 test("one goes on writing behind a pasted table", async () => {
   const { device, ids } = await openWithNotes(app, "Cleo", [{ title: "Note", lines: ["one"] }])
-  const page = await openPage(device, `/o/${ids.Note}`)
+  const page = await openNote(device, ids.Note)
   await writeLine(page, "two")
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
@@ -93,8 +91,7 @@ const linkNewPage = async ({ keyboard }: Page): Promise<void> => {
 test("one goes on writing in the panel behind a link to a new page", async () => {
   const notes = [{ title: "Note", lines: [{ to: "Beside" }] }, { title: "Beside" }]
   const { device, ids } = await openWithNotes(app, "Emil", notes)
-  const page = await openPage(device, `/o/${ids.Note}`)
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  const page = await openNote(device, ids.Note)
   await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
   await page.locator("[data-panel-object]").getByText("A line").click()
   await linkNewPage(page)
@@ -106,8 +103,7 @@ test("one goes on writing in a narrow window behind a link to a new page", async
   const { device, ids } = await openWithNotes(app, "Finn", [{ title: "Note" }], {
     viewport: { width: 700, height: 800 },
   })
-  const page = await openPage(device, `/o/${ids.Note}`)
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  const page = await openNote(device, ids.Note)
   await page.getByText("A line").click()
   await linkNewPage(page)
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["A line ? and more"])
@@ -155,7 +151,7 @@ test("the caret of a new note comes between two words of an input method, not in
 
 test("a part has every key since the press that began it, until another line is pressed", async () => {
   const { device, ids } = await openWithNotes(app, "Dora", [{ title: "Note", lines: [""] }])
-  const page = await openPage(device, `/o/${ids.Note}`)
+  const page = await openNote(device, ids.Note)
   const devtools = await device.newCDPSession(page)
   const type = (...keys: string[]) => keys.flatMap(key => press(devtools, key))
   /** Answers how to press there without waiting for the page. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { openableType } from "./openableType.ts"
+import { openableType, withCharset } from "./openableType.ts"
 
 test.each([
   ["application/pdf", "application/pdf"],
@@ -12,4 +12,11 @@ test.each([
   ["", "application/octet-stream"],
 ])("a file of the type %j opens as %s", (mime, opened) => {
   expect(openableType(mime)).toBe(opened)
+})
+
+test("a text says that it is UTF-8, if it is", async () => {
+  const cut = new TextEncoder().encode("中".repeat(30_000))
+  expect(await withCharset("text/plain", new Blob([cut]))).toBe("text/plain;charset=utf-8")
+  const gbk = new Uint8Array([0xd6, 0xd0, 0xce, 0xc4])
+  expect(await withCharset("text/plain", new Blob([gbk]))).toBe("text/plain")
 })

@@ -2,20 +2,18 @@ import { useEffect, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
-import { openableType } from "./openableType.ts"
+import { keepTrying } from "./keepTrying.ts"
+import { openableType, withCharset } from "./openableType.ts"
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 /** The browser shows a file by its type, and files on this device have none. */
 const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
   const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
-  return new Blob([content], { type })
+  return new Blob([content], { type: await withCharset(type, content) })
 }
 
 const readers = { device: readLocalAsset, anywhere: readAsset }
-
-const firstRetryMs = 3000
-const longestRetryMs = 300_000
 
 /** An address under which this page reaches the asset, as long as the view is shown. */
 const useObjectUrl = (
@@ -31,25 +29,22 @@ const useObjectUrl = (
     if (!id) return
     let src = ""
     let isWanted = true
-    let retryTimer: ReturnType<typeof setTimeout> | undefined
     const show = async () => {
-      const content = await withType(await readers[from](id), mime, fallbackMime)
-      if (!isWanted) return
-      src = URL.createObjectURL(content)
-      setResult({ wanted, src, failed: false })
-    }
-    const tryToShow = (retryMs: number) =>
-      show().catch(() => {
+      try {
+        const content = await withType(await readers[from](id), mime, fallbackMime)
         if (!isWanted) return
-        setResult({ wanted, src: "", failed: true })
+        src = URL.createObjectURL(content)
+        setResult({ wanted, src, failed: false })
+      } catch (error) {
+        if (isWanted) setResult({ wanted, src: "", failed: true })
         // The device that has the file may still be sending it.
-        const again = () => tryToShow(Math.min(2 * retryMs, longestRetryMs))
-        if (from === "anywhere" && attempt === 0) retryTimer = setTimeout(again, retryMs)
-      })
-    void tryToShow(firstRetryMs)
+        if (from === "anywhere" && attempt === 0) throw error
+      }
+    }
+    const giveUp = keepTrying(show)
     return () => {
       isWanted = false
-      clearTimeout(retryTimer)
+      giveUp()
       if (src) URL.revokeObjectURL(src)
     }
   }, [wanted])

@@ -12,6 +12,7 @@ import { moveDragGhost } from "../drag/dragGhost.ts"
 import { rowKind } from "../kinds/rowKinds.ts"
 import { nativeBlockMenuGroups } from "../menu/nativeMenu.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
+import { leaveField } from "../selection/rowElements.ts"
 import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 
 const longPressTime = 450
@@ -47,6 +48,7 @@ const edgeStepAt = (y: number): number => {
 }
 
 const select = ({ pane, id }: Touch): void => {
+  leaveField()
   setSelection({ anchor: id, head: id }, pane)
   document.getSelection()?.removeAllRanges()
 }
@@ -200,16 +202,14 @@ export const installBlockTouch = (): void => {
   }
 
   document.addEventListener("touchstart", onStart, { passive: true })
-  // The system's own long press would open the page's menu as well.
-  document.addEventListener(
-    "contextmenu",
-    event => {
-      if (!touch) return
-      event.preventDefault()
-      event.stopPropagation()
-    },
-    true,
-  )
+  // The system's own long press would open the page's menu as well, or drag a link away.
+  const keepFromSystem = (event: Event) => {
+    if (!touch) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  document.addEventListener("contextmenu", keepFromSystem, true)
+  document.addEventListener("dragstart", keepFromSystem, true)
   for (const [type, follow] of Object.entries(following)) {
     document.addEventListener(type, event => follow(event as TouchEvent), { passive: false })
   }

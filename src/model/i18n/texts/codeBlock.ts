@@ -40,6 +40,11 @@ export const codeBlockTexts = {
   ],
   "codeBlock.renderingDiagram": ["正在绘制…", "正在繪製…", "Drawing…"],
   "codeBlock.cannotRenderDiagram": ["无法绘制：", "無法繪製：", "This can’t be drawn: "],
+  "codeBlock.mermaidNotLoaded": [
+    "绘图工具还没有下载到这台设备，请联网后刷新页面",
+    "繪圖工具還沒有下載到這台裝置，請連線後重新整理頁面",
+    "the drawing tools aren’t on this device yet. Reload the page with a connection",
+  ],
   "codeBlock.tikzNonAscii": [
     "TeX 引擎无法排版其中的某个字符，请改用英文字母或 TeX 命令",
     "TeX 引擎無法排版其中的某個字元，請改用英文字母或 TeX 指令",

@@ -1,10 +1,10 @@
 import type { MouseEvent } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { svgDisplayWidth } from "#model/kinds/svgImages.ts"
 import { displayWidthOf } from "#model/links/mediaFiles.ts"
 import { openInBrowser } from "../../media/LinkButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
-import { svgNaturalWidth } from "./svgSize.ts"
 import { type DrawnDiagram, useDiagramSvg } from "./useDiagramSvg.ts"
 import "./diagram.css"
 
@@ -89,7 +89,7 @@ interface SvgFrameProps {
   readonly width?: number | undefined
 }
 
-const SvgFrame = ({ svg, width = svgNaturalWidth(svg) }: SvgFrameProps) => (
+const SvgFrame = ({ svg, width = svgDisplayWidth(svg) ?? undefined }: SvgFrameProps) => (
   <div
     className="svg-frame"
     data-sized={width === undefined ? undefined : ""}

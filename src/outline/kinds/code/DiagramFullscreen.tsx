@@ -4,10 +4,10 @@ import { translate } from "#model/i18n/translate.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { CopyButton } from "../../media/CopyButton.tsx"
 import { ZoomDialog } from "../../media/ZoomDialog.tsx"
+import { svgViewBoxSize } from "../../media/zoomView.ts"
 import { DiagramStatus, openDiagramLink } from "./CodeDiagramView.tsx"
 import { codeLanguageLabel } from "./codeLanguageLabel.ts"
 import { downloadDiagramSvg } from "./diagramDownload.ts"
-import { svgViewBoxSize } from "./svgSize.ts"
 import { useDiagramSvg } from "./useDiagramSvg.ts"
 
 interface DiagramFullscreenProps {

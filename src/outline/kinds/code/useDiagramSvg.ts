@@ -1,5 +1,7 @@
 import { useEffect, useId, useRef, useState } from "react"
 import { useThemeSignature } from "#core/navigation/theme/useTheme.ts"
+import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { renderMermaid } from "./mermaidRender.ts"
 import type { TikzResult } from "./tikz/tikzEngine.ts"
 import { reportTikzFailure, tikzProblemMessage } from "./tikzProblems.ts"
@@ -12,8 +14,10 @@ export interface DrawnDiagram {
 
 const nothing: DrawnDiagram = { svg: null, error: null }
 
-const firstLine = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).split("\n")[0]!
+const mermaidProblem = (error: unknown): string => {
+  if (isChunkLoadError(error)) return translate("codeBlock.mermaidNotLoaded")
+  return (error instanceof Error ? error.message : String(error)).split("\n")[0]!
+}
 
 const drawTikz = async (text: string): Promise<TikzResult> => {
   try {
@@ -63,7 +67,7 @@ export const useDiagramSvg = (lang: string, text: string, print = false): DrawnD
         const svg = await renderMermaid(id, text, { print })
         if (isLatest) setDrawn({ svg, error: null })
       } catch (error) {
-        if (isLatest) fail(firstLine(error))
+        if (isLatest) fail(mermaidProblem(error))
       }
     }
     const pause = isTikz ? pauseMs.tikz : pauseMs.mermaid

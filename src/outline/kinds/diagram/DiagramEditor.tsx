@@ -120,7 +120,8 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
           {translate(isSaving ? "diagram.saving" : "diagram.done")}
         </Button>
       </header>
-      <div data-diagram-canvas="" className="relative min-h-0 flex-1">
+      {/* What is drawn while it is being saved would be missing from it. */}
+      <div data-diagram-canvas="" inert={isSaving} className="relative min-h-0 flex-1">
         {opened && (
           <opened.Canvas
             start={opened.session.start}

@@ -2,14 +2,12 @@
 import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
+import { keepTrying } from "#data/assets/keepTrying.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { darkPreviewSvg, svgMime } from "#model/kinds/svgImages.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import type { DiagramTarget } from "../../state/diagramTarget.ts"
 import { loadDiagramScene, storePreview } from "./sceneAssets.ts"
-
-const firstRetryMs = 3000
-const longestRetryMs = 300_000
 
 /** An address under which this page reaches the preview, as long as the view is shown. */
 export const useDiagramPreview = (
@@ -22,25 +20,23 @@ export const useDiagramPreview = (
     if (!previewId) return
     let src = ""
     let isWanted = true
-    let retryTimer: ReturnType<typeof setTimeout> | undefined
-    const show = async (retryMs: number) => {
+    const show = async () => {
       try {
         const svg = await (await readAsset(previewId)).text()
         if (!isWanted) return
         const shown = isDark ? darkPreviewSvg(svg) : svg
         src = URL.createObjectURL(new Blob([shown], { type: svgMime }))
         setResult({ wanted, src, isMissing: false })
-      } catch {
-        if (!isWanted) return
-        setResult({ wanted, src: "", isMissing: true })
+      } catch (error) {
+        if (isWanted) setResult({ wanted, src: "", isMissing: true })
         // The device where it was drawn may still be sending it.
-        retryTimer = setTimeout(show, retryMs, Math.min(2 * retryMs, longestRetryMs))
+        throw error
       }
     }
-    void show(firstRetryMs)
+    const giveUp = keepTrying(show)
     return () => {
       isWanted = false
-      clearTimeout(retryTimer)
+      giveUp()
       if (src) URL.revokeObjectURL(src)
     }
   }, [wanted])

@@ -3,14 +3,13 @@ import { useLayoutEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
-import { loadingMarks } from "#data/notes/bodyMarks.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { embedPaneKey } from "#model/kinds/embedDisplay.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -42,10 +41,10 @@ export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
     observer.observe(element)
     return () => observer.disconnect()
   }, [])
-  const isLoading = useStateStore(loadingMarks, marks => marks.ids.has(id))
-  const isEmpty = useOutlineStore(({ trees }) => {
+  const missing = useOutlineStore(({ trees }) => {
     const tree = trees.get(treeKey(id, "notes"))
-    return tree !== undefined && !childrenOf(tree, null).length
+    if (!tree) return "cloud.loadingBody"
+    return childrenOf(tree, null).length ? null : "embed.emptyBody"
   })
   return (
     <div data-embed-object={id} data-embed-expanded="" className="embed-frame">
@@ -85,9 +84,10 @@ export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
         <div ref={content}>
           <OfflineUncachedNotice objectId={id} />
           <OutlinePane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
-          {(isLoading || isEmpty) && (
-            <p className="px-4 text-muted-foreground">
-              {translate(isLoading ? "cloud.loadingBody" : "embed.emptyBody")}
+          {missing && (
+            // Most notes are there before anyone could read it.
+            <p className="animate-[fade-in_200ms_250ms_backwards] px-4 text-muted-foreground">
+              {translate(missing)}
             </p>
           )}
         </div>

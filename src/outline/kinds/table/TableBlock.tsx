@@ -76,7 +76,7 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
                   align={props?.align}
                   colors={colors[row]}
                   edited={columnIn(row, edited)}
-                  current={active ? columnIn(row, current) : null}
+                  current={active || isColoring ? columnIn(row, current) : null}
                   onPress={setLast}
                 />
               ))}

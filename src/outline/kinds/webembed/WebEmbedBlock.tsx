@@ -12,6 +12,7 @@ import {
 } from "lucide-react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { frameHeightOf } from "#model/kinds/embedDisplay.ts"
 import { urlHostLabel } from "#model/links/httpUrl.ts"
 import { clampFrameHeight } from "#model/links/mediaFiles.ts"
 import { parseWebEmbed, type WebEmbedRef } from "#model/links/webEmbeds.ts"
@@ -21,7 +22,6 @@ import { MoreMenu } from "../../media/MediaMoreMenu.tsx"
 import { ResizableFrame } from "../../media/ResizableFrame.tsx"
 import { stopPress } from "../../media/stopPress.ts"
 import type { RowContext } from "../rowKind.ts"
-import { frameHeightOf } from "./frameHeight.ts"
 import "../../media/fileCard.css"
 
 interface WebEmbedInfo {
@@ -73,7 +73,7 @@ export const WebEmbedBlock = ({ id, pane, block: { props } }: RowContext) => {
         loading="lazy"
         allow="fullscreen; clipboard-write"
         referrerPolicy="strict-origin-when-cross-origin"
-        height={frameHeightOf(props)}
+        height={frameHeightOf(props?.frameHeight)}
         clamp={clampFrameHeight}
         onHeight={height => dispatch({ type: "setFrameHeight", id, height }, undefined, pane)}
         label={translate("mediaBlock.resizeFrame")}

@@ -1,9 +1,9 @@
+import { frameHeightOf } from "#model/kinds/embedDisplay.ts"
 import { lazyPart } from "../lazyPart.tsx"
 import type { RowKind } from "../rowKind.ts"
-import { frameHeightOf } from "./frameHeight.ts"
 
 export const webembed: RowKind = {
   inside: lazyPart(async () => (await import("./WebEmbedBlock.tsx")).WebEmbedBlock),
-  height: ({ props }) => 54 + frameHeightOf(props),
+  height: ({ props }) => 54 + frameHeightOf(props?.frameHeight),
   slash: ["webembed"],
 }

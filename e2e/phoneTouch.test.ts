@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const phone = { viewport: { width: 393, height: 852 }, hasTouch: true, isMobile: true }
+
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+test("in a shell a finger writes, selects and moves lines as in the phone's own notes", async () => {
+  const lines = Array.from({ length: 20 }, (_, at) => `line ${at}`)
+  const { device, ids } = await openWithNotes(app, "Finger", [{ title: "Alpha", lines }], phone)
+  const heard: { type: string; [field: string]: unknown }[] = []
+  await device.exposeFunction("hear", (text: string) => void heard.push(JSON.parse(text)))
+  await device.addInitScript(`{
+    globalThis.morviAndroid = { postMessage: text => hear(text) }
+    new MutationObserver((_, observer) => {
+      document.documentElement.dataset.morviApp = "android"
+      observer.disconnect()
+    }).observe(document, { childList: true, subtree: true })
+  }`)
+  const page = await openPage(device, `/o/${ids.Alpha}`)
+  const errors = collectErrors(page)
+  await waitUntilSaved(page)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+
+  const devtools = await device.newCDPSession(page)
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
+    devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
+  const textOf = (name: string) =>
+    page.locator(`${outline} [data-block-text]`).getByText(name, { exact: true })
+  const pointIn = async (name: string): Promise<Point> => {
+    const { x, y } = (await textOf(name).boundingBox())!
+    return { x: x + 8, y: y + 8 }
+  }
+  const told = () =>
+    heard.map(({ type }) => type).filter(type => ["haptic", "blockMenu"].includes(type))
+  const isHeld = () => page.locator("[data-block-hold]").waitFor({ state: "attached" })
+
+  // The keyboard of the phone makes the page lower, and the line comes to stand above it.
+  await textOf("line 11").tap()
+  await page.setViewportSize({ width: 393, height: 420 })
+  const caretBottom = () =>
+    page.evaluate("getSelection().getRangeAt(0).getBoundingClientRect().bottom")
+  await expect.poll(caretBottom).toBeLessThan(420)
+  await page.keyboard.press("End")
+  await page.keyboard.type("!")
+  await page.setViewportSize(phone.viewport)
+
+  // A long press on what is being written is the system's, which selects a word.
+  await touch("touchStart", await pointIn("line 11!"))
+  await page.waitForTimeout(600)
+  await touch("touchEnd")
+  expect(told()).toEqual([])
+
+  await touch("touchStart", await pointIn("line 9"))
+  await isHeld()
+  await touch("touchEnd")
+  await expect.poll(told).toEqual(["haptic", "blockMenu"])
+  expect(await page.locator("[data-selected]").innerText()).toBe("line 9")
+
+  const start = await pointIn("line 9")
+  const end = await pointIn("line 6")
+  await touch("touchStart", start)
+  await isHeld()
+  await touch("touchMove", { x: start.x, y: (start.y + end.y) / 2 })
+  await touch("touchMove", { x: start.x, y: end.y - 4 })
+  await touch("touchEnd")
+  const texts = await page.locator(`${outline} [data-block-text]`).allInnerTexts()
+  expect(texts.slice(texts.indexOf("line 5")).slice(0, 3)).toEqual(["line 5", "line 9", "line 6"])
+  expect(told()).toEqual(["haptic", "blockMenu", "haptic"])
+  expect(errors).toEqual([])
+  await device.close()
+})

@@ -1,0 +1,34 @@
+import { onBrowserNetwork } from "../sync/browserOnline.ts"
+
+const firstPauseMs = 3000
+const longestPauseMs = 300_000
+
+/**
+ * Repeats the work until it succeeds, after longer and longer pauses, and at once when the network
+ * returns. Answers how to give it up.
+ */
+export const keepTrying = (work: () => Promise<void>): (() => void) => {
+  let isWanted = true
+  let pauseMs = firstPauseMs
+  let stopWaiting = () => {}
+  const attempt = async (): Promise<void> => {
+    stopWaiting()
+    try {
+      await work()
+    } catch {
+      if (!isWanted) return
+      const timer = setTimeout(attempt, pauseMs)
+      const leaveNetwork = onBrowserNetwork("online", () => void attempt())
+      stopWaiting = () => {
+        clearTimeout(timer)
+        leaveNetwork()
+      }
+      pauseMs = Math.min(2 * pauseMs, longestPauseMs)
+    }
+  }
+  void attempt()
+  return () => {
+    isWanted = false
+    stopWaiting()
+  }
+}
