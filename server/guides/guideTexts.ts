@@ -75,9 +75,9 @@ export const guideTexts: readonly GuideTexts[] = [
         on: "block.indented",
         lead: ["缩进一行", "縮排一行", "Indent a line"],
         text: [
-          "：按 Tab，它就归到上一行下面；按 Shift+Tab 退回来。手机上用键盘上方的按钮。",
-          "：按 Tab，它就歸到上一行下面；按 Shift+Tab 退回來。手機上用鍵盤上方的按鈕。",
-          " with Tab, and it belongs to the one above. Shift+Tab takes it back. On a phone, use the buttons above the keyboard.",
+          "：按 Tab，它就归到上一行下面；按 Shift+Tab 退回来。手机上先选中文字，再点工具栏里的缩进。",
+          "：按 Tab，它就歸到上一行下面；按 Shift+Tab 退回來。手機上先選取文字，再點工具列裡的縮排。",
+          " with Tab, and it belongs to the one above. Shift+Tab takes it back. On a phone, select some text and choose Indent.",
         ],
       },
       {
@@ -85,8 +85,8 @@ export const guideTexts: readonly GuideTexts[] = [
         on: "link.created",
         lead: ["链接一篇笔记", "連結一篇筆記", "Link a note"],
         text: [
-          "：输入 [[ 和它的标题。还没有这篇笔记？选“新建”就有了。",
-          "：輸入 [[ 和它的標題。還沒有這篇筆記？選「新增」就有了。",
+          "：输入 [[ 和它的标题。还没有这篇笔记？在菜单里新建就行。",
+          "：輸入 [[ 和它的標題。還沒有這篇筆記？在選單裡新增就行。",
           ": type [[ and its title. If there’s no such note yet, you can create it on the spot.",
         ],
       },
