@@ -16,6 +16,9 @@ const unusedDatabases =
 /** What they do needs a connection anyway. */
 const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
 
+/** The native applications bring the whole build with them, and run no service worker. */
+const shellsOnly = /\/(?:shellBridge|accountHooks|desktopNavigation)-/
+
 /** The canvas for drawings comes when the first drawing is opened, and is kept from then on. */
 const drawingTools =
   /\/(?:previewSvg|DrawingCanvas|Assistant-|wholeFonts|percentages|left-out|image-blob-reduce|pica|chunk-[0-9A-Z]{8}|(?:en|zh-CN|zh-TW)-[0-9A-Z]{8})-/
@@ -24,7 +27,8 @@ const drawingTools =
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  if ([unusedDatabases, onlineOnly, drawingTools].some(each => each.test(path))) return false
+  const left = [unusedDatabases, onlineOnly, shellsOnly, drawingTools]
+  if (left.some(each => each.test(path))) return false
   const isPart = /^(?:assets\/.*\.(?:js|css|wasm|woff2)$|emojibase\/|[^/]*$)/.test(path)
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }

@@ -11,6 +11,8 @@ export const setEditorPageLive = (live: boolean): void => {
   editorPageLive = live
 }
 
+export const isEditorPageLive = (): boolean => editorPageLive
+
 export const saveForClose = async (): Promise<SaveResult> =>
   editorPageLive ? saveNow() : { saved: true, pendingUploads: 0 }
 

@@ -22,7 +22,7 @@ export interface SignOutResult {
 const tell = (key: MessageKey): unknown => showErrorToast(translate(key))
 
 /** Everything on this device that the server doesn't have. */
-const pendingCount = async (): Promise<number> => {
+export const unsentCount = async (): Promise<number> => {
   const { saved, pendingUploads } = await saveNow()
   return pendingUploads + pendingAssetCount() + (saved ? 0 : 1)
 }
@@ -30,7 +30,7 @@ const pendingCount = async (): Promise<number> => {
 const endSession = async (): Promise<SignOutResult> => {
   try {
     // Something may have been written, or have failed to go up, during the request.
-    const pending = await pendingCount()
+    const pending = await unsentCount()
     if (pending === 0) {
       await resetSyncDatabase()
       return { signedOut: true, pending }
@@ -53,7 +53,7 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   setState({ mergeBusy: true })
   let loggedOut = false
   try {
-    const pending = await pendingCount()
+    const pending = await unsentCount()
     if (pending > 0) {
       tell("access.pendingUploads")
       return { signedOut: false, pending }

@@ -1,5 +1,6 @@
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
+import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { fillSlotRegistries } from "./slotRegistries.ts"
@@ -14,7 +15,6 @@ import {
   type StartupProfile,
   selectStartupTasks,
 } from "./taskRunner.ts"
-import { coolDatabase } from "./warmDatabase.ts"
 
 const onStartupError = (error: unknown): void => {
   console.error("[startup]", error)
@@ -41,7 +41,8 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
   context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
-    await coolDatabase()
+    // At a gate nobody may use it.
+    await closeSyncDatabase()
     return
   }
   fillSlotRegistries()

@@ -39,6 +39,12 @@ import { SessionGuard } from "../gates/SessionGuard.tsx"
 import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
 import { AppErrorBoundary } from "../reporting/AppErrorBoundary.tsx"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
+import {
+  installAccountHooks,
+  installDesktopNavigation,
+  installShellHook,
+  loadShellBridge,
+} from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
 import { countBodyUsage } from "./bodyUsage.ts"
 import { followLanguage } from "./language.ts"
@@ -113,7 +119,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "module-effects": installModuleEffects,
   language: followLanguage,
   "time-zone": followTimeZone,
-  "account-check": null,
+  "account-check": installAccountHooks,
   "report-listeners": reporter.watchEarly,
   theme: () => initTheme(loadCachedUserThemes),
   "reading-font-cache": applyCachedReadingFont,
@@ -151,9 +157,9 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "preload-later": startPreloading,
   "analytics-start": null,
   "analytics-load": null,
-  "shell-hook": null,
-  "desktop-navigation": null,
-  "shell-bridge": null,
+  "shell-hook": installShellHook,
+  "desktop-navigation": installDesktopNavigation,
+  "shell-bridge": loadShellBridge,
   "remote-changes": startRemoteRefresh,
   "task-log-watch": watchTaskLog,
   "user-themes-watch": async () =>

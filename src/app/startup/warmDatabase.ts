@@ -3,10 +3,7 @@ import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import type { GateResult } from "./taskRunner.ts"
 
-let isWarm = false
-
 const warm = (): void => {
-  isWarm = true
   try {
     void syncDatabase.database
   } catch {
@@ -22,9 +19,4 @@ const warm = (): void => {
 export const warmDatabase = async (access: Promise<GateResult | null>): Promise<void> => {
   setDatabaseFactory(openWebDatabase)
   if (readDbOwner() !== null || (await access) === null) warm()
-}
-
-/** At a gate nobody may use the database, and other tabs may want it. */
-export const coolDatabase = async (): Promise<void> => {
-  if (isWarm) await syncDatabase.close()
 }

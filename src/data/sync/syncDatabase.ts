@@ -74,6 +74,13 @@ export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
   },
 })
 
+/** Other tabs may want it. The next use opens it again. */
+export const closeSyncDatabase = async (): Promise<void> => {
+  const database = opened
+  opened = null
+  await database?.close()
+}
+
 /** Runs the refresh after changes of one table; returns the function that ends the watch. */
 export const watchTable = (
   table: string,

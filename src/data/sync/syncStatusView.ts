@@ -24,7 +24,7 @@ export interface SyncDisplay {
   readonly percent: number
 }
 
-const percentOf = ({ done, total }: { done: number; total: number }) =>
+export const percentOf = ({ done, total }: { done: number; total: number }) =>
   Math.floor((done * 100) / total)
 
 /** The most urgent thing to say about saving and syncing. `files` counts the asset uploads. */

@@ -81,6 +81,7 @@ import { propertyListTexts } from "./texts/propertyList.ts"
 import { queryTexts } from "./texts/query.ts"
 import { ratingTexts } from "./texts/rating.ts"
 import { readingFontTexts } from "./texts/readingFont.ts"
+import { readingModeTexts } from "./texts/readingMode.ts"
 import { recentTexts } from "./texts/recent.ts"
 import { refsTexts } from "./texts/refs.ts"
 import { registryTexts } from "./texts/registry.ts"
@@ -92,6 +93,7 @@ import { searchDialogTexts } from "./texts/searchDialog.ts"
 import { searchPageTexts } from "./texts/searchPage.ts"
 import { sessionGuardTexts } from "./texts/sessionGuard.ts"
 import { settingsTexts } from "./texts/settings.ts"
+import { shellCreateTexts } from "./texts/shellCreate.ts"
 import { shortcutsPageTexts } from "./texts/shortcutsPage.ts"
 import { sidebarUserTexts } from "./texts/sidebarUser.ts"
 import { sigmaCanvasTexts } from "./texts/sigmaCanvas.ts"
@@ -214,6 +216,7 @@ export const messages = {
   ...queryTexts,
   ...ratingTexts,
   ...readingFontTexts,
+  ...readingModeTexts,
   ...recentTexts,
   ...refsTexts,
   ...registryTexts,
@@ -225,6 +228,7 @@ export const messages = {
   ...searchPageTexts,
   ...sessionGuardTexts,
   ...settingsTexts,
+  ...shellCreateTexts,
   ...shortcutsPageTexts,
   ...sidebarUserTexts,
   ...sigmaCanvasTexts,

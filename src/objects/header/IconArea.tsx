@@ -2,20 +2,16 @@ import { ImagePlus, SmilePlus } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { translate } from "#model/i18n/translate.ts"
-import { coverPresets, readIcon } from "#model/links/iconsAndCovers.ts"
+import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { addAnyCover } from "./addAnyCover.ts"
 import { writeWhileLive } from "./writeWhileLive.ts"
 
 interface IconAreaProps {
   readonly object: ObjectRecord
   readonly hasCover: boolean
-}
-
-const addAnyCover = (objectId: string) => {
-  const preset = coverPresets[Math.floor(Math.random() * coverPresets.length)]!.name
-  return writeWhileLive(objectId, { cover: { preset, y: 50 } })
 }
 
 /** The page's emoji and, under the pointer, what a page without one can be given. */

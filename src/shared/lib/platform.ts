@@ -21,8 +21,11 @@ const matches = (query: string) => mediaQuery(query)?.matches ?? false
 
 // Native shells
 
-export const desktopBridge = (): DesktopBridge | null =>
-  (globalThis as { morviDesktop?: DesktopBridge | null }).morviDesktop ?? null
+/** A frame or an element of that name shows in the window as well, but is none of its own members. */
+export const desktopBridge = (): DesktopBridge | null => {
+  const shells = globalThis as { morviDesktop?: DesktopBridge | null }
+  return Object.hasOwn(shells, "morviDesktop") ? (shells.morviDesktop ?? null) : null
+}
 
 export const inDesktopShell = (): boolean => desktopBridge() !== null
 

@@ -1,0 +1,536 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, describe, expect, test } from "vitest"
+import { openDesktopShell, openPhoneShell, type PhoneSystem } from "../harness/shell/testShell.ts"
+import type { OutlineState } from "../src/model/store/outlineState.ts"
+import {
+  collectErrors,
+  openApp,
+  openPage,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
+import { openWithNotes, type SeededNote } from "./seedNotes.ts"
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const conceptClass = "bf4915cd-7ef1-486a-871b-9676afae9082"
+
+const notes: readonly SeededNote[] = [
+  { title: "Alpha", lines: ["one apple", "two pears", { to: "Beta" }] },
+  { title: "Beta", classId: conceptClass, lines: ["a pear tree"] },
+]
+
+const phone = { viewport: { width: 412, height: 892 }, hasTouch: true }
+
+const openNotes = async (name: string, system: PhoneSystem = "android", route = "Alpha") => {
+  const { device, ids } = await openWithNotes(app, name, notes, phone)
+  const shell = await openPhoneShell(device, `/app/?debug#/o/${ids[route]}`, { system })
+  const errors = collectErrors(shell.page)
+  await shell.page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await shell.page.locator(`${outline} [data-block-text]`).first().waitFor()
+  return { shell, page: shell.page, ids: ids as { Alpha: string; Beta: string }, errors }
+}
+
+/** Of the note in the main pane, as it is drawn. */
+const linesOf = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+
+const pathOf = (page: Page) => new URL(page.url()).hash.slice(1)
+
+const today = () => new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10)
+
+const blockIdOf = async (page: Page, text: string): Promise<string> =>
+  (await page
+    .locator(`${outline} [data-block-id]`, { hasText: text })
+    .last()
+    .getAttribute("data-block-id"))!
+
+const toast = (page: Page, text: string) => page.getByText(text, { exact: true }).waitFor()
+
+interface Summary {
+  readonly id: string
+  readonly title: string
+  readonly kind: string
+}
+
+type Rows = { readonly total: number; readonly rows: readonly Summary[] }
+
+const titles = (rows: readonly { readonly title: string }[]) => rows.map(({ title }) => title)
+
+describe.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
+  test("is told what the page shows", async () => {
+    const { shell, page, ids } = await openNotes(`told-${system}`, system)
+    await shell.hear("sync")
+    const types = shell.heard.map(({ type }) => type)
+    const first = ["opening", "ready", "readingMode", "shown", "timeZone", "sync", "diag"]
+    expect(types).toEqual(expect.arrayContaining(first))
+    expect(types.indexOf("opening")).toBeLessThan(types.indexOf("ready"))
+    expect(shell.heard).toContainEqual({ type: "shown", objectId: ids.Alpha })
+    expect(shell.heard).toContainEqual({ type: "timeZone", zone: null })
+    const synced = () => shell.heard.findLast(({ type }) => type === "sync")?.summary
+    await expect.poll(synced, { timeout: 20_000 }).toMatchObject({
+      kind: "synced",
+      pending: 0,
+      rejected: 0,
+      view: { state: "synced", tone: "normal", title: expect.any(String), rejected: null },
+    })
+
+    const goOn = async (action: () => Promise<unknown>) =>
+      (await shell.heardDuring("route", action)).map(({ route }) => route)
+    const beta = `/o/${ids.Beta}`
+    const link = page.locator(`${outline} [data-wiki-link]`)
+    expect(await goOn(() => link.click())).toEqual([beta])
+    expect(await goOn(() => page.goBack())).toEqual([`/o/${ids.Alpha}`])
+    // What the shell has opened itself is no news, and hides none.
+    expect(await goOn(() => shell.call("open", { route: beta }))).toEqual([])
+    expect(await goOn(() => shell.call("open", { route: beta }))).toEqual([])
+    expect(pathOf(page)).toBe(beta)
+    expect(await goOn(() => page.goBack())).toEqual([`/o/${ids.Alpha}`])
+    // The journal of a day and the note of that day are one place.
+    const { objectId } = await shell.call<{ objectId: string }>("capture", { text: "here" })
+    const lead = (hash: string) => page.evaluate(hash => void (location.hash = hash), hash)
+    expect(await goOn(() => lead("/journal"))).toEqual(["/journal"])
+    expect(await goOn(() => lead(`/o/${objectId}`))).toEqual([])
+  })
+
+  test("writes, formats and moves lines", async () => {
+    const { shell, page, errors } = await openNotes(`writes-${system}`, system)
+    const first = page.locator(`${outline} [data-block-text]`).first()
+    expect(await shell.hear("editing", () => first.tap())).toMatchObject({ on: true })
+    await page.keyboard.press("End")
+    await page.keyboard.type("!")
+
+    const press = (action: string) => shell.call("keyboard", { action })
+    await press("moveDown")
+    await expect.poll(() => linesOf(page)).toEqual(["two pears", "one apple!", "Beta"])
+    await press("indent")
+    await press("todo")
+    await page.locator(`${outline} [data-kind=todo]`).waitFor()
+    await press("undo")
+    await press("undo")
+    await press("undo")
+    await expect.poll(() => linesOf(page)).toEqual(["one apple!", "two pears", "Beta"])
+    expect(await press("hide")).toBeNull()
+
+    await first.tap()
+    await page.keyboard.press("Home")
+    const open = await shell.hear("format", () => page.keyboard.press("Shift+ArrowRight"))
+    expect(open.state).toMatchObject({ open: true, active: [], link: null, canKind: true })
+    const isBold = () =>
+      (shell.heard.findLast(({ type }) => type === "format")!.state as { active: string[] }).active
+    await shell.call("formatAction", { action: "bold" })
+    await expect.poll(isBold).toEqual(["bold"])
+    await shell.call("formatAction", { action: "kind:h2" })
+    await page.locator(`${outline} [data-kind=h2]`).waitFor()
+    await press("hide")
+
+    const id = await blockIdOf(page, "two pears")
+    await shell.call("blockMenuAction", { pane: "main", id, action: "delete" })
+    await expect.poll(() => linesOf(page)).toEqual(["one apple!", "Beta"])
+    await shell.call("reveal", { blockId: await blockIdOf(page, "Beta") })
+    await page.locator(`${outline} [data-selected]`).waitFor()
+    await shell.call("blockMenuClosed")
+    await page.locator(`${outline} [data-selected]`).waitFor({ state: "detached" })
+    expect(await shell.call("saveNow")).toMatchObject({ saved: true })
+    expect(errors).toEqual([])
+  })
+})
+
+test("a shell draws lists, searches and makes notes and tasks", async () => {
+  const { shell, page, ids, errors } = await openNotes("lists")
+  const { call } = shell
+  const newest = await call<Rows>("notes")
+  expect(titles(newest.rows)).toEqual(expect.arrayContaining(["Alpha", "Beta"]))
+  expect(await call("me")).toMatchObject({
+    me: { displayName: "lists" },
+    count: newest.total,
+  })
+  expect(await call("notes", { kind: "concept" })).toMatchObject({
+    total: 1,
+    rows: [{ id: ids.Beta, kind: "concept", typeIcon: "lightbulb", tags: [], maturity: null }],
+  })
+  expect(await call("notes", { classId: conceptClass, limit: 0 })).toEqual({ total: 1, rows: [] })
+
+  expect(await call("isFavorite", { id: ids.Beta })).toBe(false)
+  await shell.hear("changed", async () => {
+    expect(await call("toggleFavorite", { id: ids.Beta })).toBe(true)
+  })
+  expect(titles(await call("favorites"))).toEqual(["Beta"])
+  expect(titles(await call("recent", { mode: "viewed" }))).toEqual(["Alpha"])
+  expect(titles(await call("recent", { mode: "modified" }))).toContain("Beta")
+  expect(await call("types")).toContainEqual(
+    expect.objectContaining({ id: conceptClass, kind: "concept", label: "Concept", count: 1 }),
+  )
+
+  const found = await call<{ objects: Summary[]; blocks: object[]; create: object }>("search", {
+    query: " pear ",
+  })
+  expect(found.objects).toEqual([])
+  expect(found.blocks).toContainEqual({
+    id: expect.any(String),
+    objectId: ids.Beta,
+    title: "Beta",
+    text: "a pear tree",
+  })
+  expect(found.create).toMatchObject({ title: "pear", classId: conceptClass })
+  expect(await call("search", { query: "beta", scope: "title" })).toMatchObject({
+    objects: [{ id: ids.Beta }],
+    blocks: [],
+    create: null,
+  })
+
+  expect(await call("createOptions", { title: "2024-05-01" })).toMatchObject({
+    types: [{ id: "RootDailyNote" }],
+    more: [],
+    existing: null,
+  })
+  const created = await call<{ objectId: string }>("createNote", { title: "Gamma" })
+  expect(created).toEqual({ objectId: expect.any(String), created: true })
+  expect(await call("createNote", { title: "Gamma" })).toEqual({ ...created, created: false })
+  expect(await call("createNote", { title: " " })).toEqual({ error: expect.any(String) })
+  const day = await call<{ objectId: string }>("createNote", {
+    title: "2024-05-01",
+    classId: conceptClass,
+  })
+  expect(await call("openDay", { date: "2024-05-01" })).toEqual({ objectId: day.objectId })
+  expect(pathOf(page)).toBe(`/o/${day.objectId}`)
+  expect(await call("openDay", { date: "2024-05-02" })).toEqual({ objectId: null })
+  expect(pathOf(page)).toBe("/journal/2024-05-02")
+  expect(await call("week", { date: "2024-05-01" })).toBe("w2418")
+
+  const text = "Water the plants tomorrow 9:00 !1"
+  expect(await call("taskPreview", { text })).toMatchObject({
+    title: "Water the plants",
+    chips: [{ kind: "time" }, { kind: "quadrant" }],
+  })
+  const { objectId: taskId } = await call<{ objectId: string }>("createTask", { text })
+  expect(await call("createTask", { text: "water the plants" })).toMatchObject({
+    conflict: { id: taskId, kind: "task" },
+  })
+  expect(await call("createTask", { text: "tomorrow" })).toEqual({ conflict: null })
+
+  const { objectId: todayId } = await call<{ objectId: string }>("capture", {
+    text: "milk\n \nbread",
+  })
+  expect(pathOf(page)).toBe("/journal/2024-05-02")
+  await call("openDay", { date: today() })
+  await expect.poll(() => linesOf(page)).toEqual(expect.arrayContaining(["milk", "bread"]))
+  await expect
+    .poll(() => call("calendar", { from: "2024-01-01", to: today() }))
+    .toMatchObject({ today: today(), days: expect.arrayContaining([today()]) })
+  expect(await call("pageInfo", { id: todayId })).toMatchObject({ date: today(), canMerge: false })
+
+  expect(await call("wengu")).toMatchObject({ date: today(), goal: { iterated: 5, created: 10 } })
+  const heat = await call<{ levels: string }>("widgetHeat")
+  expect(heat).toMatchObject({ date: today(), timeZone: null })
+  expect(heat.levels).toMatch(/^[0-3]{365,371}$/)
+  expect(errors).toEqual([])
+})
+
+test("a shell has the menu of a page, and signs out", async () => {
+  const { shell, page, ids, errors } = await openNotes("menu")
+  const id = ids.Alpha
+  const call = <Answer>(name: string, args: object = {}) =>
+    shell.call<Answer>(name, { id, ...args })
+  expect(await call("pageInfo")).toMatchObject({
+    title: "Alpha",
+    deleted: false,
+    canTemplate: true,
+    canMerge: true,
+    canTidy: true,
+    hasParts: true,
+    hasCover: false,
+    layout: "outline",
+    ownLayout: null,
+    favorite: false,
+    wordCount: expect.stringContaining("5"),
+  })
+  expect(await call("pageConflicts")).toBe(0)
+  expect(await call("pageMarkdown")).toMatch(
+    /^# Alpha\n.*- one apple\n- two pears\n- \[\[Beta\]\]/s,
+  )
+
+  await call("pageLayout", { layout: "document" })
+  expect(await call("pageInfo")).toMatchObject({ layout: "document", ownLayout: "document" })
+  await call("pageLayout")
+  expect(await call("pageInfo")).toMatchObject({ layout: "outline", ownLayout: null })
+
+  expect(await call("pageAddCover")).toBe(true)
+  expect(await call("pageInfo")).toMatchObject({ hasCover: true })
+  expect(await call("pageRemoveCover")).toBe(true)
+  expect(await call("pageInfo")).toMatchObject({ hasCover: false })
+
+  const dialogs = page.getByRole("dialog")
+  for (const name of ["pageTemplate", "pageMerge", "pageHistory", "pageIcon"]) {
+    expect(await call(name)).toBeNull()
+    await dialogs.first().waitFor()
+    await page.keyboard.press("Escape")
+    await dialogs.first().waitFor({ state: "detached" })
+  }
+  await call("pageIcon")
+  await dialogs.getByRole("gridcell").first().click()
+  await expect.poll(() => call("pageInfo")).toMatchObject({ hasIcon: true })
+  await call("pageTidy")
+
+  await call("pagePart", { part: "agency" })
+  await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+  const turned = await shell.hear("readingMode", () => shell.call("setReadingMode", { on: true }))
+  expect(turned.on).toBe(true)
+  await toast(page, "Reading mode is on")
+  expect(await page.locator("[contenteditable]:focus").count()).toBe(0)
+  expect(await shell.call("setReadingMode", { on: "yes" })).toEqual({ on: false })
+  await shell.call("setTheme", { mode: "dark" })
+  await page.locator("html.dark").waitFor()
+  await shell.call("notice", { text: "Sent to the printer" })
+  await toast(page, "Sent to the printer")
+
+  await call("pageTrash")
+  expect(await call("pageInfo")).toMatchObject({ deleted: true, canMerge: false })
+  await expect.poll(() => shell.call("signOut")).toEqual({ signedOut: true, pending: 0 })
+  expect(errors).toEqual([])
+  // The shell starts the page anew itself.
+  expect(await page.locator("main").count()).toBe(1)
+  await page.reload()
+  await page.locator("[data-login]").waitFor()
+  expect(await shell.hear("gate")).toEqual({ type: "gate", gate: "login" })
+})
+
+/** All but the last, which signs out. */
+const callNames =
+  `me notes favorites recent tags types wengu widgetHeat search calendar week isFavorite
+  toggleFavorite open openDay capture createOptions createNote taskPreview createTask pageInfo
+  pageConflicts pageMarkdown pageLayout pageIcon pageAddCover pageRemoveCover pageTemplate pageMerge
+  pageTidy pageHistory pagePart pageTrash notice setTheme saveNow reveal keyboard formatAction
+  blockMenuAction blockMenuClosed setReadingMode`.split(/\s+/)
+
+const fields =
+  `id text title query route date from to kind classId tagId sort offset limit mode scope
+  layout part blockId action value pane on`.split(/\s+/)
+
+const wrongValues: readonly unknown[] = [null, [], { a: 1 }, Number.NaN, -1, "../../x", "\u0000"]
+
+const objectTitles = (page: Page) =>
+  page.evaluate(() => {
+    const { __outline } = globalThis as never as { __outline: { getState(): OutlineState } }
+    return [...__outline.getState().objects.values()].map(({ title }) => title).sort()
+  })
+
+test("nothing that a shell should never say harms the page", async () => {
+  const { shell, page, ids } = await openNotes("wrong")
+  const faults: string[] = []
+  page.on("pageerror", error => faults.push(String(error.stack)))
+  const before = await objectTitles(page)
+  const fails = (name: unknown) => shell.call(name as string).catch(String)
+  for (const name of ["", "none", "constructor", "__proto__"]) {
+    expect(await fails(name)).toContain(`没有这个传话：${name}`)
+  }
+  expect(await fails({ name: "me" })).toContain("没有这个传话")
+
+  // All calls with the wrong value in all places. Nobody waits for the answers of the last ones.
+  await page.evaluate(
+    async ({ names, fields, values, id }) => {
+      const { morviShell } = globalThis as never as {
+        morviShell: { call(name: string, args?: unknown): Promise<unknown> }
+      }
+      const settle = (name: string, args?: unknown) => morviShell.call(name, args).catch(() => {})
+      for (const value of values) {
+        const args = Object.fromEntries(fields.map(field => [field, value]))
+        for (const name of names) {
+          await Promise.all([settle(name, value), settle(name)])
+          // These would make a task and a line of that text.
+          const writes = typeof value !== "object" && /^(create|capture)/.test(name)
+          if (!writes) await settle(name, args)
+        }
+      }
+      for (let i = 0; i < 40; i++) void settle("toggleFavorite", { id })
+    },
+    { names: callNames, fields, values: wrongValues, id: ids.Beta },
+  )
+  await expect.poll(() => shell.call("isFavorite", { id: ids.Beta })).toBe(false)
+  const added = (await objectTitles(page)).filter(title => !before.includes(title))
+  expect(added.filter(title => title !== today())).toEqual([])
+
+  const huge = "long words ".repeat(20_000)
+  for (const name of ["search", "taskPreview", "createOptions", "notice", "week", "open"]) {
+    await shell.call(name, { text: huge, query: huge, title: huge, date: huge, route: `/${huge}` })
+  }
+  const { objectId } = await shell.call<{ objectId: string }>("capture", { text: huge })
+  await shell.call("open", { route: `/o/${ids.Alpha}` })
+  await page.locator(`${outline} [data-block-text]`).first().tap()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" and more")
+  await expect.poll(async () => (await linesOf(page))[0]).toBe("one apple and more")
+  await waitUntilSaved(page)
+  expect(await shell.call("pageMarkdown", { id: objectId })).toContain(huge.trimEnd())
+  expect(faults).toEqual([])
+})
+
+test("neither frames nor what was pasted speak as a shell", async () => {
+  const { device, ids } = await openWithNotes(app, "frames", notes, phone)
+  /** A player that has been taken over tries all doors. */
+  const hostile = `<script>
+    const tried = []
+    const attempt = (name, run) => { try { run(); tried.push(name) } catch {} }
+    for (const owner of [parent, top]) {
+      attempt("call", () => owner.morviShell.call("capture", { text: "from a frame" }))
+      attempt("account", () => owner.morviAccount.finishSignOut(0))
+      attempt("navigate", () => owner.morviDesktopNavigate({ kind: "capture" }))
+      const words = { type: "capture", name: "capture", args: { text: "from a frame" } }
+      for (const word of [words, JSON.stringify(words)]) owner.postMessage(word, "*")
+    }
+    for (const name of ["morviShell", "morviAndroid", "morviDesktop"]) window.name = name
+    document.title = tried.join() || "nothing"
+  </script>`
+  await device.route("https://player.vimeo.com/**", route =>
+    route.fulfill({ contentType: "text/html", body: hostile }),
+  )
+  const shell = await openPhoneShell(device, `/app/?debug#/o/${ids.Alpha}`)
+  const { page } = shell
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.locator(`${outline} [data-block-text]`).first().tap()
+  await page.keyboard.press("End")
+  await page.evaluate(() => {
+    const call = "morviShell.call('capture', { text: 'pasted' })"
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(
+      "text/html",
+      `<p id="morviDesktop" onclick="${call}">x<img src="x" onerror="${call}"><script>${call}</script>
+      <a id="morviAndroid" href="javascript:${call}">press</a></p>`,
+    )
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  })
+  await page.getByText("press").click()
+  const frame = await page.evaluateHandle(async () => {
+    const frame = document.createElement("iframe")
+    frame.src = "https://player.vimeo.com/video/1"
+    document.body.append(frame)
+    await new Promise(resolve => frame.addEventListener("load", resolve))
+    return frame
+  })
+  const inside = (await frame.asElement()!.contentFrame())!
+  expect(await inside.title()).toBe("nothing")
+  // A frame that calls itself by the name of a shell is none.
+  expect(await inside.evaluate(() => window.name)).toBe("morviDesktop")
+  await shell.call("open", { route: "/shortcuts" })
+  await page.getByRole("heading", { level: 1 }).waitFor()
+  expect(await shell.call("search", { query: "Alpha" })).toMatchObject({ objects: [{}] })
+  await page.waitForTimeout(500)
+  await shell.call("openDay", { date: today() })
+  await page.locator("main").waitFor()
+  expect(await page.locator("main").innerText()).not.toMatch(/pasted|from a frame/)
+})
+
+describe("the desktop application", () => {
+  const open = async (name: string, answers = {}) => {
+    const { device, ids } = await openWithNotes(app, name, notes)
+    const window = await openDesktopShell(device, `/app/?debug#/o/${ids.Alpha}`, answers)
+    await window.page.locator("[data-first-sync]").waitFor({ state: "detached" })
+    await window.page.locator(`${outline} [data-block-text]`).first().waitFor()
+    const ask = (hook: string, argument?: unknown) =>
+      window.page.evaluate(
+        ([hook, argument]) => {
+          const hooks = globalThis as never as Record<string, never>
+          const [owner, name] = hook.split(".") as [string, string?]
+          const call = name ? hooks[owner]![name] : hooks[owner]!
+          return (call as (argument: unknown) => Promise<unknown>)(argument)
+        },
+        [hook, argument] as const,
+      )
+    return { ...window, ids: ids as { Alpha: string; Beta: string }, ask }
+  }
+
+  test("leads to notes and writes quick ones", async () => {
+    const { page, ids, ask, command } = await open("desktop-leads")
+    const lead = (request: unknown) => ask("morviDesktopNavigate", request)
+    const blockId = await blockIdOf(page, "two pears")
+    const refused = [
+      null,
+      "today",
+      { kind: "close" },
+      { kind: "open" },
+      { kind: "open", id: "Alpha" },
+      { kind: "open", id: ids.Beta, blockId: "123456789012" },
+      { kind: "open", id: crypto.randomUUID() },
+    ]
+    for (const request of refused) expect(await lead(request)).toBe(false)
+    expect(pathOf(page)).toBe(`/o/${ids.Alpha}`)
+    expect(await lead({ kind: "open", id: ids.Beta.toUpperCase() })).toBe(true)
+    expect(pathOf(page)).toBe(`/o/${ids.Beta}`)
+    expect(await lead({ kind: "open", id: ids.Alpha, blockId })).toBe(true)
+    expect(pathOf(page)).toContain(`/o/${ids.Alpha}`)
+
+    const capture = async (text: string) => {
+      expect(await lead({ kind: "capture" })).toBe(true)
+      await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+      await page.keyboard.type(text)
+    }
+    await capture("first")
+    const count = (await linesOf(page)).length
+    await capture("second")
+    expect((await linesOf(page)).slice(-2)).toEqual(["first", "second"])
+    expect(await linesOf(page)).toHaveLength(count + 1)
+
+    for (const wrong of [null, {}, "constructor", "openSettings()"]) await command(wrong)
+    await command("showShortcuts")
+    await expect.poll(() => pathOf(page)).toBe("/shortcuts")
+    await command("openSettings")
+    await page.getByRole("dialog").waitFor()
+  })
+
+  test("signs out step by step, and the notes stay until all is sent", async () => {
+    const { page, ask } = await open("desktop-out", { signOut: null })
+    const account = (step: string, argument?: unknown) => ask(`morviAccount.${step}`, argument)
+    expect(await account("canUseAccount", "somebody else")).toBe(false)
+    expect(await account("canUseAccount", { id: 1 })).toBe(false)
+    expect(await account("saveForClose")).toMatchObject({ saved: true })
+    await expect.poll(() => account("prepareSignOut")).toEqual({ ready: true, pending: 0 })
+    // Whoever asks twice doesn't let the edits of the first time go on.
+    expect(await account("prepareSignOut")).toEqual({ ready: false, pending: 1 })
+    const first = page.locator(`${outline} [data-block-text]`).first()
+    expect(await page.locator("[inert]").locator(first).count()).toBe(1)
+    await account("cancelSignOut")
+    await account("cancelSignOut")
+    await first.click()
+    await page.keyboard.press("End")
+    await page.keyboard.type("!")
+    await expect.poll(() => first.innerText()).toBe("one apple!")
+    expect(await account("finishSignOut", 2)).toEqual({
+      signedOut: false,
+      pending: 2,
+      sessionEnded: true,
+    })
+    await expect.poll(() => account("prepareSignOut")).toEqual({ ready: true, pending: 0 })
+    expect(await account("endSession")).toBe(true)
+    expect(await account("recheckSignOut")).toBe(0)
+    expect(await account("finishSignOut", 0)).toEqual({ signedOut: true, pending: 0 })
+    await page.reload()
+    await page.locator("[data-login]").waitFor()
+    // Nobody's notes are left, so anybody may come.
+    expect(await account("canUseAccount", "somebody else")).toBe(true)
+    expect(await account("prepareSignOut")).toEqual({ ready: true, pending: 0 })
+  })
+})
+
+test("a browser loads nothing of it", async () => {
+  const { device, ids } = await openWithNotes(app, "browser", notes)
+  const loaded: string[] = []
+  device.on("request", request => loaded.push(request.url()))
+  const page = await openPage(device, `/o/${ids.Alpha}`)
+  await page.locator(`${outline} [data-block-text]`).first().waitFor()
+  await waitUntilSaved(page)
+  const hooks = () =>
+    page.evaluate(() => {
+      const names = ["morviShell", "morviAccount", "morviDesktopNavigate"]
+      const found = globalThis as never as Record<string, object | undefined>
+      return names.map(name => Object.keys(found[name] ?? {}))
+    })
+  await expect.poll(hooks).toEqual([["saveNow"], [], []])
+  await page.waitForTimeout(6000)
+  const own = /shellBridge|accountHooks|desktopNavigation|keyboardActions|nativeToolbar/
+  expect(loaded.filter(url => own.test(url))).toEqual([])
+})

@@ -1,0 +1,86 @@
+/** The steps in which the desktop application signs out all of its windows, or changes the account. */
+import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
+import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
+import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { resetSyncDatabase } from "#data/connection/openSyncDatabase.ts"
+import { databaseProbe } from "#data/remote/databaseProbe.ts"
+import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
+import { type SignOutResult, unsentCount } from "../session/signOut.ts"
+
+/** This page has stopped all edits, and may let them go on. */
+let isPrepared = false
+
+const countStored = async (): Promise<number> => {
+  await databaseProbe.init()
+  return (await databaseProbe.queued()) + pendingAssetCount()
+}
+
+/** Where nothing can be counted there may be something. */
+const countPending = async (): Promise<number> => {
+  try {
+    return await (isEditorPageLive() ? unsentCount() : countStored())
+  } catch (error) {
+    console.error("[sign-out] count", error)
+    return 1
+  }
+}
+
+const cancelSignOut = (): void => {
+  if (!isPrepared) return
+  isPrepared = false
+  outlineStore.setState({ mergeBusy: false })
+}
+
+const keepCopy = (pending: number): SignOutResult => {
+  markKeptCopy()
+  return { signedOut: false, pending, sessionEnded: true }
+}
+
+export const accountHooks = {
+  /** Whether nobody would lose anything if this account opened the notes of the device. */
+  canUseAccount: (userId: unknown): Promise<boolean> =>
+    canDatabaseServeAccount(databaseProbe, userId, pendingAssetCount),
+
+  saveForClose,
+
+  prepareSignOut: async (): Promise<{ readonly ready: boolean; readonly pending: number }> => {
+    if (isEditorPageLive()) {
+      const isBusy = outlineStore.getState().mergeBusy || attachmentWrites().writing()
+      if (isBusy) return { ready: false, pending: 1 }
+      // As during a merge, nothing can be edited from now on.
+      outlineStore.setState({ mergeBusy: true })
+      isPrepared = true
+    }
+    const pending = await countPending()
+    if (pending > 0) cancelSignOut()
+    return { ready: pending === 0, pending }
+  },
+
+  cancelSignOut: async (): Promise<void> => cancelSignOut(),
+
+  endSession: async (): Promise<true> => {
+    await signOutRequest()
+    // Edits stay stopped: they would belong to nobody.
+    isPrepared = false
+    return true
+  },
+
+  recheckSignOut: countPending,
+
+  finishSignOut: async (told: unknown): Promise<SignOutResult> => {
+    // What the clearing would take away is counted here as well, whatever the other side has counted.
+    const pending = typeof told === "number" && told > 0 ? told : await countPending()
+    if (pending > 0) return keepCopy(pending)
+    try {
+      await resetSyncDatabase()
+      return { signedOut: true, pending: 0 }
+    } catch (error) {
+      console.error("[sign-out] the notes stay on the device", error)
+      return keepCopy(0)
+    }
+  },
+}
+
+export type AccountHooks = typeof accountHooks

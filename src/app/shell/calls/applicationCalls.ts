@@ -1,0 +1,69 @@
+import { setColorMode } from "#core/navigation/theme/themeStore.ts"
+import { currentAccount } from "#data/account/account.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
+import { todayString, userTimeZone } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { appShellKind } from "#shared/lib/platform.ts"
+import { normalizeColorMode } from "#shared/lib/theme/themes.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import {
+  reviewDayCounts,
+  reviewLevels,
+  reviewSummary,
+  reviewTargets,
+} from "#tasks/review/reviewStats.ts"
+import { type SignOutResult, signOutAndReload, unsentCount } from "../../session/signOut.ts"
+import { listedNotes } from "../records/listedNotes.ts"
+import { type CallArguments, textOf } from "./callArguments.ts"
+
+const allObjects = () => outlineStore.getState().objects.values()
+
+export const account = () => ({
+  me: currentAccount()?.user ?? null,
+  count: listedNotes(allObjects()).length,
+})
+
+// The daily review
+
+export const reviewOfToday = () => {
+  const date = todayString()
+  return { date, goal: reviewTargets, ...reviewSummary(reviewDayCounts(allObjects()), date) }
+}
+
+export const heatForWidget = () => {
+  const date = todayString()
+  const levels = reviewLevels(reviewDayCounts(allObjects()), date)
+  return { date, ...levels, timeZone: userTimeZone() }
+}
+
+// Settings and messages
+
+/** A toast that fills the screen would hide what it is about. */
+const noticeLimit = 300
+
+export const showNotice = ({ text }: CallArguments): void => {
+  const notice = textOf(text)
+  if (notice) showToast(notice.length > noticeLimit ? `${notice.slice(0, noticeLimit)}…` : notice)
+}
+
+export const setTheme = ({ mode }: CallArguments): void =>
+  setColorMode(normalizeColorMode(textOf(mode)))
+
+export const setReadingMode = (args: CallArguments) => {
+  const on = args.on === true
+  if (on) setEditing(null)
+  setPref(readingModePref, on)
+  showToast(translate(on ? "readingMode.turnedOn" : "readingMode.turnedOff"))
+  return { on }
+}
+
+// Signing out
+
+/** The shell says itself what is still to be sent. The one for Android then starts the page anew. */
+export const signOut = async (): Promise<SignOutResult> => {
+  const pending = await unsentCount()
+  if (pending > 0) return { signedOut: false, pending }
+  return signOutAndReload({ reload: appShellKind() !== "android" })
+}

@@ -1,0 +1,88 @@
+import { saveNow } from "#data/saving/saveNow.ts"
+import { setSelection } from "#model/store/outlineStore.ts"
+import { addAnyCover } from "#objects/header/addAnyCover.ts"
+import { writeWhileLive } from "#objects/header/writeWhileLive.ts"
+import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { runNativeBlockMenuAction } from "#outline/menu/nativeMenu.ts"
+import { runKeyboardAction } from "#outline/touch/keyboardActions.ts"
+import { runFormatAction } from "#outline/touch/nativeToolbar.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { openForShell } from "../routeMessages.ts"
+import * as application from "./applicationCalls.ts"
+import { type CallArguments, textOf } from "./callArguments.ts"
+import * as creation from "./creationCalls.ts"
+import * as journal from "./journalCalls.ts"
+import * as lists from "./noteLists.ts"
+import * as page from "./pageCalls.ts"
+import { pickIcon } from "./pickIcon.tsx"
+import { searchNotes } from "./searchNotes.ts"
+
+type Call = (args: CallArguments) => unknown
+
+/** The shell learns only that it is done. */
+const silent =
+  (run: Call): Call =>
+  async args => {
+    await run(args)
+    return null
+  }
+
+/** All that a mobile shell can ask of the page, by the name of the call. */
+const calls: Readonly<Record<string, Call>> = {
+  me: application.account,
+  notes: lists.listNotes,
+  favorites: lists.listFavorites,
+  recent: lists.listRecent,
+  tags: lists.listTags,
+  types: lists.listClasses,
+  wengu: application.reviewOfToday,
+  widgetHeat: application.heatForWidget,
+  search: searchNotes,
+
+  calendar: journal.daysWithContent,
+  week: journal.weekLabel,
+  open: silent(({ route }) => openForShell(textOf(route))),
+  openDay: journal.openDay,
+  capture: journal.captureToToday,
+
+  createOptions: creation.createOptions,
+  createNote: creation.createNote,
+  taskPreview: creation.previewTask,
+  createTask: creation.createTask,
+
+  isFavorite: page.isFavorite,
+  toggleFavorite: page.toggleFavorite,
+  pageInfo: page.pageInfoForShell,
+  pageConflicts: page.countConflicts,
+  pageMarkdown: page.pageMarkdown,
+  pageLayout: silent(page.setPageLayout),
+  pageIcon: silent(({ id }) => pickIcon(textOf(id))),
+  pageAddCover: ({ id }) => addAnyCover(textOf(id)),
+  pageRemoveCover: ({ id }) => writeWhileLive(textOf(id), { cover: undefined }),
+  pageTemplate: silent(page.runNoteAction("template")),
+  pageMerge: silent(page.runNoteAction("merge")),
+  pageTidy: silent(page.runNoteAction("tidy")),
+  pageHistory: silent(page.runNoteAction("history")),
+  pagePart: silent(page.writeInPart),
+  pageTrash: silent(page.trashPage),
+
+  notice: silent(application.showNotice),
+  signOut: application.signOut,
+  setTheme: silent(application.setTheme),
+  setReadingMode: application.setReadingMode,
+  saveNow,
+
+  reveal: silent(({ blockId }) => revealBlockInPane(textOf(blockId))),
+  keyboard: silent(({ action }) => runKeyboardAction(textOf(action))),
+  formatAction: silent(({ action, value }) => runFormatAction(textOf(action), textOf(value))),
+  blockMenuAction: silent(({ pane, id, action }) =>
+    runNativeBlockMenuAction(textOf(pane), textOf(id), textOf(action)),
+  ),
+  blockMenuClosed: silent(() => setSelection(null)),
+}
+
+export const callFromShell = async (name: unknown, args?: unknown): Promise<unknown> => {
+  const call = typeof name === "string" && Object.hasOwn(calls, name) ? calls[name] : undefined
+  if (!call) throw new Error(`没有这个传话：${name}`)
+  return call(isRecord(args) ? args : {})
+}

@@ -1,0 +1,83 @@
+/** The lists that a shell draws: notes, favourites, recent notes, tags and classes. */
+import { tagUsage, tagUsageSummary } from "#collections/tags/tagUsage.ts"
+import { recentIds, recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { pinnedClasses } from "#model/objects/builtinClasses.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/typeList.ts"
+import { listedNotes, newestFirst } from "../records/listedNotes.ts"
+import {
+  type ClassChoice,
+  classChoice,
+  classKind,
+  objectSummary,
+  type ShellObjectSummary,
+} from "../records/objectSummary.ts"
+import { type CallArguments, countOf, textOf } from "./callArguments.ts"
+
+const collator = new Intl.Collator("zh")
+
+const byTitle = (a: { readonly title: string }, b: { readonly title: string }): number =>
+  collator.compare(a.title, b.title)
+
+const summariesOf = (ids: readonly string[]): ShellObjectSummary[] => {
+  const { objects } = outlineStore.getState()
+  return ids.flatMap(id => {
+    const object = objects.get(id)
+    return object && isLive(object) ? [objectSummary(object)] : []
+  })
+}
+
+const candidates = ({ tagId, classId }: CallArguments): ObjectRecord[] => {
+  const objects = [...outlineStore.getState().objects.values()]
+  const tag = textOf(tagId)
+  const type = textOf(classId)
+  if (!tag && !type) return listedNotes(objects)
+  const fits = ({ properties, objectClassId }: ObjectRecord) =>
+    tag ? linkedIdsOf(properties, { id: "tags" }).includes(tag) : objectClassId === type
+  return objects.filter(object => isLive(object) && fits(object))
+}
+
+export const listNotes = (args: CallArguments) => {
+  const kind = textOf(args.kind)
+  const found = candidates(args)
+    .filter(({ objectClassId }) => !kind || classKind(objectClassId) === kind)
+    .sort(args.sort === "title" ? byTitle : newestFirst)
+  const offset = countOf(args.offset, 0)
+  const rows = found.slice(offset, offset + countOf(args.limit, 100)).map(objectSummary)
+  return { total: found.length, rows }
+}
+
+export const listFavorites = () => summariesOf(outlineStore.getState().favorites)
+
+const recentCount = 50
+
+export const listRecent = ({ mode }: CallArguments) => {
+  const { objects, redirects } = outlineStore.getState()
+  const { visits } = recentVisitsStore.getState()
+  const ids = recentIds(mode === "modified" ? mode : "viewed", visits, objects, redirects)
+  return summariesOf(ids.slice(0, recentCount))
+}
+
+export const listTags = async () => {
+  // Without them only the notes count that have the tag as a whole.
+  const { rows } = await dataStore.tagRefs().catch(() => ({ rows: [] }))
+  const { objects } = outlineStore.getState()
+  const usage = tagUsage(objects, rows)
+  return [...objects.values()]
+    .filter(object => isTag(object) && isLive(object))
+    .map(({ id, title }) => ({ id, title, count: tagUsageSummary(usage, [id], objects).notes }))
+    .sort((a, b) => b.count - a.count || byTitle(a, b))
+}
+
+export const listClasses = (): (ClassChoice & { kind: string; count: number })[] => {
+  const counts = countByClass(outlineStore.getState().objects.values())
+  return sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses).map(id => ({
+    ...classChoice(id),
+    kind: classKind(id),
+    count: counts.get(id) ?? 0,
+  }))
+}

@@ -1,0 +1,66 @@
+/** What the menu of a page does that a shell draws. */
+
+import { trashObject } from "#data/history/trash.ts"
+import { toggleFavoriteObject } from "#data/objects/favorites.ts"
+import { loadedObject } from "#data/objects/findObjects.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { isPartName } from "#model/blocks/block.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { setNoteLayout } from "#objects/page/chooseNoteLayout.ts"
+import { openPartAndEdit } from "#outline/commands/partPanes.ts"
+import { exportObjectMarkdown } from "#settings/export/exportNote.ts"
+import { type NoteMenuActionId, noteMenuActions } from "#settings/export/noteActions.ts"
+import { loadConflicts } from "#settings/history/historyRequests.ts"
+import { wordCountLabel } from "../../frame/topbar/wordCount.ts"
+import { canRunNoteAction, pageInfo } from "../records/pageInfo.ts"
+import { type CallArguments, textOf } from "./callArguments.ts"
+
+const objectOf = ({ id }: CallArguments) => loadedObject(textOf(id))
+
+export const isFavorite = ({ id }: CallArguments): boolean =>
+  outlineStore.getState().favorites.includes(textOf(id))
+
+export const toggleFavorite = async (args: CallArguments): Promise<boolean> => {
+  const object = objectOf(args)
+  if (object) await toggleFavoriteObject(object.id)
+  return isFavorite(args)
+}
+
+export const pageInfoForShell = (args: CallArguments) => {
+  const object = objectOf(args)
+  if (!object) return null
+  const wordCount = wordCountLabel(object.id, "main")
+  return { ...pageInfo(object), favorite: isFavorite(args), wordCount }
+}
+
+/** Only the server knows them; nobody is told that it can't be asked. */
+export const countConflicts = async (args: CallArguments): Promise<number> => {
+  const object = objectOf(args)
+  const conflicts = object ? await loadConflicts(object.id).catch(() => []) : []
+  return conflicts.length
+}
+
+export const pageMarkdown = async ({ id }: CallArguments): Promise<string | null> =>
+  (await exportObjectMarkdown(textOf(id)))?.text ?? null
+
+export const setPageLayout = async ({ id, layout }: CallArguments): Promise<void> => {
+  if (layout === "outline" || layout === "document") await setNoteLayout(textOf(id), layout)
+  else if (layout === undefined || layout === null) await setNoteLayout(textOf(id), null)
+}
+
+export const runNoteAction =
+  (action: NoteMenuActionId) =>
+  async (args: CallArguments): Promise<void> => {
+    const object = objectOf(args)
+    const { run }: { run?: (id: string) => unknown } = noteMenuActions[action]
+    if (object && canRunNoteAction(object, action)) await run?.(object.id)
+  }
+
+export const writeInPart = async ({ id, part }: CallArguments): Promise<void> => {
+  if (isPartName(part)) await openPartAndEdit("main", textOf(id), part)
+}
+
+export const trashPage = async ({ id }: CallArguments): Promise<void> => {
+  await trashObject(textOf(id))
+  await flushSaves()
+}

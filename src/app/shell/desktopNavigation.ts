@@ -1,0 +1,82 @@
+/** Where the desktop application leads: its links, its tray and its quick note. */
+import { flushSync } from "react-dom"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
+import { requestMainVisit } from "#core/navigation/notes/recentVisits.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { loadBody } from "#data/notes/bodyLoading.ts"
+import { ensureDailyNote } from "#data/objects/datedNotes.ts"
+import { loadedObject } from "#data/objects/findObjects.ts"
+import { saveNow } from "#data/saving/saveNow.ts"
+import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { drawRow } from "#outline/pane/drawnRows.ts"
+import { rowElement } from "#outline/selection/rowElements.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+type Request =
+  | { readonly kind: "today" | "capture" }
+  | { readonly kind: "open"; readonly id: string; readonly blockId: string | null }
+
+const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+
+const readId = (value: unknown): string | null =>
+  typeof value === "string" && uuid.test(value) ? value.toLowerCase() : null
+
+/** Null for everything that is no request. */
+export const readRequest = (value: unknown): Request | null => {
+  if (!isRecord(value)) return null
+  const { kind, blockId } = value
+  if (kind === "today" || kind === "capture") return { kind }
+  const id = kind === "open" ? readId(value.id) : null
+  const block = readId(blockId)
+  if (!id || (blockId !== undefined && !block)) return null
+  return { kind: "open", id, blockId: block }
+}
+
+/** An empty line at the end of the note; null when there can be none. */
+const emptyLineIn = (objectId: string): string | null => {
+  const tree = outlineStore.getState().trees.get(objectId)
+  const last = tree && childrenOf(tree, null).at(-1)
+  if (!last) return null
+  const free = lastEmptyTailBlock(tree, null)
+  if (free) return free
+  const id = crypto.randomUUID()
+  const op = { type: "insertAfter", afterId: last, blocks: [{ id, content: [] }] } as const
+  return dispatch(op, undefined, { objectId }).changed ? id : null
+}
+
+const writeAtEnd = async (objectId: string): Promise<boolean> => {
+  const id = emptyLineIn(objectId)
+  if (!id || !(await saveNow()).saved) return false
+  setEditing({ id, caret: "end", pane: "main" })
+  requestAnimationFrame(() => {
+    flushSync(() => drawRow("main", id))
+    rowElement("main", id)?.scrollIntoView({ block: "center" })
+  })
+  return true
+}
+
+const follow = async (request: Request): Promise<boolean> => {
+  const id = request.kind === "open" ? request.id : await ensureDailyNote()
+  const object = loadedObject(id)
+  if (!object || !isLive(object)) return false
+  requestMainVisit(id)
+  const href = objectPath(id, request.kind === "open" ? request.blockId : null)
+  await getRouter().navigate({ href })
+  await loadBody(id)
+  return request.kind === "capture" ? writeAtEnd(id) : true
+}
+
+/** False when the request is none, or can't be carried out. */
+export const handleDesktopNavigate = async (value: unknown): Promise<boolean> => {
+  const request = readRequest(value)
+  if (!request) return false
+  try {
+    return await follow(request)
+  } catch (error) {
+    console.error("[shell] navigate", error)
+    return false
+  }
+}

@@ -1,0 +1,91 @@
+/** How a shell is told of an object and of its class, for the lists that it draws itself. */
+import {
+  type ClassIconName,
+  classColors,
+  classIconName,
+} from "#core/navigation/classLooks/classAppearance.tsx"
+import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { readIcon } from "#model/links/iconsAndCovers.ts"
+import { type BuiltinClassId, classIds } from "#model/objects/builtinClasses.ts"
+import { maturityProperty, ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+
+/** The words that the shells know classes by. */
+const classKinds: ReadonlyMap<string, string> = new Map<BuiltinClassId, string>([
+  [classIds.concept, "concept"],
+  [classIds.idea, "idea"],
+  [classIds.page, "page"],
+  [classIds.book, "book"],
+  [classIds.movie, "movie"],
+  [classIds.person, "person"],
+  [classIds.dailyNote, "daily"],
+  [classIds.period, "time"],
+  [classIds.okr, "okr"],
+  [classIds.task, "task"],
+  [classIds.database, "database"],
+  [classIds.tag, "tag"],
+  [classIds.template, "template"],
+])
+
+export const classKind = (classId: string): string => classKinds.get(classId) ?? "custom"
+
+export interface ClassLook {
+  readonly typeIcon: ClassIconName
+  readonly typeColor: { readonly light: string; readonly dark: string }
+}
+
+export const classLook = (classId: string): ClassLook => ({
+  typeIcon: classIconName(classId),
+  typeColor: classColors(classId),
+})
+
+export interface ClassChoice extends ClassLook {
+  readonly id: string
+  readonly label: string
+}
+
+export const classChoice = (id: string): ClassChoice => ({
+  id,
+  label: classLabel(id),
+  ...classLook(id),
+})
+
+export interface ShellObjectSummary extends ClassLook {
+  readonly id: string
+  readonly title: string
+  readonly icon: string | null
+  readonly kind: string
+  readonly className: string
+  /** Titles. */
+  readonly tags: readonly string[]
+  readonly updatedAt: number
+  /** From 1 to 5. */
+  readonly maturity: number | null
+}
+
+const maturityOf = ({ properties }: ObjectRecord): number | null => {
+  const [option = ""] = linkedIdsOf(properties, maturityProperty)
+  const rating = ratingLevelOf(option)
+  return rating?.scale === "maturity" ? rating.level : null
+}
+
+export const objectSummary = (object: ObjectRecord): ShellObjectSummary => {
+  const { objects } = outlineStore.getState()
+  const { id, title, objectClassId, properties, lastUpdated } = object
+  return {
+    id,
+    title,
+    icon: readIcon(object) ?? null,
+    kind: classKind(objectClassId),
+    ...classLook(objectClassId),
+    className: classLabel(objectClassId),
+    tags: linkedIdsOf(properties, { id: "tags" }).flatMap(tagId => {
+      const tag = objects.get(tagId)
+      return tag && isLive(tag) ? [tag.title] : []
+    }),
+    updatedAt: lastUpdated,
+    maturity: maturityOf(object),
+  }
+}

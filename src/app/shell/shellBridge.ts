@@ -1,0 +1,79 @@
+/**
+ * The page inside a shell for phones: the shell draws bars, menus and lists of its own, asks the page
+ * for what they show, and is told when that changes.
+ */
+import { recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
+import { subscribeBodiesLater } from "#data/bodies/laterBodies.ts"
+import { livePref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
+import { saveNow } from "#data/saving/saveNow.ts"
+import { onTimeZoneChange, todayString, userTimeZone } from "#model/dates/timeZone.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { watchFormatToolbar } from "#outline/touch/nativeToolbar.ts"
+import { postToShell } from "#shared/lib/shellMessages.ts"
+import { callFromShell } from "./calls/callTable.ts"
+import { offlineNoteIds } from "./records/listedNotes.ts"
+import { tellRoutes } from "./routeMessages.ts"
+import { logSyncStatus, tellSyncSummary } from "./syncReports.ts"
+
+/** While somebody types into a title, the lists are not asked for with every letter. */
+const changeDelayMs = 500
+
+let awaitsChanges = false
+
+const tellChangedSoon = () => {
+  if (awaitsChanges) return
+  awaitsChanges = true
+  setTimeout(() => {
+    awaitsChanges = false
+    postToShell({ type: "changed" })
+  }, changeDelayMs)
+}
+
+/** Null while the main pane shows another object than the one that was opened. */
+const shownObject = ({ objectId, panes }: OutlineState): string | null =>
+  panes.get("main")?.objectId === objectId ? objectId : null
+
+const tellNotes = () =>
+  outlineStore.subscribe((state, before) => {
+    const on = state.editing !== null
+    if (on !== (before.editing !== null)) postToShell({ type: "editing", on })
+    const objectId = shownObject(state)
+    if (objectId && objectId !== shownObject(before)) postToShell({ type: "shown", objectId })
+    if (state.objects !== before.objects || state.favorites !== before.favorites) tellChangedSoon()
+  })
+
+const keepNotesForOffline = () => {
+  const { objects, favorites } = outlineStore.getState()
+  const visited = recentVisitsStore.getState().visits.map(({ id }) => id)
+  subscribeBodiesLater(offlineNoteIds(objects, favorites, visited, todayString()))
+}
+
+const tellTimeZone = () => postToShell({ type: "timeZone", zone: userTimeZone() })
+
+export const installShellBridge = (): void => {
+  Object.assign(globalThis, { morviShell: { saveNow, call: callFromShell } })
+  tellRoutes()
+  watchFormatToolbar(state => postToShell({ type: "format", state }))
+  tellNotes()
+  logSyncStatus()
+  void tellSyncSummary()
+  keepNotesForOffline()
+  postToShell({ type: "ready" })
+
+  const readingMode = livePref(readingModePref)
+  const tellReadingMode = () =>
+    postToShell({ type: "readingMode", on: readingMode.getState().value })
+  tellReadingMode()
+  readingMode.subscribe(tellReadingMode)
+
+  const objectId = shownObject(outlineStore.getState())
+  if (objectId) postToShell({ type: "shown", objectId })
+
+  tellTimeZone()
+  onTimeZoneChange(() => {
+    tellTimeZone()
+    postToShell({ type: "changed" })
+  })
+}
