@@ -445,7 +445,7 @@ describe("the desktop application", () => {
   }
 
   test("leads to notes and writes quick ones", async () => {
-    const { page, ids, ask, command } = await open("desktop-leads")
+    const { page, ids, ask, command } = await open("desktop-leads", { signOut: null })
     const lead = (request: unknown) => ask("morviDesktopNavigate", request)
     const blockId = await blockIdOf(page, "two pears")
     const refused = [
@@ -474,6 +474,13 @@ describe("the desktop application", () => {
     await capture("second")
     expect((await linesOf(page)).slice(-2)).toEqual(["first", "second"])
     expect(await linesOf(page)).toHaveLength(count + 1)
+
+    // The application never answers, and the notes can be written in all the same.
+    await page.getByRole("button", { name: "Account menu of desktop-leads" }).click()
+    await page.getByRole("menuitem", { name: "Sign out" }).click()
+    await page.getByRole("menuitem").first().waitFor({ state: "detached" })
+    await capture("third")
+    expect((await linesOf(page)).at(-1)).toBe("third")
 
     for (const wrong of [null, {}, "constructor", "openSettings()"]) await command(wrong)
     await command("showShortcuts")
@@ -531,6 +538,6 @@ test("a browser loads nothing of it", async () => {
     })
   await expect.poll(hooks).toEqual([["saveNow"], [], []])
   await page.waitForTimeout(6000)
-  const own = /shellBridge|accountHooks|desktopNavigation|keyboardActions|nativeToolbar/
+  const own = /shellBridge|accountHooks|desktopNavigation|blockTouch/
   expect(loaded.filter(url => own.test(url))).toEqual([])
 })

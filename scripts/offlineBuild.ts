@@ -17,7 +17,7 @@ const unusedDatabases =
 const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
 
 /** The native applications bring the whole build with them, and run no service worker. */
-const shellsOnly = /\/(?:shellBridge|accountHooks|desktopNavigation)-/
+const shellsOnly = /\/(?:shellBridge|blockTouch|accountHooks|desktopNavigation)-/
 
 /** The canvas for drawings comes when the first drawing is opened, and is kept from then on. */
 const drawingTools =

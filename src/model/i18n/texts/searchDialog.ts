@@ -43,5 +43,9 @@ export const searchDialogTexts = {
   "searchDialog.turnOffHighContrast": ["关闭高对比度", "關閉高對比", "Turn off high contrast"],
   "searchDialog.expandSidebar": ["展开侧边栏", "展開側邊欄", "Show the sidebar"],
   "searchDialog.toggleZen": ["切换专注模式", "切換專注模式", "Zen mode on or off"],
-  "searchDialog.createConceptValue": ["新建概念“{{v0}}”", "新增概念「{{v0}}」", "New concept “{{v0}}”"],
+  "searchDialog.createConceptValue": [
+    "新建概念“{{v0}}”",
+    "新增概念「{{v0}}」",
+    "New concept “{{v0}}”",
+  ],
 } as const satisfies TextTable
