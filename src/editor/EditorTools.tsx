@@ -13,6 +13,7 @@ import { FormatToolbar, focusToolbar } from "./toolbar/FormatToolbar.tsx"
 import {
   closeFormatToolbar,
   closeToolbarOnEditingChange,
+  formatToolbarStore,
   setToolbarMode,
   showFormatToolbar,
 } from "./toolbar/formatToolbarStore.ts"
@@ -42,9 +43,13 @@ const installTools = (): void => {
   whenSuggestionsClose(closeLinkMenu)
 }
 
-/** The key with which other editors lead to their toolbars, too. */
-const toolbarKey: KeyHooks["menuKeys"][number] = (view, { key, altKey }) =>
-  altKey && key === "F10" && !view.state.selection.empty ? focusToolbar : null
+/** `Alt+F10` leads to the toolbar, as in other editors; `Escape` back from its colours and styles. */
+const toolbarKey: KeyHooks["menuKeys"][number] = (view, { key, altKey }) => {
+  const { open, mode } = formatToolbarStore.getState()
+  const isInPanel = open && (mode === "color" || mode === "kind")
+  if (isInPanel && key === "Escape") return () => setToolbarMode("main")
+  return altKey && key === "F10" && !view.state.selection.empty ? focusToolbar : null
+}
 
 export const EditorTools = () => {
   useEffect(installTools, [])

@@ -10,7 +10,12 @@ test.each([
   ["below a text at the top of the window", line(30), false, { left: 440, top: 62 }],
   ["inside the window at its edge", line(300, 20), false, { left: 8, top: 252 }],
   ["below the handles of a finger's selection", line(300), true, { left: 440, top: 364 }],
-  ["above a text at the bottom under a finger", line(760), true, { left: 440, top: 712 }],
+  [
+    "above the menu of the system for a text at the bottom",
+    line(760),
+    true,
+    { left: 440, top: 656 },
+  ],
 ] as const)("it stands %s", (_, anchor, isTouch, place) => {
   expect(placeToolbar(anchor, size, room, isTouch)).toEqual(place)
 })

@@ -13,6 +13,9 @@ const margin = 8
 /** The handles that phones draw at the ends of the selected text hang below it. */
 const handles = 40
 
+/** And above it they put a menu of their own, over the page. */
+const systemMenu = 56
+
 const clamp = (value: number, min: number, max: number): number =>
   Math.max(min, Math.min(value, max))
 
@@ -37,7 +40,8 @@ export const placeToolbar = (
   const fitsAbove = above >= margin
   const fitsBelow = below <= lowest
   const isBelow = isTouch ? fitsBelow || !fitsAbove : !fitsAbove && fitsBelow
-  return { left: leftFor(x, size, room), top: clamp(isBelow ? below : above, margin, lowest) }
+  const top = isBelow ? below : above - (isTouch ? systemMenu : 0)
+  return { left: leftFor(x, size, room), top: clamp(top, margin, lowest) }
 }
 
 /** The choice of notes grows and shrinks while one types, always away from the text. */
