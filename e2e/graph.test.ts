@@ -108,3 +108,44 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
   expect(errors).toEqual([])
   await device.close()
 })
+
+test("one flies into the graph from a note, by keys that do nothing else, and lands", async () => {
+  const { device, ids } = await openWithNotes(app, "Pilot", [
+    { title: "Runway", lines: [{ to: "Tower" }] },
+    { title: "Tower" },
+  ])
+  const page = await openNote(device, ids.Runway)
+  const errors = collectErrors(page)
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("fly through")
+  await page.getByRole("option", { name: "Fly through the graph" }).click()
+
+  const hint = page.locator("[data-fly-hint]")
+  const moves = (isMoving: boolean) =>
+    page.locator(`[data-camera-moving=${isMoving}]`).waitFor({ timeout: 15_000 })
+  await hint.waitFor()
+  await moves(false)
+  // Elsewhere A changes the theme.
+  const look = () => page.locator("html").getAttribute("data-theme")
+  const before = await look()
+  await page.keyboard.down("KeyA")
+  await moves(true)
+  await page.keyboard.up("KeyA")
+  await moves(false)
+  expect(await look()).toBe(before)
+
+  const hasLanded = () => hint.waitFor({ state: "detached" })
+  await page.keyboard.press("Escape")
+  await hasLanded()
+  await page.keyboard.press("KeyF")
+  await hint.waitFor()
+  await page.keyboard.press("KeyF")
+  await hasLanded()
+  await page.getByRole("button", { name: "Find" }).click()
+  await page.keyboard.type("f")
+  expect(await page.getByRole("combobox").inputValue()).toBe("f")
+  expect(await hint.count()).toBe(0)
+  expect(errors).toEqual([])
+  await device.close()
+})

@@ -14,6 +14,7 @@ import {
   Network,
   PanelLeft,
   Pin,
+  Rocket,
   Rows3,
   SquareDashed,
   Star,
@@ -31,6 +32,7 @@ import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
 import { togglePanelEvenSplit } from "#core/navigation/tabs/panel.ts"
 import { isDark, isHighContrast, toggleHighContrast } from "#core/navigation/theme/themeStore.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { openFlyMode } from "#graph/view/openFlyMode.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { convertCurrentToTasks } from "#objects/convert/convertToTasks.ts"
@@ -103,6 +105,15 @@ const rows: readonly CommandRow[] = [
     icon: Waypoints,
     words: ["graph", "图谱"],
     ...place("/graph", "goGraph"),
+  },
+  {
+    id: "fly",
+    label: "graphFly.command",
+    icon: Rocket,
+    words: ["fly", "3d", "walk", "漫游", "飞行", "图谱"],
+    shortcut: "graphFly",
+    isOffered: () => hasScreen("/graph"),
+    run: openFlyMode,
   },
   {
     id: "local-graph",

@@ -1,5 +1,6 @@
 /** The keys of the application that no editor, menu or dialog has taken. */
 import { useEffect } from "react"
+import { toggleSearchDialog } from "#collections/search/searchDialogStore.ts"
 import {
   createSequenceTracker,
   handledShortcutId,
@@ -57,6 +58,12 @@ const copyNoteLink: Step = event => {
   const note = matchesShortcut("copyNoteLink", event) ? currentNote() : null
   return note !== null && onceFor(event, () => copyNoteWebLink(note.id))
 }
+
+/** With a text selected the editor takes the same keys for a link. */
+const search: Step = event =>
+  matchesShortcut("search", event) &&
+  !isOverlayOpen(["alertdialog"]) &&
+  onceFor(event, toggleSearchDialog)
 
 const isPrimaryAlone = ({ metaKey, ctrlKey, altKey }: KeyboardEvent): boolean =>
   !altKey && (isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey)
@@ -142,7 +149,7 @@ const outlineCommands: Step = event => {
   return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
 }
 
-const whileTypingToo: readonly Step[] = [printNote, copyNoteLink, find, anywhere]
+const whileTypingToo: readonly Step[] = [printNote, copyNoteLink, search, find, anywhere]
 const pageOnly: readonly Step[] = [history, goSomewhere, singleKeys, outlineCommands]
 
 /** In this order; the first step that acts has the key. */

@@ -197,6 +197,8 @@ const Palette = () => {
       data-search=""
       loop
       shouldFilter={false}
+      // Control and K closes the palette.
+      vimBindings={false}
       label={translate("appSidebar.search")}
       value={value}
       onValueChange={next => setChosen({ key, value: next })}

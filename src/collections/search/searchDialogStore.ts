@@ -4,3 +4,5 @@ export const searchDialogStore = createStateStore({ open: false })
 
 export const openSearchDialog = (): void => searchDialogStore.setState({ open: true })
 export const closeSearchDialog = (): void => searchDialogStore.setState({ open: false })
+export const toggleSearchDialog = (): void =>
+  searchDialogStore.setState(({ open }) => ({ open: !open }))

@@ -36,7 +36,7 @@ export const FlyHint = ({ mode, change }: FlyHintState) => {
   return (
     <div
       role="status"
-      className="pointer-events-none absolute inset-x-0 bottom-16 mx-auto w-fit max-w-[90%]"
+      className="pointer-events-none absolute inset-x-0 bottom-16 mx-auto w-fit max-w-[min(90%,36rem)]"
     >
       {mode !== "off" && (
         <p

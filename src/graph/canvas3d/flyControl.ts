@@ -1,11 +1,10 @@
 /** Flies the camera of the deep graph by keys, wheel and pointer. */
-import { type ClickKeys, isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
 import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { GraphTaps, pointIn, type ScreenPoint, type TapScene } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import { focusSize } from "../shared/sceneSelection.ts"
-import { isDoubleTap, type LastTap, type SelectionEvent } from "../shared/selectionState.ts"
 import {
   anglesOf,
   atRest,
@@ -32,15 +31,9 @@ import {
 export type FlyMode = "off" | "free" | "locked"
 
 export interface FlyHooks {
-  readonly onOpen: (id: string, event: ClickKeys) => void
   readonly onFly: (mode: FlyMode) => void
   /** The flight ended by itself, not because `setFlying` said so. */
   readonly onFlyEnd: () => void
-}
-
-interface ScreenPoint {
-  readonly x: number
-  readonly y: number
 }
 
 export interface CameraView {
@@ -50,14 +43,12 @@ export interface CameraView {
 }
 
 /** What a flight needs of the graph. */
-export interface FlyScene {
+export interface FlyScene extends TapScene {
   readonly container: HTMLElement
   /** The graph's own canvas, which holds the pointer. */
   readonly canvas: HTMLElement
-  readonly hooks: FlyHooks
+  readonly hooks: TapScene["hooks"] & FlyHooks
   readonly nodes: readonly SceneNode[]
-  /** Around which the user walks, if there is one. */
-  readonly anchor: SceneNode | null
   /** The middle of all notes and how far they reach. */
   readonly center: Vector3
   readonly radius: number
@@ -72,7 +63,6 @@ export interface FlyScene {
   setRoaming(isRoaming: boolean): void
   /** The foremost node there, or up to `slack` pixels beside it. */
   nodeAt(point: ScreenPoint, slack?: number): SceneNode | null
-  walk(event: SelectionEvent<SceneNode>): void
   /** Asks for a frame. */
   changed(): void
 }
@@ -107,10 +97,11 @@ export class FlyControl {
   private lastStep = 0
   private pointer: ScreenPoint | null = null
   private press: (ScreenPoint & { readonly hasMoved: boolean }) | null = null
-  private lastTap: LastTap<SceneNode> | null = null
+  private readonly taps: GraphTaps
 
   constructor(scene: FlyScene) {
     this.scene = scene
+    this.taps = new GraphTaps(scene)
     const { signal } = this.listeners
     const { container } = scene
     this.endKeys = onKeyLayer("first", event => this.onKeyDown(event))
@@ -167,7 +158,7 @@ export class FlyControl {
   /** After notes went. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.aim && !isThere(this.aim)) this.aim = null
-    if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
+    this.taps.forget(isThere)
   }
 
   // The flight
@@ -227,7 +218,8 @@ export class FlyControl {
     this.isWanted = false
     this.freePointer()
     this.held.clear()
-    this.roam = this.flight = this.aim = this.press = this.pointer = this.lastTap = null
+    this.roam = this.flight = this.aim = this.press = this.pointer = null
+    this.taps.forget()
     if (roam) {
       this.placeCamera(roam)
       scene.setRoaming(false)
@@ -352,14 +344,13 @@ export class FlyControl {
     return isOver ? this.scene.nodeAt(this.pointer!) : null
   }
 
-  private pointOf({ clientX, clientY }: MouseEvent): ScreenPoint {
-    const { left, top } = this.scene.container.getBoundingClientRect()
-    return { x: clientX - left, y: clientY - top }
+  private pointed(at: ScreenPoint): SceneNode | null {
+    return this.isLocked ? this.aim : this.scene.nodeAt(at)
   }
 
   private onDown(event: PointerEvent): void {
     if (event.button !== 0 || !event.isPrimary) return
-    const at = this.pointOf(event)
+    const at = pointIn(this.scene.container, event)
     this.pointer = at
     this.press = { ...at, hasMoved: false }
     // Fails while the pointer is locked, which keeps it here anyway.
@@ -372,7 +363,7 @@ export class FlyControl {
       return
     }
     if (!event.isPrimary) return
-    const at = this.pointOf(event)
+    const at = pointIn(this.scene.container, event)
     const { pointer: before, press } = this
     this.pointer = at
     if (!press) return
@@ -383,35 +374,21 @@ export class FlyControl {
   }
 
   private onUp(event: PointerEvent): void {
-    const { scene, press, isLocked } = this
+    const { press } = this
     if (!event.isPrimary) return
-    const at = this.pointOf(event)
+    const at = pointIn(this.scene.container, event)
     this.press = null
     if (event.pointerType === "touch") this.pointer = null
     if (!press || press.hasMoved || event.button !== 0) return
-    // The event of the double click, which follows, does the rest.
-    if (isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
-    const node = isLocked ? this.aim : scene.nodeAt(at)
-    if (!node) {
-      this.lastTap = null
-      scene.walk({ type: "cancel" })
-      if (!isLocked) void this.grab()
-      return
-    }
-    if (!isNewTabGesture(event)) {
-      this.lastTap = { node, time: event.timeStamp, ...at }
-      scene.walk({ type: "click", node, near: scene.anchor?.near.has(node) ?? false })
-    }
-    scene.hooks.onOpen(node.id, event)
+    const node = this.pointed(at)
+    this.taps.click(node, at, event)
+    if (!node && !this.isLocked) void this.grab()
   }
 
   private onDoubleClick(event: MouseEvent, state: FlyState): void {
-    const { scene, lastTap } = this
-    // The first click may have moved the graph.
-    const isTapped = lastTap && event.timeStamp - lastTap.time < 1000
-    const aimed = this.isLocked ? this.aim : scene.nodeAt(this.pointOf(event))
-    const node = isTapped ? lastTap.node : aimed
-    this.lastTap = null
+    const at = pointIn(this.scene.container, event)
+    const node = this.taps.tapped(at, event) ?? this.pointed(at)
+    this.taps.forget()
     if (node) this.flyToNode(node, state)
   }
 }

@@ -111,6 +111,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   }
 
   protected override afterReplace(): void {
+    this.fly.forget(this.isShown)
     this.glide.stop()
   }
 
@@ -268,10 +269,6 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
 
   get nodes(): readonly SceneNode[] {
     return this.graph.nodes
-  }
-
-  get anchor(): SceneNode | null {
-    return this.selection.state.anchor
   }
 
   get center() {

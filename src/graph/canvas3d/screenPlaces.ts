@@ -59,8 +59,10 @@ export class ScreenPlaces implements ScreenView {
 
   /** The foremost of those that the point touches, or that it misses by less than `slack`. */
   nodeAt(nodes: readonly SceneNode[], { x, y }: ScreenPoint, slack: number): SceneNode | null {
-    const { data } = this
-    let [foremost, least]: [SceneNode | null, number] = [null, Infinity]
+    const { data, fog } = this
+    // Nobody can point at what the haze has taken from sight.
+    const farthest = fog[0] + (fog[1] - fog[0]) * 0.95
+    let [foremost, least]: [SceneNode | null, number] = [null, farthest]
     for (let i = 0; i < nodes.length; i++) {
       const depth = data[4 * i + 3]!
       if (depth <= 0 || depth >= least) continue

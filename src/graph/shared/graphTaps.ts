@@ -23,9 +23,9 @@ export const pointIn = (container: HTMLElement, { clientX, clientY }: MouseEvent
   return { x: clientX - left, y: clientY - top }
 }
 
-interface TapScene {
+export interface TapScene {
   readonly isGlobal: boolean
-  readonly hooks: GraphCanvasHooks
+  readonly hooks: Pick<GraphCanvasHooks, "onOpen" | "onRecenter">
   readonly selection: SceneSelection
   readonly camera: { fitAgain(): void }
   nodeAt(point: ScreenPoint): SceneNode | null
@@ -61,11 +61,15 @@ export class GraphTaps {
     } else if (isWalk) scene.walk({ type: "cancel" })
   }
 
+  /** What the first half of a double click hit; it may have moved the camera. */
+  tapped(at: ScreenPoint, { timeStamp }: MouseEvent): SceneNode | null {
+    const { last } = this
+    return last && timeStamp - last.time < 1000 && !isFar(at, last) ? last.node : null
+  }
+
   doubleClick(at: ScreenPoint, event: MouseEvent): void {
-    const { scene, last } = this
-    const isTapped = last && event.timeStamp - last.time < 1000 && !isFar(at, last)
-    // The first click may have moved the camera.
-    const node = isTapped ? last.node : scene.nodeAt(at)
+    const { scene } = this
+    const node = this.tapped(at, event) ?? scene.nodeAt(at)
     if (!node) scene.camera.fitAgain()
     else if (isNewTabGesture(event)) return
     else if (scene.isGlobal) {

@@ -245,7 +245,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
 
       <div className="pointer-events-none absolute inset-x-3 bottom-3 flex items-end justify-between gap-3 *:pointer-events-auto">
         <div className="grid justify-items-start gap-2">
-          {ready && nodes.length > 1 && !plan && <BrainWalkHint kind={scope} />}
+          {ready && nodes.length > 1 && !plan && !flying && <BrainWalkHint kind={scope} />}
           {!isGlobal && (
             <div className="flex rounded-lg bg-background/85">
               <IconButton

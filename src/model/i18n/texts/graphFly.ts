@@ -11,13 +11,13 @@ export const graphFlyTexts = {
   "graphFly.boost": ["加速", "加速", "Go faster"],
   "graphFly.command": ["在图谱中飞行", "在圖譜中飛行", "Fly through the graph"],
   "graphFly.hintFree": [
-    "按 W A S D 飞行，空格上升，Shift 下降，拖动画面环顾。点击空白处，改用鼠标转向。按 Esc 退出。",
-    "按 W A S D 飛行，空白鍵上升，Shift 下降，拖曳畫面環顧。點一下空白處，改用滑鼠轉向。按 Esc 離開。",
-    "Fly with W A S D, rise with Space, sink with Shift, and drag to look around. Click an empty spot to steer with the mouse. Esc ends the flight.",
+    "W A S D 飞行，空格上升，Shift 下降，拖动环顾。点击空白处用鼠标转向，按 Esc 退出。",
+    "W A S D 飛行，空白鍵上升，Shift 下降，拖曳環顧。點一下空白處用滑鼠轉向，按 Esc 離開。",
+    "W A S D to fly, Space to rise, Shift to sink, drag to look around. Click an empty spot to steer with the mouse. Esc to leave.",
   ],
   "graphFly.hintLocked": [
-    "按 W A S D 飞行，空格上升，Shift 下降，移动鼠标环顾。点击打开准星中的笔记，双击飞到它面前。按 Esc 松开鼠标，再按一次退出。",
-    "按 W A S D 飛行，空白鍵上升，Shift 下降，移動滑鼠環顧。點一下開啟準星中的筆記，點兩下飛到它面前。按 Esc 放開滑鼠，再按一次離開。",
-    "Fly with W A S D, rise with Space, sink with Shift, and look around with the mouse. Click to open the note in the crosshair, or double-click to fly to it. Esc frees the mouse, and Esc again ends the flight.",
+    "W A S D 飞行，空格上升，Shift 下降，鼠标环顾。点击打开准星中的笔记，双击飞过去。按 Esc 松开鼠标，再按退出。",
+    "W A S D 飛行，空白鍵上升，Shift 下降，滑鼠環顧。點一下開啟準星中的筆記，點兩下飛過去。按 Esc 放開滑鼠，再按離開。",
+    "W A S D to fly, Space to rise, Shift to sink, the mouse to look around. Click opens the note in the crosshair, double-click flies there. Esc frees the mouse, Esc again to leave.",
   ],
 } as const satisfies TextTable
