@@ -359,7 +359,9 @@ export class FlyControl {
 
   private onMove(event: PointerEvent, state: FlyState): void {
     if (this.isLocked) {
-      this.steer(lookBy(state, event.movementX, event.movementY))
+      const { movementX, movementY } = event
+      // Some browsers tell of a move as soon as the pointer is locked.
+      if (movementX || movementY) this.steer(lookBy(state, movementX, movementY))
       return
     }
     if (!event.isPrimary) return
