@@ -1,6 +1,5 @@
 /** What fields, directions, layouts and views are called, and their icons. */
 import {
-  ArrowUpDown,
   Calendar,
   CalendarClock,
   CalendarPlus,
@@ -135,5 +134,3 @@ export const LayoutIcon = ({ layout, ...rest }: LucideProps & { readonly layout:
   const Icon = layoutLooks[layout][1]
   return <Icon aria-hidden {...rest} />
 }
-
-export const SortIcon = ArrowUpDown

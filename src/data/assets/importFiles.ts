@@ -201,9 +201,6 @@ const importNow = async (
 }
 
 let lastImport: Promise<void> = Promise.resolve()
-let failureCount = 0
-
-export const importFailureCount = (): number => failureCount
 
 /** Resolves when all imports begun so far have ended, well or not. */
 export const importsSettled = (): Promise<void> => lastImport
@@ -220,7 +217,6 @@ export const importFiles = (
   lastImport = lastImport
     .then(() => importNow(given, target, options, known))
     .catch(error => {
-      failureCount++
       reportMediaError(error)
     })
     .finally(() => mediaInsertStore.setState(({ pending }) => ({ pending: pending - 1 })))

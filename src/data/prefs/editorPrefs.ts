@@ -18,13 +18,6 @@ export interface EditorPrefs {
   readonly agencyCollapsed: boolean
 }
 
-export const defaultEditorPrefs: EditorPrefs = {
-  propertiesCollapsed: false,
-  wide: false,
-  linkStyle: "chip",
-  agencyCollapsed: false,
-}
-
 export const parseEditorPrefs = (text: string | null): EditorPrefs => {
   const parsed = parseJsonText(text)
   const stored = isRecord(parsed) ? parsed : {}

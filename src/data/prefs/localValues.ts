@@ -46,25 +46,6 @@ export interface StoredValue<T> {
   remove(): boolean
 }
 
-export const storedValue = <T>(
-  key: string,
-  codec: {
-    parse: (text: string | null) => T
-    fallback: () => T
-    serialize: (value: T) => string
-  },
-): StoredValue<T> => ({
-  read: () => {
-    let value: T | undefined
-    const read = attempt(storage => {
-      value = codec.parse(storage.getItem(key))
-    })
-    return read ? (value as T) : codec.fallback()
-  },
-  write: value => attempt(storage => storage.setItem(key, codec.serialize(value))),
-  remove: () => attempt(storage => storage.removeItem(key)),
-})
-
 export interface StoredText extends StoredValue<string | null> {
   /** Tells a missing text from a storage that cannot be read. */
   tryRead(): { ok: true; text: string | null } | { ok: false }

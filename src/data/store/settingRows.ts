@@ -233,15 +233,3 @@ export const setSetting = async ({
   })
   return {}
 }
-
-/** Settings by key and scope over the queued operations of the data store. */
-export const settingsAccess = (store: {
-  getSetting(args: { key: string; scope: SettingScope }): Promise<{ value: string | null }>
-  setSetting(args: { key: string; scope: SettingScope; value: string }): Promise<unknown>
-}) => ({
-  read: async (key: string, scope: SettingScope): Promise<string | null> =>
-    (await store.getSetting({ key, scope })).value,
-  write: async (key: string, scope: SettingScope, value: string): Promise<void> => {
-    await store.setSetting({ key, scope, value })
-  },
-})

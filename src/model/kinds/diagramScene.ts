@@ -78,5 +78,3 @@ export const applyDiagramSave = (props: BlockProps | undefined, save: DiagramSav
 }
 
 export const hasSavedDrawing = (props: BlockProps | undefined): boolean => Boolean(props?.assetId)
-
-export const isDrawingFileName = (name: string): boolean => /\.excalidraw(?:\.md)?$/i.test(name)
