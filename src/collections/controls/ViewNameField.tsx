@@ -34,7 +34,7 @@ export const ViewNameField = ({ view, onDone }: ViewNameFieldProps) => {
           finish(null)
         }
       }}
-      className="h-7 w-36 rounded-sm bg-accent px-2 text-sm"
+      className="h-7 w-36 flex-none rounded-sm bg-accent px-2 text-sm -outline-offset-2"
     />
   )
 }

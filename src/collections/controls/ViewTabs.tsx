@@ -24,9 +24,7 @@ interface ViewTabsProps {
 }
 
 const tabClass =
-  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent aria-selected:text-foreground touch:h-11"
-
-const doubleClickMs = 220
+  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:text-foreground touch:h-11"
 
 /** Where the tabs can't be edited, as in an embedded list. */
 const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
@@ -55,7 +53,8 @@ const EditableTabs = ({
 }: ViewTabsProps & { readonly edits: NonNullable<ViewTabsProps["edits"]> }) => {
   const [named, setNamed] = useState<string | null>(null)
   const [menu, setMenu] = useState<string | null>(null)
-  const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** A press that closes the menu doesn't open it again. */
+  const hadMenu = useRef(false)
   const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
   return (
     <div className="flex min-w-0 items-center gap-0.5">
@@ -96,15 +95,13 @@ const EditableTabs = ({
                   data-drag-id={view.id}
                   onPointerDown={event => {
                     event.preventDefault()
+                    hadMenu.current = menu === view.id
                     drag.start(event, view.id)
                   }}
                   onClick={event => {
                     if (drag.suppressed()) return
                     if (!isCurrent) onSelect(view.id)
-                    // An open menu would take the second press of a double click.
-                    else if (event.detail === 1) {
-                      opening.current = setTimeout(() => setMenu(view.id), doubleClickMs)
-                    } else if (event.detail === 0) setMenu(view.id)
+                    else if (event.detail < 2 && !hadMenu.current) setMenu(view.id)
                   }}
                   onKeyDown={event => {
                     if (isCurrent || (event.key !== "Enter" && event.key !== " ")) return
@@ -112,7 +109,6 @@ const EditableTabs = ({
                     onSelect(view.id)
                   }}
                   onDoubleClick={() => {
-                    clearTimeout(opening.current)
                     setMenu(null)
                     setNamed(view.id)
                   }}
@@ -128,7 +124,11 @@ const EditableTabs = ({
                   <span className="truncate">{name}</span>
                 </button>
               </MenuTrigger>
-              <MenuContent aria-label={translate("notesDb.viewMenu", { name })}>
+              <MenuContent
+                aria-label={translate("notesDb.viewMenu", { name })}
+                // It would take the second press of a double click.
+                backdrop={false}
+              >
                 <MenuItem onSelect={() => setNamed(view.id)}>
                   <Pencil aria-hidden />
                   {translate("notesDb.rename")}

@@ -94,15 +94,15 @@ export const confirmDeleteProperty = (
   })
 }
 
-/** The id of the copy; null when there is none. */
-export const duplicatePropertyAndSave = async (
+/** The id of the copy, which is there at once. It goes again if it can't be saved. */
+export const duplicatePropertyAndSave = (
   { id: classId }: ClassDefinition,
   property: PropertyDefinition,
-): Promise<string | null> => {
+): string => {
   const copyId = crypto.randomUUID()
   const name = translate("objectTypes.copyName", { name: propertyLabel(property) })
-  const isSaved = await editClass(classId, now =>
+  void editClass(classId, now =>
     duplicateProperty(now, property.id, copyId, name, () => crypto.randomUUID()),
   )
-  return isSaved ? copyId : null
+  return copyId
 }

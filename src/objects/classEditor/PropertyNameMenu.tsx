@@ -75,10 +75,6 @@ const OpenedMenu = ({ def, property }: PropertyNameMenuProps) => {
   const name = propertyLabel(property)
   const isEditable = isEditableProperty(def, property)
   const open = (propertyId: string, naming: boolean) => setSettings({ propertyId, naming })
-  const duplicate = async () => {
-    const copyId = await duplicatePropertyAndSave(def, property)
-    if (copyId) open(copyId, true)
-  }
 
   return (
     <Popover open={shown !== undefined} onOpenChange={isOpen => !isOpen && setSettings(null)}>
@@ -126,7 +122,10 @@ const OpenedMenu = ({ def, property }: PropertyNameMenuProps) => {
           </MenuSub>
           {isEditable && (
             <>
-              <MenuItem data-duplicate-property="" onSelect={() => void duplicate()}>
+              <MenuItem
+                data-duplicate-property=""
+                onSelect={() => open(duplicatePropertyAndSave(def, property), true)}
+              >
                 <Copy aria-hidden />
                 {translate("objectTypes.duplicateProperty")}
               </MenuItem>

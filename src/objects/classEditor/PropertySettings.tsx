@@ -317,10 +317,10 @@ export const PropertySettings = ({
   const edit = (change: ClassEdit) => void editClass(def.id, change)
   const props = { def, property, edit, ask }
   const Icon = propertyIcon(property)
-  const duplicate = async () => {
-    const copyId = await duplicatePropertyAndSave(def, property)
-    if (copyId && onSwitch) onSwitch(copyId)
-    else if (copyId) onClose()
+  const duplicate = () => {
+    const copyId = duplicatePropertyAndSave(def, property)
+    if (onSwitch) onSwitch(copyId)
+    else onClose()
   }
   return (
     <div
@@ -348,7 +348,7 @@ export const PropertySettings = ({
       {isLabelProperty(property) && <OptionRows {...props} property={property} />}
       {isEditableProperty(def, property) && (
         <div className="mt-1 grid border-t border-border pt-1.5">
-          <FootButton data-duplicate-property="" onClick={() => void duplicate()}>
+          <FootButton data-duplicate-property="" onClick={duplicate}>
             <Copy aria-hidden />
             {translate("objectTypes.duplicateProperty")}
           </FootButton>

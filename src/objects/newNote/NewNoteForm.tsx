@@ -65,6 +65,7 @@ interface TypeChoiceProps extends Omit<ReturnType<typeof choicesFor>, "title"> {
 
 const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeChoiceProps) => (
   <div className="flex flex-wrap items-center gap-1.5">
+    <p className="w-full text-xs text-muted-foreground">{translate("appSidebar.newNoteAs")}</p>
     <SegmentedControl
       size="md"
       label={translate("appSidebar.newNoteAs")}
@@ -79,7 +80,8 @@ const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeCho
         ),
       }))}
       onChange={pick}
-      segmentClassName="flex-auto"
+      className="max-w-full"
+      segmentClassName="flex-auto not-last:shrink-0"
     />
     {others.length > 0 && (
       <Menu>
@@ -98,7 +100,9 @@ const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeCho
       </Menu>
     )}
     {choices.length > 1 && (
-      <p className="w-full text-xs text-muted-foreground">{translate("appSidebar.newNoteKeys")}</p>
+      <p className="w-full text-xs text-muted-foreground touch:hidden">
+        {translate("appSidebar.newNoteKeys")}
+      </p>
     )}
   </div>
 )
@@ -153,6 +157,8 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
     }
     if (event.key === "Tab" && title && !existing && choices.length > 1) {
       event.preventDefault()
+      // The popover would send the focus from its first control to its last.
+      event.stopPropagation()
       const direction = event.shiftKey ? -1 : 1
       setPicked(choices[wrapIndex(choices.indexOf(current), direction, choices.length)]!)
     }

@@ -38,7 +38,7 @@ const TypeGroup = ({ title, hint, children }: TypeGroupProps) => (
   <section className="mt-6">
     <h3 className="font-medium">{title}</h3>
     <p className="mb-2.5 text-compact text-muted-foreground">{hint}</p>
-    <div className="grid grid-cols-[repeat(auto-fill,minmax(9.5rem,1fr))] gap-2">{children}</div>
+    <div className="grid grid-cols-[repeat(auto-fill,minmax(9rem,1fr))] gap-2">{children}</div>
   </section>
 )
 

@@ -15,13 +15,14 @@ import { settingsPages } from "./settingsPages.ts"
 /** Escape is for the text first. */
 const isTyping = (): boolean => {
   const field = document.activeElement
+  if (field instanceof HTMLTextAreaElement) return true
   return field instanceof HTMLInputElement && field.type !== "checkbox" && field.type !== "radio"
 }
 
 export const SettingsDialog = () => {
   useLanguage()
   const panel = useRef<HTMLDivElement>(null)
-  const { open, section } = useStateStore(settingsDialogStore, state => state)
+  const { open, section, classId } = useStateStore(settingsDialogStore, state => state)
   const shown = settingsPages.find(({ id }) => id === section)
   return (
     <Dialog open={open} onOpenChange={isOpen => !isOpen && closeSettingsDialog()}>
@@ -65,6 +66,8 @@ export const SettingsDialog = () => {
           ))}
         </nav>
         <div
+          // Whatever is chosen begins at its top.
+          key={`${section} ${classId}`}
           data-settings-content={section}
           className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-6 text-sm md:px-8"
         >

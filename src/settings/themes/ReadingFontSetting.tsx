@@ -44,7 +44,7 @@ const FontChoices = <Value extends string>({
       aria-label={label}
       value={value}
       onValueChange={next => onChange(next as Value)}
-      className="grid max-w-140 grid-cols-[repeat(auto-fill,minmax(10.5rem,1fr))] gap-1.5"
+      className="grid max-w-140 grid-cols-[repeat(auto-fill,minmax(9rem,1fr))] gap-1.5"
     >
       {options.map(option => (
         <RadioGroup.Item
@@ -54,7 +54,7 @@ const FontChoices = <Value extends string>({
         >
           <span
             lang={option.lang}
-            className="truncate text-base/6"
+            className="text-base/6"
             style={
               option.font ? { fontFamily: `"${option.font}", var(--app-font-sans)` } : undefined
             }

@@ -14,7 +14,7 @@ export const PanelPrompt = ({ path, view }: PanelPromptProps) => (
         <p>{translate("graphView.brainWalkPanelPrompt")}</p>
       </>
     ) : (
-      <p>{translate("messages.graphPrompt", { view })}</p>
+      <p>{translate("messages.graphPrompt", { view: view.toLowerCase() })}</p>
     )}
   </div>
 )

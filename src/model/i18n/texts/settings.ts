@@ -75,9 +75,9 @@ export const settingsTexts = {
     "No two notes share a name.",
   ],
   "settings.appearanceHint": [
-    "颜色、明暗和图谱的样子。",
-    "顏色、明暗和圖譜的樣子。",
-    "Colours, light and dark, and the look of the graph.",
+    "颜色、明暗、字体和图谱的样子。",
+    "顏色、明暗、字體和圖譜的樣子。",
+    "Colours, light and dark, fonts, and the look of the graph.",
   ],
   "settings.contrast": ["对比度", "對比度", "Contrast"],
   "settings.contrastHint": [

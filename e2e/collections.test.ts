@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { collectErrors, openApp, openPage, outline, type TestApp } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+test("a double click names a view, however slow it is", async () => {
+  const { device } = await openWithNotes(app, "Viewer", [{ title: "Soup" }])
+  const page = await openPage(device, "/notes")
+  const errors = collectErrors(page)
+  const tab = page.locator("[data-notes-toolbar]").getByRole("tab").first()
+  const name = page.getByRole("textbox", { name: "Name of the view" })
+  for (const [pause, text] of [
+    [50, "Quick"],
+    [350, "Slow"],
+  ] as const) {
+    await tab.hover()
+    for (const clickCount of [1, 2]) {
+      await page.mouse.down({ clickCount })
+      await page.mouse.up({ clickCount })
+      await page.waitForTimeout(pause)
+    }
+    await name.waitFor()
+    await page.keyboard.type(text)
+    await page.keyboard.press("Enter")
+    await tab.getByText(text).waitFor()
+  }
+  expect(errors).toEqual([])
+  await device.close()
+})
+
+test("a link to a related note goes where the caret is", async () => {
+  const lines = ["Sailing across the northern ocean", "Navigation by compass and sextant"]
+  const { device, ids } = await openWithNotes(app, "Sailor", [
+    { title: "Voyage", lines },
+    { title: "Sextant", lines },
+  ])
+  const page = await openPage(device, `/o/${ids.Voyage}`)
+  const errors = collectErrors(page)
+  const texts = page.locator(`${outline} [data-block-text]`)
+  await texts.first().waitFor()
+  await page
+    .getByRole("button", { name: /Sailor/ })
+    .first()
+    .click()
+  await page.getByRole("menuitem", { name: "Settings" }).click()
+  await page.getByRole("button", { name: "Related notes" }).click()
+  await page.getByRole("switch").click()
+  await page.keyboard.press("Escape")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await page.keyboard.press("r")
+  await page.locator("[data-related-item]").waitFor()
+
+  await texts.first().click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" with ")
+  await page.getByRole("button", { name: "Put a link to it into your note" }).click()
+  await page.keyboard.type(" in hand")
+  await texts.getByText("ocean with Sextant in hand").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+})
