@@ -4,8 +4,10 @@ import { build } from "esbuild"
 import { stampBuild } from "./buildStamp.mjs"
 
 await build({
-  entryPoints: ["server/main.ts"],
-  outfile: "dist/server/main.js",
+  // Imports read their packages in a thread of its own, which starts from a file beside the server's.
+  entryPoints: ["server/main.ts", "server/imports/importWorker.ts"],
+  entryNames: "[name]",
+  outdir: "dist/server",
   bundle: true,
   platform: "node",
   target: "node20",

@@ -1,7 +1,5 @@
 /** Files of a drawing tool become drawings in a note; the first device that shows one draws its preview. */
-import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import { Readable } from "node:stream"
 import lzString from "lz-string"
 import { sniffImageMime } from "#data/assets/imageType.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -15,8 +13,8 @@ import {
 import { maxDrawingBytes } from "#settings/import/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { assetsOf } from "../assets/assetStore.ts"
-import type { Store } from "../store/openStore.ts"
+import type { Ask } from "./importDesk.ts"
+import { storeAsset } from "./importImages.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { type NoteText, readMarkdownNote } from "./noteText.ts"
 
@@ -64,20 +62,9 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
   }
 }
 
-const storeBytes = async (store: Store, userId: string, content: Buffer, mime: string) => {
-  const id = createHash("sha256").update(content).digest("hex")
-  const assets = assetsOf(store)
-  if (await assets.has(userId, id)) return id
-  assets.expect(userId, id, { size: content.length, mime })
-  await assets.receive(userId, id, Readable.from([content]))
-  await assets.complete(userId, id)
-  return id
-}
-
 /** Null for a file that holds no drawing. */
 export const storeDrawing = async (
-  store: Store,
-  userId: string,
+  ask: Ask,
   { scene, pictures }: Drawing,
   findImage: (target: string) => ImportedImage | null,
 ): Promise<BlockSpec | null> => {
@@ -95,7 +82,7 @@ export const storeDrawing = async (
     if (!url.startsWith("data:image/") || comma < 0) continue
     const content = Buffer.from(url.slice(comma + 8), "base64")
     const mime = sniffImageMime(content) ?? "image/svg+xml"
-    if (content.length > 0) add(fileId, await storeBytes(store, userId, content, mime), mime)
+    if (content.length > 0) add(fileId, await storeAsset(ask, content, mime), mime)
   }
   for (const [fileId, target] of pictures) {
     const image = findImage(target)
@@ -108,7 +95,7 @@ export const storeDrawing = async (
   const background = isRecord(drawing.appState) ? drawing.appState.viewBackgroundColor : null
   const appState = typeof background === "string" ? { viewBackgroundColor: background } : {}
   const stored = { type: "excalidraw", version: 2, source: "plenk-os", elements, appState, files }
-  const assetId = await storeBytes(store, userId, Buffer.from(JSON.stringify(stored)), sceneMime)
+  const assetId = await storeAsset(ask, Buffer.from(JSON.stringify(stored)), sceneMime)
   const text = sceneText(elements)
   const fileIds = Object.keys(files)
   return {

@@ -1,32 +1,26 @@
 /** Puts the pictures of a package among the account's files, and finds them by how notes name them. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import { Readable } from "node:stream"
 import { sniffImageMime } from "#data/assets/imageType.ts"
 import { maxImageBytes } from "#model/links/mediaFiles.ts"
-import { assetsOf } from "../assets/assetStore.ts"
-import type { Store } from "../store/openStore.ts"
+import type { Ask } from "./importDesk.ts"
 import { pathFrom } from "./importNames.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import type { PackageFile } from "./openPackage.ts"
 
+/** Answers its id. */
+export const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string> => {
+  const id = createHash("sha256").update(bytes).digest("hex")
+  if (!(await ask("hasAsset", id))) await ask("storeAsset", { id, mime, bytes })
+  return id
+}
+
 /** Null for a file that is no picture, whatever it is called. */
-export const storeImage = async (
-  store: Store,
-  userId: string,
-  file: PackageFile,
-): Promise<ImportedImage | null> => {
+export const storeImage = async (ask: Ask, file: PackageFile): Promise<ImportedImage | null> => {
   const content = await file.read()
   const mime = sniffImageMime(content)
   if (mime === null) return null
-  const assetId = createHash("sha256").update(content).digest("hex")
-  const assets = assetsOf(store)
-  if (!(await assets.has(userId, assetId))) {
-    assets.expect(userId, assetId, { size: content.length, mime })
-    await assets.receive(userId, assetId, Readable.from([content]))
-    if (!(await assets.complete(userId, assetId))) throw new Error("a picture was not stored")
-  }
-  return { assetId, mime, bytes: content.length }
+  return { assetId: await storeAsset(ask, content, mime), mime, bytes: content.length }
 }
 
 export const isImageTooLarge = ({ size }: PackageFile): boolean => size > maxImageBytes

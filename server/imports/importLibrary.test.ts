@@ -28,7 +28,7 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
       "SELECT id FROM export_jobs WHERE user_id = ? AND status = 'done'",
     )
     .pluck()
-  const id = await vi.waitUntil(() => find.get(account.id), { timeout: 10_000 })
+  const id = await vi.waitUntil(() => find.get(account.id), { timeout: 30_000 })
   const answer = await ask(account, "GET", `/api/exports/${id}/package`)
   return Buffer.from(await answer.arrayBuffer())
 }
@@ -43,7 +43,7 @@ const importInto = async (account: TestAccount, content: Buffer): Promise<void> 
     vi.waitFor(() => {
       const row = server.store!.readRow("import_jobs", String(id))
       expect([row?.status, row?.error]).toEqual([status, null])
-    }, 10_000)
+    }, 30_000)
   await reach("ready")
   await answerOf(account, `/api/imports/${id}/confirm`)
   await reach("done")

@@ -1,25 +1,21 @@
 /** Takes a whole exported library into another one, or back into its own. */
 import { createHash } from "node:crypto"
-import { Readable } from "node:stream"
 import { sniffImageMime } from "#data/assets/imageType.ts"
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import type { ImportProgress } from "#settings/import/importSources.ts"
-import { assetsOf, maxAssetBytes } from "../assets/assetStore.ts"
-import type { Store } from "../store/openStore.ts"
-import { reachOf } from "../store/ownRows.ts"
-import { checkRowOp, type RowOp } from "../upload/checkRowOp.ts"
-import { applyObjectOp } from "../upload/objectOps.ts"
-import { applyPlainOp } from "../upload/plainOps.ts"
-import { emptyRow } from "../upload/rowDraft.ts"
-import { settleUpload } from "../upload/settleUpload.ts"
-import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, type Upload } from "../upload/uploadSession.ts"
+import { maxAssetBytes } from "../assets/assetStore.ts"
+import { checkRowOp, type JsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
+import { createJsonTest } from "../upload/jsonTest.ts"
+import type { Ask } from "./importDesk.ts"
 import { importedId } from "./importNames.ts"
+import { progressTeller } from "./importProgress.ts"
+import type { ImportTask } from "./importThread.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import { type LibraryIds, libraryIds, withNewIds } from "./libraryIds.ts"
 import { type PackageFile, PackageRefused } from "./openPackage.ts"
+import type { ReadStore } from "./readStore.ts"
+import type { LibraryBlock, LibraryRow } from "./writeLibrary.ts"
 import type { Renamed } from "./writeNotes.ts"
 
 type Json = Readonly<Record<string, unknown>>
@@ -37,14 +33,6 @@ export const libraryReport = async (library: LibraryFiles) => {
   return { ...counts, assets: library.assets.size }
 }
 
-export interface LibraryTarget {
-  readonly store: Store
-  readonly userId: string
-  readonly spaceId: string
-  readonly jobId: string
-  readonly tell: (progress: ImportProgress, isLast?: boolean) => void
-}
-
 const mimeOf = (bytes: Buffer, known: string | undefined): string => {
   const start = bytes.subarray(0, 200).toString("latin1").trimStart()
   if (known !== undefined) return known
@@ -53,50 +41,36 @@ const mimeOf = (bytes: Buffer, known: string | undefined): string => {
 }
 
 const storeAsset = async (
-  { store, userId }: LibraryTarget,
+  ask: Ask,
   id: string,
   file: PackageFile,
   mime: string | undefined,
 ): Promise<void> => {
-  const assets = assetsOf(store)
-  if (file.size > maxAssetBytes || file.size === 0 || (await assets.has(userId, id))) return
+  if (file.size > maxAssetBytes || file.size === 0 || (await ask("hasAsset", id))) return
   const bytes = await file.read()
   if (createHash("sha256").update(bytes).digest("hex") !== id) {
     throw new PackageRefused("corrupt_package")
   }
-  assets.expect(userId, id, { size: bytes.length, mime: mimeOf(bytes, mime) })
-  await assets.receive(userId, id, Readable.from([bytes]))
-  await assets.complete(userId, id)
-}
-
-const startUpload = ({ store, userId }: LibraryTarget): Upload =>
-  createUpload({
-    store,
-    clientId: "import",
-    now: new Date().toISOString(),
-    historyKind: "import",
-    quiet: true,
-    ...reachOf(store, userId),
-  })
-
-const isJson = (text: string): boolean => {
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
+  await ask("storeAsset", { id, mime: mimeOf(bytes, mime), bytes })
 }
 
 const jsonColumns = new Set(["properties", "content", "props", "definition", "value"])
 
+interface Library {
+  readonly store: ReadStore
+  readonly spaceId: string
+  readonly files: LibraryFiles
+  readonly known: LibraryIds
+  readonly isJson: JsonTest
+}
+
 /** Held to the same rules as a device's upload; null for a row that breaks them. */
 const opOf = (
+  { spaceId, known: { ids }, isJson }: Library,
   table: SyncedTable,
   id: string,
   row: Json,
   columns: readonly string[],
-  { ids, spaceId }: { readonly ids: LibraryIds["ids"]; readonly spaceId: string },
 ): RowOp | null => {
   const data: Record<string, unknown> = { space_id: spaceId }
   for (const column of columns) {
@@ -108,7 +82,7 @@ const opOf = (
   return typeof op === "string" ? null : op
 }
 
-const timesOf = (row: Json) =>
+const timesOf = (row: Json): Values =>
   Object.fromEntries(
     ["created_at", "updated_at"].flatMap(column => {
       const time = typeof row[column] === "string" ? Date.parse(row[column]) : NaN
@@ -116,114 +90,68 @@ const timesOf = (row: Json) =>
     }),
   )
 
-async function* inBatches<T>(rows: AsyncIterable<T>, size: number): AsyncGenerator<T[]> {
+/** The server writes each batch in one go, and answers nobody meanwhile. */
+const mostCharacters = 4 * 1024 ** 2
+
+const lengthOf = ({ values }: RowOp): number =>
+  Object.values(values).reduce<number>((sum, value) => sum + String(value).length, 0)
+
+async function* inBatches<T>(
+  items: AsyncIterable<T>,
+  most: number,
+  opIn: (item: T) => RowOp,
+): AsyncGenerator<T[]> {
   let batch: T[] = []
-  for await (const row of rows) {
-    batch.push(row)
-    if (batch.length < size) continue
+  let length = 0
+  for await (const item of items) {
+    batch.push(item)
+    length += lengthOf(opIn(item))
+    if (batch.length < most && length < mostCharacters) continue
     yield batch
     batch = []
+    length = 0
   }
   if (batch.length > 0) yield batch
 }
 
+const plainTables = [
+  ["object_classes", ["class_id", "definition"], ["class_id"]],
+  ["space_settings", ["key", "item", "value"], ["key", "item"]],
+  ["task_log", ["task_id", "day", "action", "at"], ["task_id", "day", "at"]],
+] as const
+
 /** Classes and settings that this library has are left as they are. */
-const writePlain = async (
-  target: LibraryTarget,
-  { rows }: LibraryFiles,
-  { ids }: LibraryIds,
-): Promise<void> => {
-  const { store, spaceId } = target
-  const tables = [
-    ["object_classes", ["class_id", "definition"], ["class_id"]],
-    ["space_settings", ["key", "item", "value"], ["key", "item"]],
-    ["task_log", ["task_id", "day", "action", "at"], ["task_id", "day", "at"]],
-  ] as const
-  for (const [table, columns, names] of tables) {
+async function* plainRows(library: Library): AsyncGenerator<RowOp> {
+  const { store, spaceId, files, known } = library
+  for (const [table, columns, names] of plainTables) {
     const find = store.db.prepare(
       `SELECT 1 FROM ${table} WHERE space_id = ? AND deleted_at IS NULL
        ${names.map(name => `AND coalesce(${name}, '') = ?`).join(" ")}`,
     )
-    for await (const batch of inBatches(rows(table), 500)) {
-      store.transaction(() => {
-        const upload = startUpload(target)
-        for (const row of batch) {
-          const renamed: Json = {
-            ...row,
-            ...("task_id" in row && { task_id: ids.get(String(row.task_id)) }),
-            ...("item" in row && { item: withNewIds(row.item, ids) }),
-          }
-          const values = names.map(name => String(renamed[name] ?? ""))
-          const op = opOf(table, importedId(spaceId, table, ...values), renamed, columns, {
-            ids,
-            spaceId,
-          })
-          if (op && !find.get(spaceId, ...values)) applyPlainOp(upload, op)
-        }
-        settleUpload(upload)
-      })
+    for await (const row of files.rows(table)) {
+      const renamed: Json = {
+        ...row,
+        ...("task_id" in row && { task_id: known.ids.get(String(row.task_id)) }),
+        ...("item" in row && { item: withNewIds(row.item, known.ids) }),
+      }
+      const values = names.map(name => String(renamed[name] ?? ""))
+      if (find.get(spaceId, ...values)) continue
+      const op = opOf(library, table, importedId(spaceId, table, ...values), renamed, columns)
+      if (op) yield op
     }
   }
 }
 
 const objectColumns = ["title", "class_id", "properties", "deleted_at"] as const
 
-const takeHome = (upload: Upload, home: string, { values }: RowOp): void => {
-  const { rows, now } = upload
-  for (const block of rows.blocksBy("object_id", home)) {
-    rows.write("blocks", { ...block, deleted_at: now })
+async function* newObjects(library: Library): AsyncGenerator<LibraryRow> {
+  const { files, known } = library
+  for await (const row of files.rows("objects")) {
+    const id = known.ids.get(String(row.id))
+    if (id === undefined || known.present.has(id)) continue
+    const op = opOf(library, "objects", id, row, objectColumns)
+    if (op) yield { op, times: timesOf(row) }
   }
-  const { title = null, properties = null } = values
-  rows.write("objects", { ...rows.read("objects", home)!, title, properties })
-  upload.titledBy.set(home, { index: upload.outcomes.length, isNew: false })
-  upload.outcomes.push(applied)
-}
-
-/** Answers the objects that weren't here, and the titles that were taken. */
-const writeObjects = async (
-  target: LibraryTarget,
-  library: LibraryFiles,
-  { ids, present, blankHome }: LibraryIds,
-  total: number,
-) => {
-  const { store, spaceId, jobId, tell } = target
-  const fresh = new Set<string>()
-  const renamed: Renamed[] = []
-  let notesDone = 0
-  for await (const batch of inBatches(library.rows("objects"), 200)) {
-    store.transaction(() => {
-      const upload = startUpload(target)
-      const { rows, outcomes } = upload
-      for (const row of batch) {
-        const id = ids.get(String(row.id))
-        const op =
-          id === undefined || present.has(id)
-            ? null
-            : opOf("objects", id, row, objectColumns, { ids, spaceId })
-        if (!op) continue
-        if (op.id === blankHome) {
-          takeHome(upload, op.id, op)
-          fresh.add(op.id)
-          continue
-        }
-        const outcome = applyObjectOp(upload, { ...op, index: outcomes.length })
-        outcomes.push(outcome)
-        if (outcome.status !== "applied") continue
-        fresh.add(op.id)
-        const written = rows.read("objects", op.id)!
-        rows.write("objects", { ...written, ...timesOf(row), import_job_id: jobId })
-      }
-      settleUpload(upload)
-      for (const [id, { index }] of upload.titledBy) {
-        const to = outcomes[index]?.renamedTo
-        const old = batch.find(row => ids.get(String(row.id)) === id)
-        if (to !== undefined && old) renamed.push({ from: String(old.title), to })
-      }
-    })
-    notesDone += batch.length
-    tell({ notesDone: Math.min(notesDone, total) })
-  }
-  return { fresh, renamed }
 }
 
 /** Parents first; what hangs under nothing, or under itself, comes to the top. */
@@ -266,60 +194,66 @@ async function* byObject(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
   yield* topDown(blocks)
 }
 
-const blockColumns = ["sort_key", "part", "kind", "content", "props"] as const
+const blockColumns = ["sort_key", "part", "kind", "content", "props", "object_id", "parent_id"]
 
-const writeBlocks = async (
-  target: LibraryTarget,
-  library: LibraryFiles,
-  { ids }: LibraryIds,
+async function* newBlocks(
+  library: Library,
   fresh: ReadonlySet<string>,
-): Promise<void> => {
-  const { store, spaceId, tell } = target
-  let blocksDone = 0
-  for await (const batch of inBatches(byObject(library.rows("blocks")), 600)) {
-    store.transaction(() => {
-      const upload = startUpload(target)
-      const { rows } = upload
-      for (const row of batch) {
-        const [id, objectId] = [ids.get(String(row.id)), ids.get(String(row.object_id))]
-        if (id === undefined || objectId === undefined || rows.isTaken("blocks", id)) continue
-        // What was deleted here after an earlier import stays deleted.
-        if (!fresh.has(objectId) && rows.read("blocks", id)) continue
-        if (rows.read("objects", objectId)?.space_id !== spaceId) continue
-        const parent = typeof row.parent_id === "string" ? (ids.get(row.parent_id) ?? null) : null
-        const place = { ...row, object_id: objectId, parent_id: parent }
-        const columns = [...blockColumns, "object_id", "parent_id"]
-        const op = opOf("blocks", id, place, columns, { ids, spaceId })
-        if (op) rows.write("blocks", { ...emptyRow("blocks", id), ...op.values, ...timesOf(row) })
-      }
-      settleUpload(upload)
-    })
-    blocksDone += batch.length
-    tell({ blocksDone })
+): AsyncGenerator<LibraryBlock> {
+  const { store, files, known } = library
+  for await (const row of byObject(files.rows("blocks"))) {
+    const [id, objectId] = [known.ids.get(String(row.id)), known.ids.get(String(row.object_id))]
+    if (id === undefined || objectId === undefined) continue
+    // What was deleted here after an earlier import stays deleted.
+    if (!fresh.has(objectId) && store.readRow("blocks", id)) continue
+    const parent = typeof row.parent_id === "string" ? (known.ids.get(row.parent_id) ?? null) : null
+    const place = { ...row, object_id: objectId, parent_id: parent }
+    const op = opOf(library, "blocks", id, place, blockColumns)
+    if (op) yield { op, times: timesOf(row), objectId }
   }
 }
 
 export const importLibrary = async (
-  target: LibraryTarget,
-  library: LibraryFiles,
-  totals: { readonly notes: number; readonly blocks: number },
+  { store, spaceId, job }: ImportTask & { readonly store: ReadStore },
+  files: LibraryFiles,
+  ask: Ask,
 ): Promise<Renamed[]> => {
-  const { store, spaceId, tell } = target
-  const known = await libraryIds(store, spaceId, library)
+  const tell = progressTeller(ask)
+  const notesTotal = Number(job.report.notes) || 0
+  const blocksTotal = Number(job.report.blocks) || 0
+  const known = await libraryIds(store, spaceId, files)
+  const library: Library = { store, spaceId, files, known, isJson: createJsonTest(store) }
+
   let assetsDone = 0
-  tell({ stage: "assets", assetsDone, assetsTotal: library.assets.size }, true)
-  for (const [id, file] of library.assets) {
-    await storeAsset(target, id, file, known.mimes.get(id))
-    tell({ assetsDone: ++assetsDone })
+  await tell({ stage: "assets", assetsDone, assetsTotal: files.assets.size }, true)
+  for (const [id, file] of files.assets) {
+    await storeAsset(ask, id, file, known.mimes.get(id))
+    await tell({ assetsDone: ++assetsDone })
   }
-  tell({ stage: "notes", assetsDone, notesDone: 0, notesTotal: totals.notes }, true)
-  const { fresh, renamed } = await writeObjects(target, library, known, totals.notes)
-  tell(
-    { stage: "blocks", notesDone: totals.notes, blocksDone: 0, blocksTotal: totals.blocks },
-    true,
-  )
-  await writeBlocks(target, library, known, fresh)
-  await writePlain(target, library, known)
-  tell({ blocksDone: totals.blocks }, true)
+
+  const fresh = new Set<string>()
+  const renamed: Renamed[] = []
+  let notesDone = 0
+  await tell({ stage: "notes", assetsDone, notesDone, notesTotal }, true)
+  for await (const objects of inBatches(newObjects(library), 200, ({ op }) => op)) {
+    const { blankHome } = known
+    const written = await ask("writeLibraryObjects", { objects, blankHome })
+    for (const id of written.fresh) fresh.add(id)
+    renamed.push(...written.renamed)
+    notesDone += objects.length
+    await tell({ notesDone: Math.min(notesDone, notesTotal) })
+  }
+
+  let blocksDone = 0
+  await tell({ stage: "blocks", notesDone: notesTotal, blocksDone, blocksTotal }, true)
+  for await (const blocks of inBatches(newBlocks(library, fresh), 600, ({ op }) => op)) {
+    await ask("writeLibraryBlocks", blocks)
+    blocksDone += blocks.length
+    await tell({ blocksDone })
+  }
+  for await (const ops of inBatches(plainRows(library), 500, op => op)) {
+    await ask("writePlainRows", ops)
+  }
+  await tell({ blocksDone: blocksTotal }, true)
   return renamed
 }

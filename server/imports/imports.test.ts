@@ -162,6 +162,36 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   expect(notesOf(ann).map(({ id }) => [id, bodyOf(id)])).toEqual(before)
 })
 
+test("what was deleted in a day's note after an import stays deleted", async () => {
+  const ann = await createAccount(server, "days")
+  const vault = await folderOf("obsidian", { "2024-01-05.md": "one\ntwo" })
+  await importAll(ann, "obsidian", vault)
+  const [day] = notesOf(ann)
+  const { db } = server.store!
+  const find = db.prepare<[string], Row>(
+    "SELECT * FROM blocks WHERE object_id = ? ORDER BY sort_key LIMIT 1",
+  )
+  server.store!.writeRow("blocks", { ...find.get(day!.id)!, deleted_at: new Date().toISOString() })
+  await importAll(ann, "obsidian", vault)
+  expect(bodyOf(day!.id)).toEqual(["text two"])
+})
+
+test("others get their answers while a hostile note is read", async () => {
+  const ann = await createAccount(server, "slow")
+  const vault = await folderOf("obsidian", { "a.md": "**a _b [c](d) #e ".repeat(60_000) })
+  const delays: number[] = []
+  let last = performance.now()
+  const timer = setInterval(() => {
+    const now = performance.now()
+    delays.push(now - last)
+    last = now
+  }, 10)
+  const begin = performance.now()
+  await upload(ann, "obsidian", vault)
+  clearInterval(timer)
+  expect(Math.max(...delays)).toBeLessThan((performance.now() - begin) / 3)
+})
+
 test("an outliner's graph keeps its tasks and references to blocks", async () => {
   const ann = await createAccount(server, "graph")
   const id = "65a1f0aa-1111-4222-8333-444455556666"

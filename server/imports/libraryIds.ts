@@ -3,10 +3,10 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
 import { isObjectThere, isRowThere, isSet } from "../upload/uploadSession.ts"
 import { importedId } from "./importNames.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
+import type { ReadStore } from "./readStore.ts"
 
 export interface LibraryIds {
   /** Of objects and blocks, by those of the package. */
@@ -19,10 +19,10 @@ export interface LibraryIds {
   readonly mimes: ReadonlyMap<string, string>
 }
 
-const homeOf = (store: Store, spaceId: string): string | null =>
+const homeOf = (store: ReadStore, spaceId: string): string | null =>
   (store.readRow("spaces", spaceId)?.home_object_id as string | null) ?? null
 
-const isBlank = (store: Store, objectId: string): boolean =>
+const isBlank = (store: ReadStore, objectId: string): boolean =>
   store.db
     .prepare<[string], Row>(
       `SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL
@@ -30,7 +30,7 @@ const isBlank = (store: Store, objectId: string): boolean =>
     )
     .get(objectId) === undefined
 
-const tagsOf = (store: Store, spaceId: string): Map<string, string> =>
+const tagsOf = (store: ReadStore, spaceId: string): Map<string, string> =>
   new Map(
     store.db
       .prepare<[string, string], { id: string; title: string }>(
@@ -42,7 +42,7 @@ const tagsOf = (store: Store, spaceId: string): Map<string, string> =>
   )
 
 export const libraryIds = async (
-  store: Store,
+  store: ReadStore,
   spaceId: string,
   library: LibraryFiles,
 ): Promise<LibraryIds> => {

@@ -5,12 +5,12 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import type { ImportSourceId } from "#settings/import/importSources.ts"
-import type { Store } from "../store/openStore.ts"
 import type { imageFinder } from "./importImages.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
 import type { NoteText } from "./noteText.ts"
+import type { ReadStore } from "./readStore.ts"
 
 export interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
   readonly file: SourceNote
@@ -38,7 +38,7 @@ const withClearTitles = (notes: readonly PlannedNote[]): PlannedNote[] => {
 }
 
 export const planImport = async (
-  store: Store,
+  store: ReadStore,
   spaceId: string,
   source: ImportSourceId,
   content: SourceContent,

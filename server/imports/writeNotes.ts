@@ -29,7 +29,7 @@ export interface NewBody {
   readonly objectId: string
   /** Says where they come from. */
   readonly origin: string
-  /** They go below what a day's note has, unless they are there already. */
+  /** They go below what a day's note has, unless an earlier import brought them. */
   readonly isDay: boolean
   readonly blocks: readonly BlockSpec[]
 }
@@ -77,7 +77,8 @@ const writeBody = (upload: Upload, { spaceId }: ImportBatch, body: NewBody): voi
   const { objectId, origin } = body
   const context = { objectId, part: "notes", templateLabel: "import", salt: origin }
   const first = rows.read("blocks", body.blocks[0]?.id ?? blockIdFor(context, "0"))
-  if (isRowThere(first) && first.object_id === objectId) return
+  // What was deleted there since stays deleted.
+  if (body.isDay && first?.object_id === objectId) return
   const place = (specs: readonly BlockSpec[], parentId: string | null, above: string): void => {
     const keys = parentId === null ? [] : keysBetween(null, null, specs.length)
     specs.forEach((spec, index) => {

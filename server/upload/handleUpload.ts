@@ -1,13 +1,13 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { measureJson } from "../http/jsonSize.ts"
 import type { Account } from "../store/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
 import { applyBlockOp } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
+import { createJsonTest } from "./jsonTest.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
@@ -25,9 +25,6 @@ import { AtomicRefusal, createUpload, type Upload } from "./uploadSession.ts"
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
 
-/** Of one row. A table of the largest size or a long text in many colours has some thousand. */
-const mostValues = 500_000
-
 const statements = perStore(({ db }) => ({
   earlier: db
     .prepare<[string, string, string], string>(
@@ -38,8 +35,9 @@ const statements = perStore(({ db }) => ({
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
   forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
-  isJson: db.prepare<[string], number>("SELECT json_valid(?)").pluck(),
 }))
+
+const jsonTest = perStore(createJsonTest)
 
 /**
  * A device that was reset may count its transactions from the start again, so that only the id and
@@ -91,9 +89,7 @@ const isKept = ({ status }: Outcome): boolean => status === "applied" || status 
 
 const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] => {
   const { store, outcomes, atomic } = upload
-  const isJson = (text: string) =>
-    (text.length < mostValues || measureJson(mostValues, Infinity).add(Buffer.from(text))) &&
-    statements(store).isJson.get(text) === 1
+  const isJson = jsonTest(store)
   ops.forEach((op, index) => {
     const checked = checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)

@@ -1,0 +1,56 @@
+/** What an import's thread has done for it: only the server's own thread writes into the database. */
+import { Readable } from "node:stream"
+import type { ImportProgress } from "#settings/import/importSources.ts"
+import { assetsOf } from "../assets/assetStore.ts"
+import type { Store } from "../store/openStore.ts"
+import { changeJob, type StoredJob } from "./importJobRows.ts"
+import {
+  type LibraryBlock,
+  type LibraryObjects,
+  writeLibraryBlocks,
+  writeLibraryObjects,
+  writePlainRows,
+} from "./writeLibrary.ts"
+import { type ImportBatch, writeNotes } from "./writeNotes.ts"
+
+const pieceBytes = 1024 * 1024
+
+/** Others are answered between two pieces. */
+function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += pieceBytes) yield bytes.subarray(at, at + pieceBytes)
+}
+
+export interface ImportedAsset {
+  /** The SHA-256 of its bytes. */
+  readonly id: string
+  readonly mime: string
+  readonly bytes: Uint8Array
+}
+
+export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) => {
+  const { id: jobId, userId } = job
+  const target = { store, userId, jobId, spaceId }
+  const assets = assetsOf(store)
+  return {
+    tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
+    hasAsset: (id: string) => assets.has(userId, id),
+    storeAsset: async ({ id, mime, bytes }: ImportedAsset) => {
+      assets.expect(userId, id, { size: bytes.length, mime })
+      await assets.receive(userId, id, Readable.from(inPieces(bytes)))
+      if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
+    },
+    writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
+      writeNotes(store, userId, { jobId, spaceId, ...batch }),
+    writeLibraryObjects: (batch: LibraryObjects) => writeLibraryObjects(target, batch),
+    writeLibraryBlocks: (batch: readonly LibraryBlock[]) => writeLibraryBlocks(target, batch),
+    writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) => writePlainRows(target, batch),
+  }
+}
+
+export type ImportDesk = ReturnType<typeof createImportDesk>
+
+/** How the thread asks for it, one thing after another. */
+export type Ask = <Name extends keyof ImportDesk>(
+  name: Name,
+  value: Parameters<ImportDesk[Name]>[0],
+) => Promise<Awaited<ReturnType<ImportDesk[Name]>>>

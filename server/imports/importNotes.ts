@@ -1,0 +1,172 @@
+/** Reads the notes of another application: first to say what they would bring, then to write them. */
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { storeDrawing } from "./drawings.ts"
+import type { Ask } from "./importDesk.ts"
+import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
+import { importedId } from "./importNames.ts"
+import { progressTeller } from "./importProgress.ts"
+import type { ImportTask } from "./importThread.ts"
+import type { ImportedImage } from "./noteBlocks.ts"
+import type { ImportProblem, SourceContent } from "./noteSources.ts"
+import { blocksOf, planImport } from "./planImport.ts"
+import type { ReadStore } from "./readStore.ts"
+import type { NewBody, NewNote, Renamed } from "./writeNotes.ts"
+
+type NotesTask = ImportTask & { readonly store: ReadStore }
+
+const mostListed = 200
+
+/** A longer note would keep everybody waiting while it is written, and nobody could edit it. */
+const mostBlocks = 10_000
+
+const countBlocks = (specs: readonly BlockSpec[]): number =>
+  specs.reduce((sum, { children = [] }) => sum + 1 + countBlocks(children), 0)
+
+const countWebImages = (specs: readonly BlockSpec[]): number =>
+  specs.reduce(
+    (sum, { kind, props, children = [] }) =>
+      sum + (kind === "image" && props?.src ? 1 : 0) + countWebImages(children),
+    0,
+  )
+
+const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
+
+/** Reads every note, so that a damaged package is refused before anything of it is written. */
+export const checkNotes = async (
+  { store, spaceId, job: { source } }: NotesTask,
+  content: SourceContent,
+) => {
+  const plan = await planImport(store, spaceId, source, content)
+  const there = new Map(
+    content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
+  )
+  const findImage = imageFinder<ImportedImage>(there)
+  const problems: ImportProblem[] = [...content.problems]
+  for (const { path, size } of content.images.filter(isImageTooLarge)) {
+    problems.push({ code: "asset_too_large", detail: { path, size } })
+  }
+  const withHtml: string[] = []
+  const counts = { notes: plan.notes.length, blocks: 0, remoteImages: 0, imagesFailed: 0 }
+  for (const note of plan.notes) {
+    const { body, drawing } = await note.file.read()
+    const specs = blocksOf(note, body, plan.names, findImage, {
+      bullets: content.bullets,
+      blockId: id => id,
+      onMissing: path => {
+        counts.imagesFailed++
+        problems.push({ code: "image_not_moved", detail: { path } })
+      },
+    })
+    const blocks = countBlocks(specs) + (drawing ? 1 : 0)
+    if (blocks > mostBlocks) {
+      problems.push({ code: "file_too_large", detail: { path: note.file.path } })
+      counts.notes--
+      continue
+    }
+    counts.blocks += blocks
+    counts.remoteImages += countWebImages(specs)
+    if (html.test(body)) withHtml.push(note.file.path)
+  }
+  const isFolder = source === "logseq" || source === "obsidian"
+  if (isFolder && withHtml.length > 0) {
+    const detail = { count: withHtml.length, samples: withHtml.slice(0, 20) }
+    problems.unshift({ code: `${source}_html`, detail })
+  }
+  return {
+    ...counts,
+    sourceTag: content.tag,
+    mergedDays: new Set(plan.notes.flatMap(({ day }) => day ?? [])).size,
+    assets: content.images.length,
+    droppedAliases: plan.droppedAliases.slice(0, mostListed),
+    problems: problems.slice(0, mostListed),
+    problemCount: problems.length,
+  }
+}
+
+const storeImages = async (
+  { images }: SourceContent,
+  ask: Ask,
+  tell: ReturnType<typeof progressTeller>,
+): Promise<Map<string, ImportedImage>> => {
+  const stored = new Map<string, ImportedImage>()
+  let assetsDone = 0
+  await tell({ stage: "assets", assetsDone, assetsTotal: images.length }, true)
+  for (const file of images) {
+    const image = isImageTooLarge(file) ? null : await storeImage(ask, file)
+    if (image) stored.set(file.path, image)
+    await tell({ assetsDone: ++assetsDone })
+  }
+  return stored
+}
+
+export const renamedPart = (renamed: readonly Renamed[]) => ({
+  renamed: renamed.slice(0, mostListed),
+  renamedCount: renamed.length,
+})
+
+const blocksPerBatch = 600
+const notesPerBatch = 100
+
+export const importNotes = async (
+  { store, spaceId, job }: NotesTask,
+  content: SourceContent,
+  ask: Ask,
+) => {
+  const tell = progressTeller(ask)
+  const findImage = imageFinder(await storeImages(content, ask, tell))
+  await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
+  const { notes: planned, names } = await planImport(store, spaceId, job.source, content)
+  const sourceTag = content.tag === null ? null : names.tag(content.tag)
+  const now = new Date().toISOString()
+  const renamed: Renamed[] = []
+  let notes: NewNote[] = []
+  let bodies: NewBody[] = []
+  let blocks = 0
+  let blocksDone = 0
+  const flush = async (): Promise<void> => {
+    // One note can name thousands of others.
+    const named = names.takeNew().map(object => ({ ...object, changedAt: now }))
+    for (let at = 0; at < named.length; at += notesPerBatch) {
+      const batch = { notes: named.slice(at, at + notesPerBatch), bodies: [] }
+      renamed.push(...(await ask("writeNotes", batch)))
+    }
+    renamed.push(...(await ask("writeNotes", { notes, bodies })))
+    blocksDone += blocks
+    notes = []
+    bodies = []
+    blocks = 0
+  }
+  const blocksTotal = Number(job.report.blocks) || 0
+  for (const [index, note] of planned.entries()) {
+    const { id, title, aliases, day, file } = note
+    const { body, drawing } = await file.read()
+    const specs = blocksOf(note, body, names, findImage, {
+      bullets: content.bullets,
+      blockId: blockId => importedId(spaceId, "block", blockId),
+    })
+    const drawn =
+      drawing && (await storeDrawing(ask, drawing, target => findImage(target, file.path)))
+    if (drawn) specs.unshift(drawn)
+    const size = countBlocks(specs)
+    if (size > mostBlocks) continue
+    const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
+    if (day === null) {
+      const properties = {
+        ...(tags.length > 0 && { tags: [...new Set(tags)] }),
+        ...(aliases.length > 0 && { aliases }),
+      }
+      const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
+      notes.push({ id, title, classId: classIds.concept, properties, changedAt })
+    }
+    const objectId = day === null ? id : names.day(day)
+    if (specs.length > 0) bodies.push({ objectId, origin: id, isDay: day !== null, blocks: specs })
+    blocks += size
+    if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
+    await flush()
+    await tell({ stage: "blocks", notesDone: index + 1, blocksDone, blocksTotal })
+  }
+  await flush()
+  await tell({ notesDone: planned.length, blocksDone, blocksTotal: blocksDone }, true)
+  return { ...job.report, blocks: blocksDone, ...renamedPart(renamed) }
+}

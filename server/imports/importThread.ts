@@ -1,0 +1,88 @@
+/**
+ * Packages are read in a thread of their own: whatever somebody put into one, all others get their
+ * answers meanwhile, and a package that takes too much memory ends nothing but its own import.
+ */
+import { Worker } from "node:worker_threads"
+import type { ImportReason } from "#settings/import/importSources.ts"
+import type { ImportDesk } from "./importDesk.ts"
+import type { StoredJob } from "./importJobRows.ts"
+import { PackageRefused } from "./openPackage.ts"
+
+export interface ImportTask {
+  readonly job: StoredJob
+  readonly spaceId: string
+  readonly packageFile: string
+  readonly databaseFile: string
+}
+
+export type ImportReport = Readonly<Record<string, unknown>>
+
+/** What the thread says: a question for the desk, or how it ended. */
+export type ThreadMessage =
+  | { readonly ask: keyof ImportDesk; readonly value: unknown }
+  | { readonly report: ImportReport }
+  | { readonly refused: ImportReason }
+
+/** Nobody wants to know how it ends. */
+export class ThreadStopped extends Error {
+  override name = "ThreadStopped"
+}
+
+const mostMegabytes = 1024
+
+/** The sources run through a loader, which each thread has to start for itself. */
+const sourceCode = `import("tsx/esm/api").then(({ register }) => {
+  register()
+  return import(${JSON.stringify(new URL("importWorker.ts", import.meta.url).href)})
+})`
+
+const startWorker = (workerData: ImportTask): Worker => {
+  const options = { workerData, resourceLimits: { maxOldGenerationSizeMb: mostMegabytes } }
+  return import.meta.url.endsWith(".ts")
+    ? new Worker(sourceCode, { ...options, eval: true })
+    : new Worker(new URL("importWorker.js", import.meta.url), options)
+}
+
+const failureOf = (error: unknown): unknown =>
+  (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
+    ? new PackageRefused("too_big_to_process")
+    : error
+
+/** Ends without an answer, as soon as it is no longer wanted. */
+export const runImportThread = async (
+  task: ImportTask,
+  desk: ImportDesk,
+  isWanted: () => boolean,
+): Promise<ImportReport> => {
+  const worker = startWorker(task)
+  let watch: NodeJS.Timeout | undefined
+  try {
+    return await new Promise<ImportReport>((resolve, reject) => {
+      const requireWanted = () => {
+        if (!isWanted()) throw new ThreadStopped()
+      }
+      const hear = async (message: ThreadMessage): Promise<void> => {
+        if ("report" in message) resolve(message.report)
+        else if ("refused" in message) reject(new PackageRefused(message.refused))
+        else {
+          requireWanted()
+          const answer = desk[message.ask] as (value: unknown) => unknown
+          worker.postMessage(await answer(message.value))
+        }
+      }
+      worker.on("message", message => hear(message).catch(reject))
+      worker.on("error", error => reject(failureOf(error)))
+      worker.on("exit", () => reject(new Error("The import's thread ended early")))
+      watch = setInterval(() => {
+        try {
+          requireWanted()
+        } catch (error) {
+          reject(error)
+        }
+      }, 300)
+    })
+  } finally {
+    clearInterval(watch)
+    await worker.terminate()
+  }
+}

@@ -1,0 +1,44 @@
+/** The thread that reads an import's package. */
+import { once } from "node:events"
+import { parentPort, workerData } from "node:worker_threads"
+import type { Ask } from "./importDesk.ts"
+import { importLibrary, libraryReport } from "./importLibrary.ts"
+import { checkNotes, importNotes, renamedPart } from "./importNotes.ts"
+import type { ImportReport, ImportTask, ThreadMessage } from "./importThread.ts"
+import { openLibrary } from "./libraryFiles.ts"
+import { type NoteSource, readSource } from "./noteSources.ts"
+import { openPackage, PackageRefused } from "./openPackage.ts"
+import { openReadStore } from "./readStore.ts"
+
+const port = parentPort!
+
+const say = (message: ThreadMessage): void => port.postMessage(message)
+
+const ask: Ask = async (name, value) => {
+  const answered = once(port, "message")
+  say({ ask: name, value })
+  const [answer] = await answered
+  return answer
+}
+
+const work = async (task: ImportTask): Promise<ImportReport> => {
+  const { source, status, size, report } = task.job
+  const isCheck = status === "checking"
+  const opened = await openPackage(task.packageFile, size)
+  const reading = { ...task, store: openReadStore(task.databaseFile) }
+  if (source === "plenk-os") {
+    const library = await openLibrary(opened)
+    if (isCheck) return libraryReport(library)
+    return { ...report, ...renamedPart(await importLibrary(reading, library, ask)) }
+  }
+  const content = await readSource(opened, source as NoteSource)
+  if (content.notes.length === 0) throw new PackageRefused("empty_package")
+  return isCheck ? checkNotes(reading, content) : importNotes(reading, content, ask)
+}
+
+try {
+  say({ report: await work(workerData) })
+} catch (error) {
+  if (!(error instanceof PackageRefused)) throw error
+  say({ refused: error.reason })
+}
