@@ -22,9 +22,9 @@ const ask: Ask = async (name, value) => {
 }
 
 const work = async (task: ImportTask): Promise<ImportReport> => {
-  const { source, status, size, report } = task.job
+  const { source, status, report } = task.job
   const isCheck = status === "checking"
-  const opened = await openPackage(task.packageFile, size)
+  const opened = await openPackage(task.packageFile)
   const reading = { ...task, store: openReadStore(task.databaseFile) }
   if (source === "plenk-os") {
     const library = await openLibrary(opened)

@@ -2,10 +2,10 @@
  * Reads an uploaded zip file that anybody may have made: damaged, endless when unpacked, or with names
  * that lead elsewhere. Nothing of it is ever written under its own name.
  */
+import { createReadStream, fstatSync, openSync, readSync } from "node:fs"
 import type { Readable } from "node:stream"
-import { buffer } from "node:stream/consumers"
-import { crc32 } from "node:zlib"
-import { type Entry, openPromise, type ZipFile } from "yauzl"
+import { crc32, inflateRawSync } from "node:zlib"
+import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
 import type { ImportReason } from "#settings/import/importSources.ts"
 
 /** Why a package can't be imported, in a code for which devices have a text. */
@@ -39,7 +39,42 @@ export interface PackageFile {
 
 export interface ImportPackage {
   readonly files: ReadonlyMap<string, PackageFile>
-  close(): void
+}
+
+/**
+ * Reads at once, since nobody else waits for the import's thread. Ten thousand notes that were each
+ * asked for in turn would take minutes on a busy machine.
+ */
+class PackageReader extends RandomAccessReader {
+  readonly #path: string
+  readonly #file: number
+  readonly size: number
+
+  constructor(path: string) {
+    super()
+    this.#path = path
+    this.#file = openSync(path, "r")
+    this.size = fstatSync(this.#file).size
+  }
+
+  override read(
+    bytes: Buffer,
+    offset: number,
+    length: number,
+    position: number,
+    tell: (error: Error | null, length?: number) => void,
+  ): void {
+    tell(null, readSync(this.#file, bytes, offset, length, position))
+  }
+
+  override _readStreamForRange(start: number, end: number): Readable {
+    return createReadStream(this.#path, { start, end: end - 1 })
+  }
+
+  readAt(position: number, length: number): Buffer {
+    const bytes = Buffer.allocUnsafe(length)
+    return bytes.subarray(0, readSync(this.#file, bytes, 0, length, position))
+  }
 }
 
 async function* readEntry(zip: ZipFile, entry: Entry): AsyncGenerator<Buffer> {
@@ -56,7 +91,26 @@ async function* readEntry(zip: ZipFile, entry: Entry): AsyncGenerator<Buffer> {
   if (sum !== entry.crc32) throw new PackageRefused("bad_zip")
 }
 
-const listFiles = async (zip: ZipFile, packedBytes: number): Promise<Map<string, PackageFile>> => {
+const stored = 0
+const deflated = 8
+
+const readWhole = async (zip: ZipFile, reader: PackageReader, entry: Entry): Promise<Buffer> => {
+  const { compressionMethod: method, compressedSize, uncompressedSize: size } = entry
+  try {
+    const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true })
+    const packed = reader.readAt(fileDataStart, compressedSize)
+    const bytes =
+      method === deflated ? inflateRawSync(packed, { maxOutputLength: Math.max(1, size) }) : packed
+    const isWhole = bytes.length === size && crc32(bytes) === entry.crc32
+    if (isWhole && (method === deflated || method === stored)) return bytes
+  } catch {}
+  throw new PackageRefused("bad_zip")
+}
+
+const listFiles = async (
+  zip: ZipFile,
+  reader: PackageReader,
+): Promise<Map<string, PackageFile>> => {
   const files = new Map<string, PackageFile>()
   let bytes = 0
   if (zip.entryCount > limits.files) throw new PackageRefused("too_many_files")
@@ -65,7 +119,7 @@ const listFiles = async (zip: ZipFile, packedBytes: number): Promise<Map<string,
     if (fileName.endsWith("/") || fileName.startsWith("__MACOSX/")) continue
     bytes += size
     if (bytes > limits.bytes) throw new PackageRefused("too_large")
-    if (bytes > limits.unsuspiciousBytes && bytes > packedBytes * limits.ratio) {
+    if (bytes > limits.unsuspiciousBytes && bytes > reader.size * limits.ratio) {
       throw new PackageRefused("suspicious_compression")
     }
     if (entry.isEncrypted()) throw new PackageRefused("bad_zip")
@@ -76,22 +130,25 @@ const listFiles = async (zip: ZipFile, packedBytes: number): Promise<Map<string,
       size,
       changedAt: entry.getLastModDate().getTime(),
       chunks: () => readEntry(zip, entry),
-      read: () => buffer(readEntry(zip, entry)),
+      read: () => readWhole(zip, reader, entry),
     })
   }
   return files
 }
 
-export const openPackage = async (path: string, packedBytes: number): Promise<ImportPackage> => {
-  const zip = await openPromise(path, { autoClose: false }).catch(() => {
+/** It stays open as long as the thread that reads it. */
+export const openPackage = async (path: string): Promise<ImportPackage> => {
+  const reader = new PackageReader(path)
+  const zip = await fromRandomAccessReaderPromise(reader, reader.size, {
+    autoClose: false,
+  }).catch(() => {
     throw new PackageRefused("not_zip")
   })
   try {
-    const files = await listFiles(zip, packedBytes)
+    const files = await listFiles(zip, reader)
     if (files.size === 0) throw new PackageRefused("empty_package")
-    return { files, close: () => zip.close() }
+    return { files }
   } catch (error) {
-    zip.close()
     if (error instanceof PackageRefused) throw error
     const isUnsafe = /^(?:absolute path|invalid relative path|invalid characters)/.test(
       (error as Error).message,
