@@ -2,6 +2,7 @@ import type { Page } from "playwright-core"
 import { afterAll, beforeAll, describe, expect, test } from "vitest"
 import { openDesktopShell, openPhoneShell, type PhoneSystem } from "../harness/shell/testShell.ts"
 import type { OutlineState } from "../src/model/store/outlineState.ts"
+import type { NativeMenuItem } from "../src/shared/lib/shellMessages.ts"
 import {
   collectErrors,
   openApp,
@@ -13,8 +14,16 @@ import {
 import { openWithNotes, type SeededNote } from "./seedNotes.ts"
 
 let app: TestApp
+/** The server takes no page of this age any more. */
+let refusesAll = false
+
 beforeAll(async () => {
-  app = await openApp()
+  app = await openApp({
+    intercept: async ({ url = "" }, next) => {
+      if (!refusesAll || !url.startsWith("/api/")) return next()
+      return { status: 426, headers: { "Content-Type": "application/json" }, body: "{}" }
+    },
+  })
 })
 afterAll(() => app.close())
 
@@ -48,6 +57,15 @@ const blockIdOf = async (page: Page, text: string): Promise<string> =>
     .locator(`${outline} [data-block-id]`, { hasText: text })
     .last()
     .getAttribute("data-block-id"))!
+
+const holdFinger = async (page: Page, text: string): Promise<void> => {
+  const { x, y } = (await page.getByText(text, { exact: true }).boundingBox())!
+  const devtools = await page.context().newCDPSession(page)
+  const touchPoints = [{ x: x + 8, y: y + 8 }]
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints })
+  await page.locator("[data-block-hold]").waitFor({ state: "attached" })
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
+}
 
 const toast = (page: Page, text: string) => page.getByText(text, { exact: true }).waitFor()
 
@@ -128,8 +146,11 @@ describe.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
     await page.locator(`${outline} [data-kind=h2]`).waitFor()
     await press("hide")
 
-    const id = await blockIdOf(page, "two pears")
-    await shell.call("blockMenuAction", { pane: "main", id, action: "delete" })
+    const menu = await shell.hear("blockMenu", () => holdFinger(page, "two pears"))
+    expect(menu).toMatchObject({ pane: "main", id: await blockIdOf(page, "two pears") })
+    const [remove] = (menu.items as NativeMenuItem[]).at(-1)!.children!
+    expect(remove).toMatchObject({ title: "Delete", destructive: true })
+    await shell.call("blockMenuAction", { pane: "main", id: menu.id, action: remove!.action })
     await expect.poll(() => linesOf(page)).toEqual(["one apple!", "Beta"])
     await shell.call("reveal", { blockId: await blockIdOf(page, "Beta") })
     await page.locator(`${outline} [data-selected]`).waitFor()
@@ -299,6 +320,26 @@ test("a shell has the menu of a page, and signs out", async () => {
   expect(await shell.hear("gate")).toEqual({ type: "gate", gate: "login" })
 })
 
+test("a shell hears once that the page is too old, and says how far it is with a new one", async () => {
+  const { shell, page } = await openNotes("outdated")
+  refusesAll = true
+  try {
+    await shell.hear("outdated", () => shell.call("search", { query: "pear" }))
+    const again = () => shell.call("search", { query: "apple" })
+    expect(await shell.heardDuring("outdated", again)).toEqual([])
+  } finally {
+    refusesAll = false
+  }
+  const stage = page.locator("[data-client-outdated]")
+  const tell = (state: string) =>
+    page.evaluate(state => {
+      const hooks = globalThis as never as { morviUpgradeState(state: string): void }
+      hooks.morviUpgradeState(state)
+    }, state)
+  for (const state of ["done", "waiting", "checking"]) await tell(state)
+  await expect.poll(() => stage.getAttribute("data-outdated-stage")).toBe("downloading")
+})
+
 /** All but the last, which signs out. */
 const callNames =
   `me notes favorites recent tags types wengu widgetHeat search calendar week isFavorite
@@ -416,8 +457,11 @@ test("neither frames nor what was pasted speak as a shell", async () => {
   expect(await inside.title()).toBe("nothing")
   // A frame that calls itself by the name of a shell is none.
   expect(await inside.evaluate(() => window.name)).toBe("morviDesktop")
+  // Diagrams may hold elements of any name.
+  await page.evaluate(() => document.body.insertAdjacentHTML("beforeend", '<p id="morviDesktop">'))
   await shell.call("open", { route: "/shortcuts" })
   await page.getByRole("heading", { level: 1 }).waitFor()
+  expect(await page.getByText("Desktop app", { exact: true }).count()).toBe(0)
   expect(await shell.call("search", { query: "Alpha" })).toMatchObject({ objects: [{}] })
   await page.waitForTimeout(500)
   await shell.call("openDay", { date: today() })

@@ -7,7 +7,7 @@ import {
   type SyncStatus,
 } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
-import { inAnyShell } from "#shared/lib/platform.ts"
+import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
 import { rawTableStatements } from "../schema/syncedTables.ts"
@@ -47,7 +47,7 @@ const shellLogger = (): PowerSyncLogger => {
     log: record => {
       log.log(record)
       if (record.level >= LogLevels.debug) {
-        diagLine("sync-log", { level: record.level, m: logText(record.message) })
+        diagLine("ps", { level: record.level, m: logText(record.message) })
       }
     },
   }
@@ -59,7 +59,7 @@ const openedDatabase = (): SyncDatabase => {
   // Every table is our own; the sync client only learns how to fill it.
   const schema = new Schema([])
   schema.withRawTables(rawTableStatements)
-  const workerLogs = inAnyShell()
+  const workerLogs = inAppShell()
   const logger = workerLogs ? shellLogger() : createConsoleLogger({ minLevel: LogLevels.warn })
   opened = factory({ schema, fileName: databaseFileName, logger, workerLogs })
   return opened
