@@ -9,6 +9,7 @@ import { linkAtCaret, wikiLinkAtCaret } from "./links/linkSpots.ts"
 import { editWikiLinkAtCaret, WikiEditCard } from "./links/WikiEditCard.tsx"
 import { whenSuggestionsClose } from "./menus/suggestState.ts"
 import { setEditorHooks } from "./surface/editorHooks.ts"
+import { activeEditor } from "./surface/sharedEditor.ts"
 import { FormatToolbar, focusToolbar } from "./toolbar/FormatToolbar.tsx"
 import {
   closeFormatToolbar,
@@ -41,6 +42,8 @@ const installTools = (): void => {
   })
   closeToolbarOnEditingChange()
   whenSuggestionsClose(closeLinkMenu)
+  // Text may have been selected before the tools were there.
+  if (activeEditor) showFormatToolbar(activeEditor.view, activeEditor.id)
 }
 
 /** `Alt+F10` leads to the toolbar, as in other editors; `Escape` back from its colours and styles. */
