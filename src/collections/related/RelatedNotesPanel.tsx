@@ -15,7 +15,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { insertRelatedLink } from "./insertRelatedLink.ts"
 import type { RelatedItem, RelatedProblem } from "./relatedAnswer.ts"
-import { relatedPanelStore, requestRelatedNotes } from "./relatedRequests.ts"
+import { relatedPanelStore, requestWhereMissing } from "./relatedRequests.ts"
 
 const problems: Readonly<Record<RelatedProblem, MessageKey>> = {
   busy: "related.busy",
@@ -98,9 +98,7 @@ export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) =
   const { shown, loading } = useStateStore(relatedPanelStore, state => state)
   const objects = useOutlineStore(state => state.objects)
   const note = objects.get(objectId)
-  useEffect(() => {
-    if (relatedPanelStore.getState().asked !== objectId) void requestRelatedNotes(objectId)
-  }, [objectId])
+  useEffect(() => requestWhereMissing(objectId), [objectId])
 
   const message = (key: MessageKey) => (
     <p className="px-4 py-3 text-muted-foreground">{translate(key)}</p>

@@ -34,7 +34,7 @@ const ask = async (
 }
 
 /** Only the answer to the last question counts. */
-export const requestRelatedNotes = async (objectId: string): Promise<void> => {
+const requestRelatedNotes = async (objectId: string): Promise<void> => {
   running.abort()
   const request = new AbortController()
   running = request
@@ -45,4 +45,12 @@ export const requestRelatedNotes = async (objectId: string): Promise<void> => {
     loading: false,
     shown: nextShown(shown, objectId, outcome),
   }))
+}
+
+/** The panel was opened, or the note in it changed: what failed or wasn't ready is asked for again. */
+export const requestWhereMissing = (objectId: string): void => {
+  const { asked, shown } = relatedPanelStore.getState()
+  const isMissing =
+    shown?.objectId === objectId && (shown.problem || shown.answer?.status === "pending")
+  if (asked !== objectId || isMissing) void requestRelatedNotes(objectId)
 }

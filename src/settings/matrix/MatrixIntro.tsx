@@ -9,6 +9,7 @@ const otherLines = ["Your notes kept watch.", "Follow the links."]
 
 const typingTime = 900
 const shownTime = 1800
+const clickDelay = 500
 
 export const MatrixIntro = () => {
   const [isShown, setShown] = useState(isMatrixIntroDue)
@@ -26,12 +27,18 @@ export const MatrixIntro = () => {
       setShown(false)
     }
     const stopKeys = onKeyLayer("first", skip, { composing: "pass" })
-    addEventListener("pointerdown", skip, { capture: true })
+    const press = (event: Event) => {
+      skip(event)
+      // The click of a finger comes only when the page below is there to get it.
+      addEventListener("click", skip, { capture: true, once: true })
+      setTimeout(() => removeEventListener("click", skip, { capture: true }), clickDelay)
+    }
+    addEventListener("pointerdown", press, { capture: true })
     return () => {
       clearInterval(typing)
       clearTimeout(ending)
       stopKeys()
-      removeEventListener("pointerdown", skip, { capture: true })
+      removeEventListener("pointerdown", press, { capture: true })
     }
   }, [isShown])
   if (!isShown) return null
