@@ -1,0 +1,63 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openApp, openPage, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app?.close())
+
+const open = async (name: string): Promise<Page> => {
+  const page = await openPage(await app.openDevice(name))
+  await waitUntilSaved(page)
+  await page.locator("[data-whats-new]").waitFor()
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return page
+}
+
+const modal = "[data-guide-modal]"
+
+test("newcomers find a note whose steps tick themselves, and then what is new", async () => {
+  const page = await open("newcomer")
+  expect(await page.locator(modal).count()).toBe(0)
+  await page.getByRole("button", { name: "First steps, not seen yet" }).click()
+  await page.getByRole("heading", { name: "Welcome, newcomer" }).waitFor()
+  await page.keyboard.press("Enter")
+  const step = (id: string) => page.locator(`${outline} [data-guide-step="${id}"]`)
+  await step("write").waitFor()
+  expect(await step("write").isChecked()).toBe(false)
+  await page.locator(`${outline} [data-block-text]`).nth(2).click()
+  await page.keyboard.type("My first line")
+  await page.locator(`${outline} [data-guide-step="write"][data-done]`).waitFor()
+  expect(await step("indent").isChecked()).toBe(false)
+
+  await page.locator("[data-whats-new]").click()
+  await page.keyboard.press("Escape")
+  await page.locator('[data-whats-new="related-notes"]').click()
+  await page.getByRole("button", { name: "Show me" }).click()
+  const ring = page.locator('[data-guide-highlight="ai-related"]')
+  await ring.waitFor()
+  await page.getByRole("switch", { name: "Related notes" }).click()
+  await ring.waitFor({ state: "detached" })
+})
+
+test("a guide that comes by itself waits until nothing else is open", async () => {
+  const page = await open("busy")
+  await page.getByRole("button", { name: "Account menu of busy" }).click()
+  await page.getByRole("menuitem", { name: "Settings" }).click()
+  await page.getByRole("dialog").waitFor()
+  app.server.store!.writeRow("guides", {
+    id: "tour",
+    name: "Tour",
+    entry: JSON.stringify({ trigger: "auto", modal: { title: "Look", cta: "Go" } }),
+    landing: JSON.stringify({ kind: "route", path: "/notes" }),
+    starts_at: "2020-01-01T00:00:00Z",
+  })
+  await page.waitForTimeout(2500)
+  expect(await page.locator(modal).count()).toBe(0)
+  await page.keyboard.press("Escape")
+  await page.locator(modal).getByRole("button", { name: "Go" }).click()
+  await page.waitForURL(/#\/notes/)
+})
