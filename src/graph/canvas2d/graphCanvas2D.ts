@@ -5,7 +5,7 @@ import type { GraphCanvasHooks } from "../shared/graphCanvas.ts"
 import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
-import { showAllLocalLabels } from "../shared/labelPlacement.ts"
+import { showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
 import { Morph } from "../shared/morph.ts"
 import { placeNewNodes } from "../shared/nodePlacement.ts"
@@ -242,7 +242,7 @@ export class GraphCanvas2D extends GraphScene {
       this.highlight = isOver ? this.nodeAt(input.pointer!) : null
     }
     this.container.style.cursor = input.isPanning ? "grabbing" : this.highlight ? "pointer" : ""
-    const titles = center ? 1 : Math.min(1, Math.max(0, Math.log2(camera.scale) + 1))
+    const titles = center ? 1 : titleClarity(camera.scale)
     return this.painter.paint({
       ...this.lookedAt(),
       graph,

@@ -1,5 +1,6 @@
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { titleClarity } from "../shared/labelPlacement.ts"
 import { clamp01 } from "../shared/morph.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import type { DeepCamera } from "./deepCamera.ts"
@@ -52,9 +53,7 @@ export class ScreenPlaces implements ScreenView {
     if (depth <= 0) return 0
     const [near, far] = this.fog
     const inHaze = clamp01((2 * (far - depth)) / (far - near) - 0.5)
-    const clarity = clamp01(Math.log2(this.focal / depth) + 1) * inHaze
-    // Fainter than that it couldn't be read and would only be in the way.
-    return clarity < 0.3 ? 0 : clarity
+    return titleClarity(this.focal / depth) * inHaze
   }
 
   /** The foremost of those that the point touches, or that it misses by less than `slack`. */

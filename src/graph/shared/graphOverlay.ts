@@ -45,7 +45,7 @@ export interface OverlayFrame {
   readonly home: SceneNode | null
   /** How clearly a title shows that nobody asked for. */
   readonly clarity: (node: SceneNode) => number
-  /** Every title, whether or not they overlap. */
+  /** Also names what has nothing to do with the one that is looked at. */
   readonly all: boolean
   /** Marks the middle of the screen, where a locked pointer is. */
   readonly crosshair?: { readonly isOnNode: boolean } | null
@@ -92,7 +92,7 @@ export class GraphOverlay {
     context.clearRect(0, 0, width, height)
     context.font = this.font
     this.drawMarks(context, frame)
-    const options = { width, height, all: frame.all, minRadius: 0, limit: mostTitles }
+    const options = { width, height, minRadius: 0, limit: mostTitles }
     const titles = placeLabels(this.candidates(context, frame), options)
     const clearness = new Map<SceneNode, number>()
     for (const { node, forced } of titles) {
@@ -196,8 +196,8 @@ export class GraphOverlay {
     if (!all && emphasised) return
     for (const node of nodes) {
       const alpha = clarity(node)
-      // Most notes are elsewhere or too small.
-      if (alpha < 0.01 || !view.isNearby(node)) continue
+      // Most notes are elsewhere or too small. Fainter titles couldn't be read, only be in the way.
+      if (alpha < 0.3 || !view.isNearby(node)) continue
       if (!done.has(node) && !emphasised?.near.has(node)) yield candidate(node, { alpha })
     }
   }

@@ -170,7 +170,8 @@ export abstract class GraphScene implements GraphCanvas {
       this.apply({ anchor, selected, seen: new Set([...seen].filter(isShown)) }, null, true)
     }
     if (selected && !isShown(selected)) this.select(null)
-    selection.refresh(this.graph)
+    // In a local graph the marked note draws no others to it.
+    if (this.isGlobal) selection.refresh(this.graph)
   }
 
   // Places
@@ -333,9 +334,9 @@ export abstract class GraphScene implements GraphCanvas {
   protected lookedAt() {
     const { anchor, selected } = this.selection.state
     const emphasised = this.input.dragged ?? this.highlight ?? this.selection.node
-    const second = emphasised !== null && emphasised === anchor ? selected : null
-    const named = [this.found, second].filter(node => node !== null)
-    return { emphasised, second, named }
+    const walked = emphasised !== null && emphasised === anchor ? selected : null
+    const named = [this.found, walked].filter(node => node !== null)
+    return { emphasised, second: named[0] ?? null, named }
   }
 
   // Drawing

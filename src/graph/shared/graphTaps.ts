@@ -4,7 +4,7 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import type { GraphCanvasHooks } from "./graphCanvas.ts"
 import type { SceneNode } from "./sceneGraph.ts"
 import type { SceneSelection } from "./sceneSelection.ts"
-import { isDoubleTap, type LastTap, type SelectionEvent } from "./selectionState.ts"
+import { isAtTap, isDoubleTap, type LastTap, type SelectionEvent } from "./selectionState.ts"
 
 /** In pixels of the screen, from the corner of the graph. */
 export interface ScreenPoint {
@@ -62,9 +62,9 @@ export class GraphTaps {
   }
 
   /** What the first half of a double click hit; it may have moved the camera. */
-  tapped(at: ScreenPoint, { timeStamp }: MouseEvent): SceneNode | null {
+  tapped({ x, y }: ScreenPoint, { timeStamp }: MouseEvent): SceneNode | null {
     const { last } = this
-    return last && timeStamp - last.time < 1000 && !isFar(at, last) ? last.node : null
+    return last && timeStamp - last.time < 1000 && isAtTap(last, x, y) ? last.node : null
   }
 
   doubleClick(at: ScreenPoint, event: MouseEvent): void {

@@ -18,7 +18,6 @@ const placed = (candidates: LabelCandidate[], options: Partial<LabelOptions> = {
   placeLabels(candidates, {
     width: 800,
     height: 600,
-    all: false,
     minRadius: 0,
     limit: 400,
     ...options,
@@ -29,7 +28,12 @@ test("titles give way to more important ones", () => {
   expect(placed([label("a", forced), label("b", forced), label("c")])).toEqual(["a", "b"])
   // They may touch: 40 for the text and 3 on each side.
   expect(placed([label("a"), label("b", { x: 145 }), label("c", { x: 146 })])).toEqual(["a", "c"])
-  expect(placed([label("a"), label("b"), label("")], { all: true })).toEqual(["a", "b"])
+  // Nor do they cover its node.
+  expect(placed([label("a", forced), label("b", { y: 80 }), label("c", { y: 60 })])).toEqual([
+    "a",
+    "c",
+  ])
+  expect(placed([label("")])).toEqual([])
 })
 
 test("nothing is placed beside the screen, nor more than there is room for", () => {

@@ -23,8 +23,6 @@ export interface LabelCandidate {
 export interface LabelOptions {
   readonly width: number
   readonly height: number
-  /** Every label on the screen, whether or not they overlap. */
-  readonly all: boolean
   readonly minRadius: number
   readonly limit: number
 }
@@ -63,29 +61,27 @@ const bucketsOf = ({ left, right, top, bottom }: Box): number[] => {
 /** The candidates come in the order of their importance. */
 export const placeLabels = <Candidate extends LabelCandidate>(
   candidates: Iterable<Candidate>,
-  { width, height, all, minRadius, limit }: LabelOptions,
+  { width, height, minRadius, limit }: LabelOptions,
 ): Candidate[] => {
   const taken = new Map<number, Box[]>()
   const placed: Candidate[] = []
   for (const candidate of candidates) {
     const { text, x, y, r, forced, preferred } = candidate
     if (!text) continue
-    const isFree = forced || all
-    if (!isFree && (placed.length >= limit || (!preferred && r < minRadius))) continue
+    if (!forced && (placed.length >= limit || (!preferred && r < minRadius))) continue
     const reach = candidate.width / 2 + gap
     const top = y + r + gap
-    const box = { left: x - reach, right: x + reach, top, bottom: top + lineHeight }
+    // Nothing lies over a node whose title is a must, either.
+    const upper = forced ? y - r : top
+    const box = { left: x - reach, right: x + reach, top: upper, bottom: top + lineHeight }
     if (box.right < 0 || box.left > width || box.bottom < 0 || top > height) continue
-    if (!all) {
-      const buckets = bucketsOf(box)
-      const isBlocked = () =>
-        buckets.some(key => taken.get(key)?.some(other => overlap(box, other)))
-      if (!forced && isBlocked()) continue
-      for (const key of buckets) {
-        const boxes = taken.get(key)
-        if (boxes) boxes.push(box)
-        else taken.set(key, [box])
-      }
+    const buckets = bucketsOf(box)
+    const isBlocked = () => buckets.some(key => taken.get(key)?.some(other => overlap(box, other)))
+    if (!forced && isBlocked()) continue
+    for (const key of buckets) {
+      const boxes = taken.get(key)
+      if (boxes) boxes.push(box)
+      else taken.set(key, [box])
     }
     placed.push({ ...candidate, y: top })
   }
@@ -120,6 +116,10 @@ export const drawLabels = (
   context.globalAlpha = 1
 }
 
-/** A small local graph names all of its notes. */
+/** How clearly titles show that nobody asked for: from afar not at all. */
+export const titleClarity = (scale: number): number =>
+  Math.sqrt(Math.min(1, Math.max(0, Math.log2(scale) + 1)))
+
+/** A small local graph names all of its notes that there is room for, whichever one is looked at. */
 export const showAllLocalLabels = (nodes: number, scale: number): boolean =>
   nodes <= 150 && scale >= 0.3

@@ -56,9 +56,13 @@ export interface LastTap<Node> {
   readonly y: number
 }
 
+/** A finger doesn't hit the same point twice. */
+export const isAtTap = (last: LastTap<unknown>, x: number, y: number): boolean =>
+  Math.hypot(x - last.x, y - last.y) <= 8
+
 export const isDoubleTap = (
   last: LastTap<unknown> | null,
   now: number,
   x: number,
   y: number,
-): boolean => last !== null && now - last.time < 500 && Math.hypot(x - last.x, y - last.y) <= 8
+): boolean => last !== null && now - last.time < 500 && isAtTap(last, x, y)

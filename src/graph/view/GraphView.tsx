@@ -235,7 +235,12 @@ const GraphView = ({ center, current }: GraphViewProps) => {
         {count}
       </p>
       <Banner error={error} onRetry={retry} />
-      {!ready && !error && <p className="sr-only">{translate("graphView.loadingConnections")}</p>}
+      {!ready && !error && (
+        // The status above says the same.
+        <p aria-hidden className="skeleton m-auto text-compact text-muted-foreground">
+          {count}
+        </p>
+      )}
       {ready && nodes.length === 0 && (
         <EmptyState icon={<Waypoints aria-hidden />} className="m-auto">
           {translate("graphView.noObjectsInThisScopeTryIncluding")}
@@ -243,7 +248,13 @@ const GraphView = ({ center, current }: GraphViewProps) => {
       )}
       {ready && nodes.length > 0 && canvas}
 
-      <div className="pointer-events-none absolute inset-x-3 bottom-3 flex items-end justify-between gap-3 *:pointer-events-auto">
+      <div
+        className={classNames(
+          "pointer-events-none absolute inset-x-3 flex items-end justify-between gap-3 *:pointer-events-auto",
+          // The panel keeps clear of a phone's own bar by itself.
+          isGlobal || fullscreen ? "bottom-[max(0.75rem,env(safe-area-inset-bottom))]" : "bottom-3",
+        )}
+      >
         <div className="grid justify-items-start gap-2">
           {ready && nodes.length > 1 && !plan && !flying && <BrainWalkHint kind={scope} />}
           {!isGlobal && (
