@@ -77,6 +77,34 @@ test("a new name is asked about, and its password stays on the server", async ()
   expect((await ask("/api/auth/login", { method: "POST", body: forged })).status).toBe(409)
 })
 
+test("who guesses through the same proxy locks nobody out", async () => {
+  await login("Proxied", "right")
+  const from = (address: string, password: string) =>
+    ask("/api/auth/login", {
+      method: "POST",
+      headers: { "x-forwarded-for": `127.0.0.1, ${address}` },
+      body: new URLSearchParams({ name: "Proxied", password }),
+    })
+  const guesses = Array.from({ length: 12 }, () => from("10.0.0.6", "wrong"))
+  expect((await Promise.race(guesses)).status).toBe(429)
+  expect((await from("10.0.0.7", "right")).status).toBe(303)
+})
+
+test("a full disk keeps nobody from reading", async () => {
+  const cookie = cookieOf(await login("Reader", "x"))
+  const { db } = server.store
+  db.exec("UPDATE sessions SET expires_at = expires_at - 2 * 86400000")
+  db.exec("DELETE FROM guides")
+  db.pragma("query_only = 1")
+  try {
+    for (const path of ["/api/auth/me", "/api/auth/powersync/token"]) {
+      expect((await ask(path, { headers: { cookie } })).status).toBe(200)
+    }
+  } finally {
+    db.pragma("query_only = 0")
+  }
+})
+
 test("two first sign-ins at once make one account", async () => {
   const answers = await Promise.all([
     login("Twin", "same"),
@@ -185,17 +213,20 @@ test("only a valid token opens a stream", async () => {
   const cookie = cookieOf(await login("Streamer", "x"))
   const credentials = await (await ask("/api/auth/powersync/token", { headers: { cookie } })).json()
   expect(credentials.endpoint).toBe(`${server.url}/sync-service`)
-  const stream = (token: string) =>
+  const stream = (token: string, body = "{}") =>
     fetch(`${credentials.endpoint}/sync/stream`, {
       method: "POST",
       headers: { authorization: `Token ${token}` },
-      body: "{}",
+      body,
     })
   const [claims, signature] = credentials.token.split(".")
   const forged = Buffer.from(JSON.stringify({ userId: "x", expiresAt: 1e15 })).toString("base64url")
   for (const token of ["", "x.y", `${forged}.${signature}`, `${claims}.`]) {
     expect((await stream(token)).status).toBe(401)
   }
+  expect((await stream(credentials.token, "{")).status).toBe(400)
+  const buckets = Array.from({ length: 20_000 }, (_, after) => ({ name: "x", after }))
+  expect((await stream(credentials.token, JSON.stringify({ buckets }))).status).toBe(413)
   const answer = await stream(credentials.token)
   const reader = answer.body!.getReader()
   const line = new TextDecoder().decode((await reader.read()).value)

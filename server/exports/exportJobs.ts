@@ -64,9 +64,12 @@ const build = async (store: Store, id: string): Promise<void> => {
 const turns = createTurns()
 
 const enqueue = (store: Store, id: string): void => {
-  void turns.take("export", async () => {
-    if (store.db.open) await build(store, id)
-  })
+  turns
+    .take("export", async () => {
+      if (store.db.open) await build(store, id)
+    })
+    // A disk can be too full to say that it is. Unheard, that would end the server.
+    .catch(error => console.error("export", id, error))
 }
 
 export type ExportRefusal = "export_running" | "too_soon"

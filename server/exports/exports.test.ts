@@ -146,3 +146,33 @@ test("a server that ended over an export makes it when it starts again", async (
   await server.restart()
   await expect.poll(() => jobOf(eve)?.status).toBe("done")
 })
+
+test("a note that can't be written, and rows that can't be read, end no server", async () => {
+  const store = server.store!
+  const mal = await createAccount(server, "Mal", "en")
+  const space_id = spaceOf(store, { id: mal.id, name: "" })
+  const nested = { space_id, object_id: "deep", part: "notes", sort_key: "a0" }
+  store.transaction(() => {
+    store.writeRow("objects", {
+      id: "deep",
+      space_id,
+      title: "Deep",
+      class_id: "x",
+      properties: "{}",
+    })
+    for (let at = 0; at < 10_000; at++) {
+      const [parent_id, content] = [at ? `e${at - 1}` : null, textContent(`line ${at}.`)]
+      store.writeRow("blocks", { ...nested, id: `e${at}`, parent_id, content })
+    }
+  })
+  await start(mal)
+  await expect.poll(() => jobOf(mal)?.status, { timeout: 20_000 }).toBe("done")
+  const answer = await ask(mal, "GET", `/api/exports/${jobOf(mal)!.id}/package`)
+  const files = await unzip(Buffer.from(await answer.arrayBuffer()))
+  expect(files.get("notes/Deep.md")).toContain("line 9999.")
+
+  store.removeRow("export_jobs", jobOf(mal)!.id)
+  store.writeRow("object_classes", { id: "broken", space_id, class_id: "x", definition: "{" })
+  await start(mal)
+  await expect.poll(() => jobOf(mal)?.status).toBe("failed")
+})

@@ -90,6 +90,21 @@ const entryOf = (row: Row, json: readonly string[]): Record<string, unknown> =>
       ]),
   )
 
+/**
+ * Adds a file that is made when its turn comes. What goes wrong with it ends the package: left alone, a
+ * stream or a callback that fails ends the whole server.
+ */
+export const addMadeFile = (
+  zip: ZipFile,
+  path: string,
+  make: () => Iterable<Buffer> | AsyncIterable<Buffer>,
+): void =>
+  zip.addReadStreamLazy(path, { compress: true }, give => {
+    const stream = Readable.from(make(), { objectMode: false })
+    stream.on("error", error => zip.emit("error", error))
+    give(null, stream)
+  })
+
 const chunkLength = 65_536
 
 /** Reads on only as fast as the file is written, and lets others have their answers meanwhile. */
@@ -158,9 +173,7 @@ const addTable = (
   function* groups() {
     for (const id of objectBy ? objects.keys() : [spaceId]) yield rows.all(id)
   }
-  zip.addReadStreamLazy(`data/${table}.jsonl`, { compress: true }, give =>
-    give(null, Readable.from(toLines(groups(), json), { objectMode: false })),
-  )
+  addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
 const addAssets = async (zip: ZipFile, store: Store, accountId: string): Promise<number> => {

@@ -1,4 +1,3 @@
-import { Readable } from "node:stream"
 import type { ZipFile } from "yazl"
 import { blockColumns, blockRowFromSql } from "#data/rows/rowMappers.ts"
 import { treesFromRows } from "#data/rows/treesFromRows.ts"
@@ -14,7 +13,7 @@ import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { createBreaks } from "../read/createBreaks.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Library, LibraryObject } from "./libraryPackage.ts"
+import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
 
 /** A name that no other file has, also where capitals don't count. */
 const createNames = () => {
@@ -47,8 +46,8 @@ export const addNoteFiles = async (zip: ZipFile, { db, objects }: Library): Prom
     isTag: id => objects.get(id)?.class_id === classIds.tag,
   }
 
-  const write = ({ id, title, layout }: LibraryObject): string => {
-    const trees = treesFromRows(blocks.all(id).map(blockRowFromSql))
+  const textOf = ({ id, title, layout }: LibraryObject, rows: readonly Row[]): string => {
+    const trees = treesFromRows(rows.map(blockRowFromSql))
     const toMarkdown = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
     const parts = objectParts.flatMap(part => {
       const tree = trees.get(treeKey(id, part))
@@ -59,13 +58,23 @@ export const addNoteFiles = async (zip: ZipFile, { db, objects }: Library): Prom
     return `${[`# ${title}`, ...parts].join("\n\n")}\n`
   }
 
+  function* make(object: LibraryObject): Generator<Buffer> {
+    const rows = blocks.all(object.id)
+    try {
+      yield Buffer.from(textOf(object, rows))
+    } catch (error) {
+      if (!(error instanceof RangeError)) throw error
+      // Nested deeper than anyone writes, and than a program can follow: its lines stand one by one.
+      const flat = rows.map(row => ({ ...row, parent_id: null }))
+      yield Buffer.from(textOf(object, flat))
+    }
+  }
+
   const nameOf = createNames()
   const takeBreak = createBreaks()
   for (const object of objects.values()) {
     if (object.deleted_at !== null) continue
     await takeBreak()
-    zip.addReadStreamLazy(`notes/${nameOf(object.title)}`, { compress: true }, give =>
-      give(null, Readable.from([Buffer.from(write(object))])),
-    )
+    addMadeFile(zip, `notes/${nameOf(object.title)}`, () => make(object))
   }
 }

@@ -47,9 +47,10 @@ const blockOf = ([id, block]: readonly [string, PastRow]) => ({
 const textOf = (block: Row) => ({ content: parsed(block.content) ?? [], ...kindOf(block.kind) })
 
 const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Conflict) => {
+  const object = store.readRow("objects", objectId)
   const block = store.readRow("blocks", rowId)
-  if (!block) {
-    const { title = store.readRow("objects", objectId)?.title, properties = {} } = changes
+  if (!block || block.space_id !== object?.space_id) {
+    const { title = object?.title, properties = {} } = changes
     return { target: "object", id, at, title, properties }
   }
   return {

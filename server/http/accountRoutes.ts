@@ -10,6 +10,7 @@ import {
   startSession,
 } from "../store/accounts.ts"
 import { perStore } from "../store/perStore.ts"
+import { addressOf } from "./clientAddress.ts"
 import { json, type Reply, redirect } from "./exchange.ts"
 import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
@@ -90,7 +91,7 @@ export const accountRoutes: readonly Route[] = [
       }
       const result = await brakeOf(store).attempt(
         nameKey(name),
-        request.socket.remoteAddress ?? "",
+        addressOf(request),
         () => signIn(store, name, fields.get("password") ?? ""),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
@@ -118,8 +119,12 @@ export const accountRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/auth/me",
     handle: ({ request, store, account }) => {
-      // Asked once for each page.
-      offerGuides(store, account.id, languagesOf(request))
+      try {
+        // Asked once for each page, which opens without them when the disk is full.
+        offerGuides(store, account.id, languagesOf(request))
+      } catch (error) {
+        console.error("guides", account.id, error)
+      }
       return json({
         access: "ok",
         user: { id: account.id, displayName: account.name, email: null, phone: null },

@@ -19,12 +19,15 @@ const nextObject = (rows: RowDraft, id: string): string | null => {
   return target && target.space_id === redirect.space_id ? target.id : null
 }
 
+/** So many merges are followed at once. Nobody makes more, and endless ways would hold everyone up. */
+const longestWay = 1000
+
 /** Where an object that was merged away is now, through all merges; null when it wasn't. */
 export const redirectTarget = (rows: RowDraft, objectId: string): string | null => {
   const seen = new Set([objectId])
   let target: string | null = null
   for (let next = nextObject(rows, objectId); next !== null; next = nextObject(rows, next)) {
-    if (seen.has(next)) return null
+    if (seen.has(next) || seen.size > longestWay) return null
     seen.add(next)
     target = next
   }
@@ -70,7 +73,11 @@ const followInBlock = (upload: Upload, id: string): void => {
   const seen = new Set<string>()
   const findOld = (row: Row) =>
     linksOf(row.content).objects.find(link => !seen.has(link) && nextObject(rows, link) !== null)
-  for (let old = findOld(block); old !== undefined; old = findOld(block)) {
+  for (
+    let old = findOld(block);
+    old !== undefined && seen.size < longestWay;
+    old = findOld(block)
+  ) {
     const from = old
     const to = nextObject(rows, from)!
     seen.add(from)

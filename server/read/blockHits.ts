@@ -31,6 +31,9 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 
+/** Nobody nests deeper; endless ways up would take all memory, once for each hit. */
+const mostAbove = 100
+
 export const withAncestors = (store: Store, rows: readonly BlockHit[]): HitsInContext => {
   const known = new Map<string, Row | undefined>()
   const read = (id: string) => {
@@ -40,7 +43,7 @@ export const withAncestors = (store: Store, rows: readonly BlockHit[]): HitsInCo
   const ancestorsOf = (hit: BlockHit) => {
     const above = []
     let { parent_id: parentId } = hit as Row
-    while (typeof parentId === "string") {
+    while (typeof parentId === "string" && above.length < mostAbove) {
       const parent = read(parentId)
       if (!parent) break
       above.push({ ...parent, hit: hit.id, depth: above.length + 1 })

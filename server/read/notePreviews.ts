@@ -46,15 +46,16 @@ export const previewLines = (store: Store, objectId: string, max: number): Previ
     )
 
   const lines: PreviewLine[] = []
-  const visit = (parentId: string | null) => {
-    for (const block of children.get(parentId) ?? []) {
-      if (lines.length >= max) return
-      const text = contentSearchText(labelled(readContent(block.content))).slice(0, longestLine)
-      if (text) lines.push({ kind: kindOf(block), text })
-      visit(block.id)
-    }
+  const waiting: Row[] = []
+  const addBelow = (parentId: string | null) => {
+    for (const block of (children.get(parentId) ?? []).toReversed()) waiting.push(block)
   }
-  visit(null)
+  addBelow(null)
+  for (let block = waiting.pop(); block && lines.length < max; block = waiting.pop()) {
+    const text = contentSearchText(labelled(readContent(block.content))).slice(0, longestLine)
+    if (text) lines.push({ kind: kindOf(block), text })
+    addBelow(block.id)
+  }
   return lines
 }
 

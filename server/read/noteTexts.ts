@@ -93,7 +93,10 @@ export const keepTextsFor = (store: Store, account: Account): void => {
   }
   lastUses.set(account.id, setTimeout(forget, unusedMs, account.id).unref())
   // One after another: after a restart all devices come at once.
-  void turns.take("reading", async () => {
-    if (store.db.open) await readTexts(store, liveNotesOf({ store, account }))
-  })
+  turns
+    .take("reading", async () => {
+      if (store.db.open) await readTexts(store, liveNotesOf({ store, account }))
+    })
+    // A search meets the fault again and answers it. Unheard, it would end the server.
+    .catch(error => console.error("texts", account.id, error))
 }

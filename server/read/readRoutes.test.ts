@@ -218,6 +218,19 @@ test("hits within notes come with the blocks above them", async () => {
   ])
 })
 
+test("a note that is nested without end takes no more than another", async () => {
+  const { id, blocks } = writeNote("Endless", ["top"])
+  let parent_id = blocks[0]!
+  server.store.transaction(() => {
+    for (let depth = 0; depth < 10_000; depth++) parent_id = writeBlock(id, "", { parent_id })
+  })
+  writeBlock(id, "bottom", { parent_id })
+  const answer = await ask("search-in", { query: "bottom", objectIds: [id], perNote: 1 })
+  expect(answer.ancestors).toHaveLength(100)
+  const { previews } = await ask("previews", { objectIds: [id], max: 5 })
+  expect(previews[id].map((line: { text: string }) => line.text)).toEqual(["top", "bottom"])
+})
+
 test.each<[content: Content, name: string | null, kind?: string]>([
   ["about ai today", "AI"],
   ["使用AI工具", "AI"],

@@ -134,9 +134,13 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
   if (!found) return null
   // Use prolongs the session, written at most once a day.
   if (found.expires_at < now + sessionMs - dayMs) {
-    store.db
-      .prepare("UPDATE sessions SET expires_at = ? WHERE token_hash = ?")
-      .run(now + sessionMs, hash)
+    try {
+      store.db
+        .prepare("UPDATE sessions SET expires_at = ? WHERE token_hash = ?")
+        .run(now + sessionMs, hash)
+    } catch {
+      // The disk is full, which keeps nobody from reading. The next use tries again.
+    }
   }
   return { id: found.id, name: found.name }
 }

@@ -42,6 +42,9 @@ export interface RowName {
   readonly id: string
 }
 
+/** History and conflicts know the rows of these by their ids alone, so an id belongs to one account. */
+const withCommonIds: readonly SyncedTable[] = ["objects", "blocks"]
+
 /**
  * The rows that must be the writer's for a change to be allowed: those that its values name, and the
  * changed row itself. Where the id of a row is the id of another, whoever has that one has both.
@@ -54,7 +57,8 @@ export const touchedRows = (
   const { id: twin, ...names } = tableRules[table].names as Readonly<
     Record<string, SyncedTable | null>
   >
-  const touched: RowName[] = [{ table: twin ?? table, id }]
+  const own = withCommonIds.includes(table) ? withCommonIds : [twin ?? table]
+  const touched: RowName[] = own.map(each => ({ table: each, id }))
   for (const [column, named] of Object.entries(names)) {
     const value = values[column]
     if (named && typeof value === "string") touched.push({ table: named, id: value })

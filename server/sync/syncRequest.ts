@@ -1,4 +1,6 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { failure } from "../http/exchange.ts"
 
 /** What a device asks for when it opens a stream. */
 export interface SyncRequest {
@@ -19,11 +21,22 @@ export const defaultPriority = 3
 
 type Json = Readonly<Record<string, unknown>>
 const record = (value: unknown): Json => (isRecord(value) ? value : {})
-const list = (value: unknown): readonly Json[] => (Array.isArray(value) ? value.map(record) : [])
+
+/** A device holds some hundred bodies, each a bucket of its own. */
+const longestList = 10_000
+
+export const maxRequestBytes = 2 * 1024 * 1024
+
+const list = (value: unknown): readonly Json[] => {
+  if (!Array.isArray(value)) return []
+  if (value.length > longestList) throw failure(413, "too_many")
+  return value.map(record)
+}
 
 /** Unknown members are ignored: newer clients send more. */
 export const parseSyncRequest = (text: string): SyncRequest => {
-  const request = record(JSON.parse(text))
+  const request = parseJsonText(text)
+  if (!isRecord(request)) throw failure(400, "invalid_request")
   const streams = record(request.streams)
   return {
     positions: new Map(

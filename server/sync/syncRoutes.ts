@@ -3,6 +3,7 @@ import { deserialize } from "bson"
 import { type Exchange, failure, json } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
+import { maxRequestBytes } from "./syncRequest.ts"
 import { type SyncGrant, tokenOfHeader } from "./syncToken.ts"
 
 const grantOf = ({ request, sync }: Exchange): SyncGrant => {
@@ -22,7 +23,7 @@ export const syncRoutes: readonly Route[] = [
     handle: async exchange => {
       const { request, response, sync } = exchange
       const grant = grantOf(exchange)
-      const body = (await readBody(request, 8 * 1024 * 1024)).toString()
+      const body = (await readBody(request, maxRequestBytes)).toString()
       const abort = new AbortController()
       response.on("close", () => abort.abort())
       const asBson = request.headers.accept?.includes(bsonStream) ?? false

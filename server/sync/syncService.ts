@@ -5,7 +5,7 @@ import type { Store } from "../store/openStore.ts"
 import type { LinePace } from "./linePace.ts"
 import { createOpReader } from "./opReader.ts"
 import { serveRSocket } from "./rsocket.ts"
-import { parseSyncRequest } from "./syncRequest.ts"
+import { maxRequestBytes, parseSyncRequest } from "./syncRequest.ts"
 import { type SyncSources, syncLines } from "./syncStream.ts"
 import { createSyncTokens, type SyncGrant, type SyncTokens, tokenOfHeader } from "./syncToken.ts"
 import { createTopics } from "./topics.ts"
@@ -35,8 +35,6 @@ export interface SyncService {
 
 /** The client fetches a new token when an error names this code. */
 const badToken = "[PSYNC_S2101] The sync token is missing or no longer valid"
-
-const maxRequestBytes = 8 * 1024 * 1024
 
 export const createSyncService = (
   store: Store,

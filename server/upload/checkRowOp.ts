@@ -80,8 +80,12 @@ const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonT
       )
     : {}
 
+/** Devices make UUIDs. What SQLite would store as something else is never found again. */
+const isSoundId = (id: unknown): id is string =>
+  typeof id === "string" && /^[\x20-\x7e]{1,200}$/.test(id)
+
 export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp | RejectReason => {
-  if (!isRecord(op) || typeof op.id !== "string" || op.id === "") return "server_error"
+  if (!isRecord(op) || !isSoundId(op.id)) return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
   const { writable }: SyncedTableSpec = syncedTables[table]

@@ -36,8 +36,9 @@ const statements = perStore(({ db }) => ({
   ofObject: db.prepare<[string], StoredConflict>(
     "SELECT * FROM conflicts WHERE object_id = ? ORDER BY at DESC, id",
   ),
+  // A device adds to the version that it has set aside, so there are few.
   ofRow: db.prepare<[string, string], StoredConflict>(
-    "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC",
+    "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
   ),
   write: db.prepare<[string, string, string, string, string, string]>(
     `INSERT OR REPLACE INTO conflicts (id, object_id, row_id, client_id, at, changes)

@@ -31,13 +31,21 @@ const dateIn = (key: "date" | "period"): string =>
   `CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END`
 
 const statements = perStore(({ db }) => {
+  // A journal of ten years is looked through for each of its days when it is imported.
+  for (const key of ["date", "period"] as const) {
+    db.exec(
+      `CREATE INDEX IF NOT EXISTS objects_${key}
+       ON objects (space_id, class_id, ${dateIn(key)}, created_at, id)
+       WHERE deleted_at IS NULL AND purged_at IS NULL`,
+    )
+  }
   const findAll = (key: "date" | "period") =>
     db
       .prepare<[string, string, string], string>(
         `SELECT id FROM objects
          WHERE space_id = ? AND class_id = ? AND deleted_at IS NULL AND purged_at IS NULL
            AND ${dateIn(key)} = ?
-         ORDER BY created_at, id`,
+         ORDER BY created_at, id LIMIT 2`,
       )
       .pluck()
   return {
@@ -69,7 +77,7 @@ const statements = perStore(({ db }) => {
   }
 })
 
-/** All notes of the day or period of this one, the first made first. */
+/** The first two notes of the day or period of this one, the first made first. */
 const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
   const key = dateKeys[classId]

@@ -436,6 +436,7 @@ test("bad rows are refused by themselves, with what they said", () => {
     ["forbidden", put("spaces", "x9", { name: "mine" })],
     ["forbidden", put("rejected_changes", "x10", { resolved_at: null })],
     ["server_error", null],
+    ["server_error", put("blocks", "half a pair \ud800", block)],
   ]
   const ops = [...bad.map(([, op]) => op), put("blocks", "fine", block)]
   const { results } = handleUpload(store, server.account, { operationId: "c:1", ops })
@@ -490,6 +491,30 @@ test("thousands of equal titles, and lines for a merged note, are sorted out in 
   const keys = indexes.map(index => String(read("blocks", `late${index}`)?.sort_key))
   expect(keys.every((key, index) => index === 0 || key > keys[index - 1]!)).toBe(true)
 }, 10_000)
+
+test("no upload holds everybody up, however it repeats or nests", () => {
+  const many = <T>(count: number, make: (index: number) => T) =>
+    Array.from({ length: count }, (_, index) => make(index))
+  const send = (operationId: string, ops: readonly object[]) =>
+    handleUpload(server.store, server.account, { operationId, ops }).results
+  const setting = { space_id: server.spaceId, key: "k", item: "" }
+  const settings = many(5000, index => {
+    const value = JSON.stringify({ [`member ${index}`]: "x".repeat(100) })
+    return { op: "PUT", table: "space_settings", id: `s${index}`, data: { ...setting, value } }
+  })
+  const results = send("c:1", settings)
+  expect([results[0], results.at(-1)]).toMatchObject([
+    { status: "applied" },
+    { status: "rejected" },
+  ])
+
+  many(10_000, index =>
+    a.block(`d${index}`, "note", "", { parent_id: index ? `d${index - 1}` : null }),
+  )
+  a.sync()
+  a.update("blocks", "d0", { object_id: "other" }).upload()
+  expect(read("blocks", "d9999")?.object_id).toBe("other")
+}, 20_000)
 
 test("typing changes the note's time and version; a first body leaves the time alone", () => {
   const { version = 0, updated_at: before } = read("objects", "note")!

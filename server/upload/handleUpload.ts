@@ -20,7 +20,7 @@ import {
   type UploadAnswer,
   type UploadRequest,
 } from "./uploadProtocol.ts"
-import { AtomicRefusal, createUpload, type Upload } from "./uploadSession.ts"
+import { AtomicRefusal, createUpload, repeatsTooMuch, type Upload } from "./uploadSession.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
@@ -74,8 +74,9 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
     return rejected("forbidden_space")
   }
   try {
-    if (op.table === "objects") return applyObjectOp(upload, op)
-    return op.table === "blocks" ? applyBlockOp(upload, op) : applyPlainOp(upload, op)
+    if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
+    if (repeatsTooMuch(upload, upload.rows.read(op.table, op.id))) return rejected("server_error")
+    return op.table === "objects" ? applyObjectOp(upload, op) : applyBlockOp(upload, op)
   } catch (error) {
     // A full disk passes and the upload comes again. A mistake of ours would come again for ever,
     // with everything that the device writes from now on waiting behind it.

@@ -100,6 +100,14 @@ test("a user can't change the rows of another", () => {
   expect(() => server.store.writeRow("objects", stolen)).toThrow()
 })
 
+test("an id that is somebody's can't be used for anything else", () => {
+  // What was set aside of a block or note is found by its id alone.
+  expect(ask("PUT", "objects", "one", { title: "", class_id: "x", properties: "{}" })).toBe(
+    "forbidden_space",
+  )
+  expect(ask("PUT", "blocks", "note", { ...block, object_id: "den" })).toBe("forbidden_space")
+})
+
 test("nobody redirects a note that isn't theirs, not even before it exists", () => {
   expect(ask("PUT", "object_redirects", "tomorrow", { target_id: "den" })).toBe("object_not_found")
 

@@ -11,6 +11,7 @@ import { applied, type Outcome, type RejectReason, rejected, unchanged } from ".
 import {
   isObjectThere,
   isRowThere,
+  repeatsTooMuch,
   requireKnown,
   sameStored,
   type Upload,
@@ -127,6 +128,7 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
   const owner = ownedBy === "user" ? userId : String(spaceId ?? "")
   if (spaceId !== undefined && !spaces.has(String(spaceId))) return rejected("forbidden_space")
   const row = findRow(upload, op, rule, owner)
+  if (repeatsTooMuch(upload, row)) return rejected("server_error")
   const problem = rule.problem?.(upload, op, row)
   if (problem) return rejected(problem)
 

@@ -159,12 +159,13 @@ export const settleTrees = (upload: Upload): void => {
     }
   }
   const adopt = createAdoption(upload)
-  const visit = (id: string): void => {
+  /** Answers the blocks that have to follow. */
+  const settle = (id: string): readonly Row[] => {
     const block = rows.read("blocks", id)
-    if (!isRowThere(block) || block.parent_id === null) return
+    if (!isRowThere(block) || block.parent_id === null) return []
     const parent = rows.read("blocks", String(block.parent_id))
     const isKept = isRowThere(parent) && parent.space_id === block.space_id
-    if (isKept && !isElsewhere(block, parent)) return
+    if (isKept && !isElsewhere(block, parent)) return []
     if (!isKept && upload.atomic) {
       const index = upload.placedBy.get(id)
       if (index !== undefined) refuseLate(upload, index, "invalid_parent")
@@ -174,7 +175,12 @@ export const settleTrees = (upload: Upload): void => {
       ? { ...block, ...pickColumns(parent, ["object_id", "part"]) }
       : adopt(block)
     rows.write("blocks", settled, "server")
-    if (isElsewhere(block, settled)) for (const child of childrenOf(rows, id)) visit(child.id)
+    return isElsewhere(block, settled) ? childrenOf(rows, id) : []
   }
-  for (const id of waiting) visit(id)
+  for (const id of waiting) {
+    const following = [id]
+    for (let next = following.pop(); next !== undefined; next = following.pop()) {
+      for (const child of settle(next).toReversed()) following.push(child.id)
+    }
+  }
 }

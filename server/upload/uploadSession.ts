@@ -29,11 +29,26 @@ export interface Upload extends Reach {
   readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
   /** New settings and classes by what they name; a second one in the upload means the same row. */
   readonly createdByName: Map<string, string>
+  readonly repeats: Repeats
+}
+
+/** The rows that an upload has changed, and how much of them it has read again to change them again. */
+interface Repeats {
+  readonly changed: Set<string>
+  characters: number
 }
 
 export type UploadOptions = Omit<
   Upload,
-  "rows" | "outcomes" | "placedBy" | "deletedBy" | "titledBy" | "createdByName" | "atomic" | "quiet"
+  | "rows"
+  | "outcomes"
+  | "placedBy"
+  | "deletedBy"
+  | "titledBy"
+  | "createdByName"
+  | "repeats"
+  | "atomic"
+  | "quiet"
 > &
   Partial<Pick<Upload, "atomic" | "quiet">>
 
@@ -47,7 +62,25 @@ export const createUpload = (options: UploadOptions): Upload => ({
   deletedBy: new Map(),
   titledBy: new Map(),
   createdByName: new Map(),
+  repeats: { changed: new Set(), characters: 0 },
 })
+
+/** Devices hardly ever change a row twice in one go. */
+const mostRepeated = 16 * 1024 * 1024
+
+/**
+ * Whether the upload changes the same long rows again and again. Each time takes as long as the row is
+ * long, and nobody else is answered meanwhile.
+ */
+export const repeatsTooMuch = ({ repeats }: Upload, row: Row | undefined): boolean => {
+  if (!row) return false
+  if (!repeats.changed.has(row.id)) {
+    repeats.changed.add(row.id)
+    return false
+  }
+  for (const value of Object.values(row)) repeats.characters += String(value).length
+  return repeats.characters > mostRepeated
+}
 
 /** Thrown out of an atomic upload by the first change that can't be had as it is. */
 export class AtomicRefusal extends Error {

@@ -111,6 +111,9 @@ export const articleIdFor = (spaceId: string, articleId: string) =>
 export const collapseRowIdFor = (userId: string, blockId: string) =>
   idOf(["collapsed", userId, blockId])
 
-/** Of an occurrence of a repeating task; `n` counts those that had the same day before. */
-export const taskLogIdFor = (taskId: string, day: string, n: number) =>
-  idOf(["taskLog", taskId, day, String(n)])
+/**
+ * Of an occurrence of a repeating task; `n` counts those that had the same day before. Who knows the
+ * task from a copied link can't compute it, and so can't take it away.
+ */
+export const taskLogIdFor = (spaceId: string, taskId: string, day: string, n: number) =>
+  idOf(["taskLog", spaceId, taskId, day, String(n)])

@@ -151,9 +151,10 @@ export const useOccurrenceDone = (
  */
 export const newLogId = (taskId: string, day: string): string => {
   const taken = new Set(taskLogStore.getState().entries.map(({ id }) => id))
+  const idOf = (n: number) => taskLogIdFor(currentSpaceId(), taskId, day, n)
   let n = 0
-  while (taken.has(taskLogIdFor(taskId, day, n))) n++
-  return taskLogIdFor(taskId, day, n)
+  while (taken.has(idOf(n))) n++
+  return idOf(n)
 }
 
 /** Shows at once; a failure takes it back. */
