@@ -19,7 +19,7 @@ import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
 import { useShellCommands } from "../keyboard/useShellCommands.ts"
 import { keepCaretUnderPanel } from "./caretUnderPanel.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
-import { frameParts } from "./frameParts.tsx"
+import { FindBar, overlays, overlaysAbove } from "./frameParts.tsx"
 import { keepRoomForKeyboard } from "./keyboardRoom.ts"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
@@ -49,7 +49,6 @@ const MainColumn = () => {
   const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
   const isZen = useIsZen("main")
   const isCovered = useIsZen("panel")
-  const { FindBar } = frameParts
   const isGraph = path === "/graph"
   const column = columnWidthClass[noteColumnWidth(path, isWide)]
   return (
@@ -70,7 +69,7 @@ const MainColumn = () => {
       <TabDropZone side="main" />
       <MainTabFollower />
       {!isZen && <TopBar />}
-      {FindBar && <FindBar side="main" />}
+      <FindBar side="main" />
       <div data-scroll="" className="note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain">
         <div className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}>
           <LazyBoundary
@@ -114,11 +113,11 @@ export const AppShell = () => {
         <MainColumn />
         <RightPanel />
         <TabDragLayer />
-        {frameParts.overlays.map((Overlay, index) => (
+        {overlays.map((Overlay, index) => (
           <Overlay key={index} />
         ))}
       </div>
-      {frameParts.overlaysAbove.map((Overlay, index) => (
+      {overlaysAbove.map((Overlay, index) => (
         <Overlay key={index} />
       ))}
       <Toaster />

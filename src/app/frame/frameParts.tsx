@@ -1,5 +1,6 @@
+/** What stands in the frame and loads after it. */
 import type { ComponentType } from "react"
-import { openSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
+import { searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import {
   mergeFailureStore,
   mergePickerStore,
@@ -33,12 +34,12 @@ import { findStore } from "#outline/state/findState.ts"
 import { guideModalStore } from "#settings/guides/guideModalStore.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
-import { openPrintDialog, printDialogStore } from "#settings/print/printDialogStore.ts"
-import { openQuickAdd, quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
+import { printDialogStore } from "#settings/print/printDialogStore.ts"
+import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
-export type PanelToolView = ComponentType<{
+type PanelToolView = ComponentType<{
   readonly objectId: string
   /** The note in the main area, which the graph may have walked away from. */
   readonly mainId: string | null
@@ -55,11 +56,13 @@ const PeekLayer = lazyInBackground(
 const DatabaseTargetHost = lazyWhenOpened(
   async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
   () => useStateStore(mediaInsertStore, ({ databaseTarget }) => databaseTarget !== null),
+  { typed: true },
 )
 
 const SearchDialog = lazyWhenOpened(
   async () => (await import("#collections/search/SearchDialog.tsx")).SearchDialog,
   () => useStateStore(searchDialogStore, ({ open }) => open),
+  { typed: true },
 )
 
 const BlockMenu = lazyWhenOpened(
@@ -67,7 +70,7 @@ const BlockMenu = lazyWhenOpened(
   () => useStateStore(blockMenuStore, ({ id }) => id !== null),
 )
 
-const SettingsDialog = lazyWhenOpened(
+export const SettingsDialog = lazyWhenOpened(
   async () => (await import("#settings/dialog/SettingsDialog.tsx")).SettingsDialog,
   () => useStateStore(settingsDialogStore, ({ open }) => open),
 )
@@ -75,12 +78,14 @@ const SettingsDialog = lazyWhenOpened(
 const TemplateInsertDialog = lazyWhenOpened(
   async () => (await import("#objects/templates/TemplateInsertDialog.tsx")).TemplateInsertDialog,
   () => useStateStore(mediaInsertStore, ({ templateTarget }) => templateTarget !== null),
+  { typed: true },
 )
 
 const SaveBlockTemplateDialog = lazyWhenOpened(
   async () =>
     (await import("#objects/templates/SaveBlockTemplateDialog.tsx")).SaveBlockTemplateDialog,
   () => useStateStore(blockTemplateDraftStore, ({ draft }) => draft !== null),
+  { typed: true },
 )
 
 const TemplateSwitchDialog = lazyWhenOpened(
@@ -91,6 +96,7 @@ const TemplateSwitchDialog = lazyWhenOpened(
 const MergePicker = lazyWhenOpened(
   async () => (await import("#objects/merge/MergePicker.tsx")).MergePicker,
   () => useStateStore(mergePickerStore, ({ objectId }) => objectId !== null),
+  { typed: true },
 )
 
 const ObjectMergeDialog = lazyWhenOpened(
@@ -112,14 +118,13 @@ const RatingDialog = lazyWhenOpened(
   () => useStateStore(ratingStore, ({ objectId }) => objectId !== null),
 )
 
-/** One types at once into a bar that a key has opened; until it is there, letters are commands. */
 const LoadedFindBar = lazyComponentKeepLoaded(
   async () => (await import("#outline/find/FindBar.tsx")).FindBar,
   null,
-  { soon: true },
+  { typed: true },
 )
 
-const FindBar = ({ side }: { readonly side: Side }) => {
+export const FindBar = ({ side }: { readonly side: Side }) => {
   const isOpen = useStateStore(findStore, find => find.open && find.side === side)
   return isOpen ? <LoadedFindBar side={side} /> : null
 }
@@ -143,6 +148,7 @@ const DiagramEditorOverlay = lazyWhenOpened(
 const QuickAdd = lazyWhenOpened(
   async () => (await import("#tasks/quickAdd/QuickAdd.tsx")).QuickAdd,
   () => useStateStore(quickAddStore, ({ open }) => open),
+  { typed: true },
 )
 
 const ThemeEditor = lazyWhenOpened(
@@ -160,90 +166,77 @@ const GuideModal = lazyWhenOpened(
   () => useStateStore(guideModalStore, ({ guide }) => guide !== null),
 )
 
-interface FrameParts {
-  readonly openSearch?: () => void
-  readonly openQuickAdd?: () => void
-  readonly openPrint?: (objectId: string) => void
-  readonly NewNoteForm?: ComponentType<{
-    readonly onLeave: () => void
-    readonly openQuickAdd?: (() => void) | undefined
-  }>
-  readonly FindBar?: ComponentType<{ readonly side: Side }>
-  readonly SettingsDialog?: ComponentType
-  /** Stands in the sidebar behind the way to the tasks. */
-  readonly TodayCount?: ComponentType
-  readonly HealthScore?: ComponentType
-  /** Stands in the sidebar above everything that leads elsewhere. */
-  readonly ReviewCard?: ComponentType<{ readonly onPick: () => void }>
-  /** Stands in the sidebar above the account. */
-  readonly WhatsNew?: ComponentType
-  readonly panelTools: { readonly [Tool in PanelTool]?: PanelToolView }
-  /** Dialogs and popups that show themselves. These wait while a merge runs … */
-  readonly overlays: readonly ComponentType[]
-  /** … and these don't. */
-  readonly overlaysAbove: readonly ComponentType[]
+export const NewNoteForm = lazyComponentKeepLoaded(
+  async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
+  null,
+  { typed: true },
+)
+
+export const HealthScore = lazyInBackground(
+  async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
+)
+
+/** Stands in the sidebar behind the way to the tasks. */
+export const TodayCount = lazyInBackground(
+  async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount,
+)
+
+/** Stands in the sidebar above everything that leads elsewhere. */
+export const ReviewCard = lazyComponentKeepLoaded(
+  async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
+  // As high as the card, so that nothing moves when it comes.
+  <div className="h-60 flex-none" />,
+  { soon: true },
+)
+
+/** Stands in the sidebar above the account. */
+export const WhatsNew = lazyComponent(
+  async () => (await import("./sidebar/WhatsNewItem.tsx")).WhatsNewItem,
+)
+
+export const panelTools: Readonly<Record<PanelTool, PanelToolView>> = {
+  related: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
+    async () => (await import("#collections/related/RelatedNotesPanel.tsx")).RelatedNotesPanel,
+  ),
+  tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
+    async () => (await import("#graph/tree/TreeView.tsx")).TreeView,
+    null,
+    { onDemand: true },
+  ),
+  graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
+    onDemand: true,
+  }),
 }
 
-/**
- * What the rest of the application brings into the frame. Of whatever has no line here there is no
- * button, no menu entry and no key; places without a screen are left out by `hasScreen`.
- */
-export const frameParts: FrameParts = {
-  openSearch: openSearchDialog,
-  openQuickAdd,
-  openPrint: openPrintDialog,
-  FindBar,
-  NewNoteForm: lazyComponentKeepLoaded(
-    async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
-  ),
-  HealthScore: lazyInBackground(
-    async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
-  ),
-  TodayCount: lazyInBackground(async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount),
-  ReviewCard: lazyComponentKeepLoaded(
-    async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
-    // As high as the card, so that nothing moves when it comes.
-    <div className="h-60 flex-none" />,
-    { soon: true },
-  ),
-  SettingsDialog,
-  WhatsNew: lazyComponent(async () => (await import("./sidebar/WhatsNewItem.tsx")).WhatsNewItem),
-  panelTools: {
-    related: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
-      async () => (await import("#collections/related/RelatedNotesPanel.tsx")).RelatedNotesPanel,
-    ),
-    tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
-      async () => (await import("#graph/tree/TreeView.tsx")).TreeView,
-      null,
-      { onDemand: true },
-    ),
-    graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
-      onDemand: true,
-    }),
-  },
-  overlays: [
-    AppHandoffOverlay,
-    SuggestPopup,
-    DatePickPopup,
-    NewPagePopupHost,
-    EditorTools,
-    DropLine,
-    BlockMenu,
-    MediaDialogs,
-    PeekLayer,
-    DatabaseTargetHost,
-    TemplateInsertDialog,
-    SaveBlockTemplateDialog,
-    TemplateSwitchDialog,
-    MergePicker,
-    RatingDialog,
-    SearchDialog,
-    ThemeEditor,
-    MatrixEffects,
-    HistoryDialog,
-    PrintDialog,
-    QuickAdd,
-    GuideModal,
-  ],
-  overlaysAbove: [DiagramEditorOverlay, ObjectMergeDialog, BlockConversionDialog],
-}
+/** Dialogs and popups that show themselves. These wait while a merge runs … */
+export const overlays: readonly ComponentType[] = [
+  AppHandoffOverlay,
+  SuggestPopup,
+  DatePickPopup,
+  NewPagePopupHost,
+  EditorTools,
+  DropLine,
+  BlockMenu,
+  MediaDialogs,
+  PeekLayer,
+  DatabaseTargetHost,
+  TemplateInsertDialog,
+  SaveBlockTemplateDialog,
+  TemplateSwitchDialog,
+  MergePicker,
+  RatingDialog,
+  SearchDialog,
+  ThemeEditor,
+  MatrixEffects,
+  HistoryDialog,
+  PrintDialog,
+  QuickAdd,
+  GuideModal,
+]
+
+/** … and these don't. */
+export const overlaysAbove: readonly ComponentType[] = [
+  DiagramEditorOverlay,
+  ObjectMergeDialog,
+  BlockConversionDialog,
+]

@@ -1,5 +1,6 @@
 /** What single keys do to the page and to the note in view. */
 
+import { openSearchDialog } from "#collections/search/searchDialogStore.ts"
 import { openMergePicker } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import {
@@ -52,8 +53,7 @@ import { openRating } from "#objects/rating/ratedObject.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { frameParts } from "../frame/frameParts.tsx"
-import { hasScreen } from "../frame/hasScreen.ts"
+import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { toggleSidebarEvent } from "../frame/sidebar/sidebarState.ts"
 
 /** False leaves the key to others. */
@@ -66,27 +66,13 @@ const always =
     return true
   }
 
-const callPart = (open: (() => void) | undefined): boolean => {
-  open?.()
-  return Boolean(open)
-}
-
 const isPanelSide = (side: Side): boolean => side === "panel" && panelStore.getState().open
 
-/** Also while typing; the other commands are single keys. */
-export const openTree = (fullscreen: boolean): boolean => {
-  if (!frameParts.panelTools.tree) return false
-  openKnowledgeTree(fullscreen)
-  return true
-}
-
-const openGraph = (): boolean => {
-  if (!frameParts.panelTools.graph) return false
+const openGraph = (): void => {
   const { open, active } = panelStore.getState()
   const noteId = mainNoteId()
   if (!open || active !== "graph") openPanelTool("graph")
   else if (noteId) setGraphCenter(noteId)
-  return true
 }
 
 /** The note and the pane that a part of it is written in; a journal page has no such keys. */
@@ -159,18 +145,18 @@ const goByDays = (distance: number): boolean => {
 }
 
 const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
-  pageSearch: () => callPart(frameParts.openSearch),
-  pageNew: () => openNewNote() || callPart(frameParts.openSearch),
-  pageTask: () => callPart(frameParts.openQuickAdd),
+  pageSearch: always(openSearchDialog),
+  pageNew: always(() => openNewNote() || openSearchDialog()),
+  pageTask: always(openQuickAdd),
   pageHelp: always(() => navigateToHref("/shortcuts")),
   pageSidebar: always(() => window.dispatchEvent(new Event(toggleSidebarEvent))),
   pagePanel: always(togglePanel),
   pageZen: always(toggleZen),
-  pageTree: () => openTree(false),
-  pageTreeFull: () => openTree(true),
-  pageGraph: openGraph,
+  pageTree: always(() => openKnowledgeTree(false)),
+  pageTreeFull: always(() => openKnowledgeTree(true)),
+  pageGraph: always(openGraph),
   pageRelated: () => {
-    if (!frameParts.panelTools.related || !relatedNotesOn()) return false
+    if (!relatedNotesOn()) return false
     openPanelTool("related")
     return true
   },
@@ -220,7 +206,7 @@ const goTargets: Readonly<Partial<Record<ShortcutId, string>>> = {
 
 export const runGoCommand = (id: string): boolean => {
   const target = Object.hasOwn(goTargets, id) ? goTargets[id as ShortcutId]! : null
-  if (!target || !hasScreen(target.replace(/\?.*$/, ""))) return false
+  if (!target) return false
   navigateToHref(target)
   return true
 }

@@ -1,4 +1,4 @@
-/** The commands of the search palette, in their order. What has no part here yet is left out. */
+/** The commands of the search palette, in their order. */
 import {
   CalendarDays,
   CircleCheck,
@@ -44,8 +44,7 @@ import {
   noteMenuActions,
 } from "#settings/export/noteActions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { frameParts } from "../frame/frameParts.tsx"
-import { hasScreen } from "../frame/hasScreen.ts"
+import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
 import { openFindBar } from "./openFindBar.ts"
 import { runPageCommand } from "./pageCommands.ts"
@@ -70,7 +69,6 @@ const page = (id: ShortcutId) => ({
 
 const place = (path: string, shortcut?: ShortcutId) => ({
   ...(shortcut && { shortcut }),
-  isOffered: () => hasScreen(path),
   run: () => navigateToHref(path),
 })
 
@@ -87,7 +85,7 @@ const noteLook = (id: NoteMenuActionId) => {
 }
 
 /** They say themselves what they miss when no note is in view. */
-const noteAction = (id: "tidy" | "export") => ({
+const noteAction = (id: "tidy" | "export" | "print") => ({
   ...noteLook(id),
   run: () => noteMenuActions[id].run?.(currentNote()?.id ?? ""),
 })
@@ -112,7 +110,6 @@ const rows: readonly CommandRow[] = [
     icon: Rocket,
     words: ["fly", "3d", "walk", "漫游", "飞行", "图谱"],
     shortcut: "graphFly",
-    isOffered: () => hasScreen("/graph"),
     run: openFlyMode,
   },
   {
@@ -120,7 +117,6 @@ const rows: readonly CommandRow[] = [
     label: "searchDialog.openThisNoteSGraph",
     icon: Network,
     words: ["graph", "右侧"],
-    isOffered: () => frameParts.panelTools.graph !== undefined,
     ...page("pageGraph"),
   },
   {
@@ -138,7 +134,7 @@ const rows: readonly CommandRow[] = [
       "推荐",
       "右侧",
     ],
-    isOffered: () => frameParts.panelTools.related !== undefined && relatedNotesOn(),
+    isOffered: relatedNotesOn,
     run: () => runPageCommand("pageRelated", focusedSide()),
   },
   {
@@ -146,7 +142,6 @@ const rows: readonly CommandRow[] = [
     label: "searchDialog.openThisNoteSStructureTree",
     icon: ListTree,
     words: ["tree", "思维导图", "大纲", "outline"],
-    isOffered: () => frameParts.panelTools.tree !== undefined,
     ...page("pageTree"),
   },
   {
@@ -168,8 +163,7 @@ const rows: readonly CommandRow[] = [
     label: "tasks.quickAdd",
     icon: CircleCheck,
     words: ["task", "todo", "gtd", "任务", "任務", "待办"],
-    isOffered: () => frameParts.openQuickAdd !== undefined,
-    run: () => frameParts.openQuickAdd?.(),
+    run: openQuickAdd,
   },
   {
     id: "convert-task",
@@ -279,10 +273,8 @@ const rows: readonly CommandRow[] = [
   },
   {
     id: "print-note",
-    ...noteLook("print"),
+    ...noteAction("print"),
     words: ["pdf", "print", "打印", "列印", "导出"],
-    isOffered: () => frameParts.openPrint !== undefined,
-    run: () => frameParts.openPrint?.(currentNote()?.id ?? ""),
   },
   {
     id: "merge",

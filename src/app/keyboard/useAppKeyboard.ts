@@ -11,6 +11,7 @@ import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
 import { currentNote } from "#core/navigation/notes/currentNote.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
+import { openKnowledgeTree } from "#core/navigation/notes/viewPreferences.ts"
 import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
 import { closeActiveTab } from "#core/navigation/tabs/tabMoves.ts"
 import { toggleZen } from "#core/navigation/tabs/zen.ts"
@@ -18,12 +19,12 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { findStore, stepFind } from "#outline/state/findState.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
+import { openPrintDialog } from "#settings/print/printDialogStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
 import { desktopHistoryStep, inDesktopShell, isMacPlatform } from "#shared/lib/platform.ts"
-import { frameParts } from "../frame/frameParts.tsx"
 import { openFindBar } from "./openFindBar.ts"
-import { openTree, runGoCommand, runPageCommand } from "./pageCommands.ts"
+import { runGoCommand, runPageCommand } from "./pageCommands.ts"
 import { paneOfKey, rememberPress } from "./pressedPane.ts"
 
 /** Each step answers whether the key was meant for it. */
@@ -49,9 +50,8 @@ const onceFor = (event: KeyboardEvent, run: () => unknown): true => {
 // Combinations, also while typing
 
 const printNote: Step = event => {
-  const { openPrint } = frameParts
-  const note = openPrint && matchesShortcut("printNote", event) ? currentNote() : null
-  return note !== null && onceFor(event, () => openPrint?.(note.id))
+  const note = matchesShortcut("printNote", event) ? currentNote() : null
+  return note !== null && onceFor(event, () => openPrintDialog(note.id))
 }
 
 const copyNoteLink: Step = event => {
@@ -69,7 +69,7 @@ const isPrimaryAlone = ({ metaKey, ctrlKey, altKey }: KeyboardEvent): boolean =>
   !altKey && (isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey)
 
 const find: Step = event => {
-  if (!frameParts.FindBar || isOverlayOpen([...dialogs, "visualizationFullscreen"])) return false
+  if (isOverlayOpen([...dialogs, "visualizationFullscreen"])) return false
   const replace = matchesShortcut("replaceInNote", event)
   if (replace || matchesShortcut("findInNote", event)) {
     const side = focusedSide()
@@ -82,28 +82,18 @@ const find: Step = event => {
   return true
 }
 
-const anywhereCommands: readonly (readonly [ShortcutId, () => boolean])[] = [
-  ["treeFullscreen", () => openTree(true)],
-  ["tree", () => openTree(false)],
-  [
-    "zen",
-    () => {
-      toggleZen(focusedSide())
-      return true
-    },
-  ],
-  [
-    "closeTabAnywhere",
-    () => {
-      closeActiveTab(focusedSide())
-      return true
-    },
-  ],
+const anywhereCommands: readonly (readonly [ShortcutId, () => void])[] = [
+  ["treeFullscreen", () => openKnowledgeTree(true)],
+  ["tree", () => openKnowledgeTree(false)],
+  ["zen", () => toggleZen(focusedSide())],
+  ["closeTabAnywhere", () => closeActiveTab(focusedSide())],
 ]
 
 const anywhere: Step = event => {
   const command = anywhereCommands.find(([id]) => matchesShortcut(id, event))
-  return command !== undefined && !isOverlayOpen(["alertdialog"]) && command[1]()
+  if (!command || isOverlayOpen(["alertdialog"])) return false
+  command[1]()
+  return true
 }
 
 // Keys of the page, while nothing is being typed

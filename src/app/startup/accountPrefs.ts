@@ -19,6 +19,8 @@ import { highlightColorPref } from "#editor/content/highlightPreference.ts"
 import { conversionClassPref } from "#objects/convert/conversionRequest.ts"
 import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
 import { matrixIntroPref, matrixRainPref } from "#settings/matrix/matrixPrefs.ts"
+import { withPropertiesPref } from "#settings/print/printDialogStore.ts"
+import { lateRangePref } from "#tasks/day/lateRange.ts"
 import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 
@@ -37,6 +39,8 @@ export const accountPrefList: readonly AnyPref[] = [
   graphPacePref,
   graphFiltersPref,
   backlinksViewPref,
+  withPropertiesPref,
+  lateRangePref,
   recentTagsPref,
   tagWallPref,
   recentEmojiPref,

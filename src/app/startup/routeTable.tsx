@@ -20,7 +20,7 @@ const toJournal = { leadsTo: () => "/journal" } satisfies Route
 
 const note: Route = { ...noteRoute, screen: ObjectScreen }
 
-/** Every place of the application. Those whose screen isn't part of this build lead to the journal. */
+/** Every place of the application. */
 const places: RouteTable = {
   "/": toJournal,
   "/journal": { screen: TodayScreen },

@@ -15,6 +15,7 @@ import { hasNotes, hasParts } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { offersMerge } from "#model/snapshots/mergePlan.ts"
 import { openHistoryDialog } from "../history/historyDialog.ts"
+import { openPrintDialog } from "../print/printDialogStore.ts"
 
 export interface NoteMenuAction {
   readonly label: MessageKey
@@ -22,7 +23,7 @@ export interface NoteMenuAction {
   readonly shortcut?: ShortcutId
   /** Unless it is for notes of every class. */
   readonly can?: (object: Pick<ObjectRecord, "objectClassId">) => boolean
-  /** Absent where the application's frame opens something for it. */
+  /** Absent where it depends on the pane that shows the note. */
   readonly run?: (objectId: string) => unknown
 }
 
@@ -59,7 +60,7 @@ export const noteMenuActions = table({
     icon: FileDown,
     run: async id => (await import("./exportNote.ts")).exportNote(id),
   },
-  print: { label: "print.menu", icon: Printer, shortcut: "printNote" },
+  print: { label: "print.menu", icon: Printer, shortcut: "printNote", run: openPrintDialog },
 })
 
 export type NoteMenuActionId = keyof typeof noteMenuActions

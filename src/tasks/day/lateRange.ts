@@ -1,7 +1,7 @@
 import { accountPref, prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
 import type { LateWindow } from "#model/tasks/taskSections.ts"
 
-const lateRangePref = accountPref<LateWindow>(
+export const lateRangePref = accountPref<LateWindow>(
   "plenk-os:day-tasks-late-range",
   { item: "dayTasksLateRange", followRemote: true },
   textCodec({

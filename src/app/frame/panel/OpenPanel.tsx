@@ -8,7 +8,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { frameParts } from "../frameParts.tsx"
+import { FindBar } from "../frameParts.tsx"
 import { columnWidthClass } from "../noteColumnWidth.ts"
 import { TabDropZone } from "../tabs/TabDropZone.tsx"
 import { BottomBar } from "../topbar/BottomBar.tsx"
@@ -42,7 +42,6 @@ const Content = () => {
   const view = usePanelView()
   const scroller = useRef<HTMLDivElement>(null)
   const tab = view === "notes" ? activePanelTab(state) : undefined
-  const { FindBar } = frameParts
   const column = isWide ? undefined : columnWidthClass.standard
   return (
     <>
@@ -59,7 +58,7 @@ const Content = () => {
         ) : (
           (!isPhone || state.tabs.length > 0) && <PanelTabStrip />
         ))}
-      {tab && FindBar && <FindBar side="panel" />}
+      {tab && <FindBar side="panel" />}
       {view !== "notes" ? (
         <div data-panel-scroll="" className="flex min-h-0 flex-1 flex-col overflow-hidden">
           <PanelVisualization mode={view} />

@@ -3,7 +3,7 @@ import { usePanelNoteTarget } from "#core/navigation/notes/currentNote.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { graphCenterStore, seeGraphObject, setGraphCenter } from "#model/store/graphCenter.ts"
-import { frameParts } from "../frameParts.tsx"
+import { panelTools } from "../frameParts.tsx"
 import { PanelPrompt } from "./PanelPrompt.tsx"
 import { canBeViewed, usePanelMainNote, useWalkCenter } from "./panelNotes.ts"
 import { panelViewInfo } from "./panelTools.ts"
@@ -29,8 +29,8 @@ export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   const main = usePanelMainNote()
   const center = useWalkCenter()
   useGraphWalk(mode === "graph")
-  const View = frameParts.panelTools[mode]
-  if (!visible || !View) return null
+  const View = panelTools[mode]
+  if (!visible) return null
   const shown = mode === "graph" ? center : main
   if (path === "/graph" || !canBeViewed(shown)) {
     return <PanelPrompt path={path} view={translate(panelViewInfo(mode).label)} />

@@ -4,7 +4,6 @@ import { useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { type PanelView, panelStore, panelView } from "#core/navigation/tabs/panel.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { frameParts } from "../frameParts.tsx"
 
 interface PanelViewInfo {
   readonly view: PanelView
@@ -24,19 +23,13 @@ const panelViews: readonly PanelViewInfo[] = [
 export const panelViewInfo = (view: PanelView): PanelViewInfo =>
   panelViews.find(info => info.view === view)!
 
-/** The views that there are, as far as the user wants them. */
+/** The views that the user wants. */
 export const usePanelViews = (): readonly PanelViewInfo[] => {
   const relatedOn = useRelatedNotesOn()
-  return panelViews.filter(
-    ({ view }) =>
-      view === "notes" || (view in frameParts.panelTools && (view !== "related" || relatedOn)),
-  )
+  return panelViews.filter(({ view }) => view !== "related" || relatedOn)
 }
 
-/** A panel that was left on a view that isn't there shows the notes. */
 export const usePanelView = (): PanelView => {
-  const views = usePanelViews()
   const relatedOn = useRelatedNotesOn()
-  const view = useStateStore(panelStore, ({ active, tabs }) => panelView(active, tabs, relatedOn))
-  return views.some(info => info.view === view) ? view : "notes"
+  return useStateStore(panelStore, ({ active, tabs }) => panelView(active, tabs, relatedOn))
 }

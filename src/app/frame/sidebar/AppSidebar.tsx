@@ -11,8 +11,8 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { frameParts } from "../frameParts.tsx"
-import { hasScreen } from "../hasScreen.ts"
+import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
+import { HealthScore, ReviewCard, SettingsDialog, TodayCount, WhatsNew } from "../frameParts.tsx"
 import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
 import { destinations } from "./destinations.ts"
 import { FavoritesSection } from "./FavoritesSection.tsx"
@@ -83,7 +83,7 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
 )
 
 /** Beside the way to the tasks; it takes the place of their number. */
-const QuickAddButton = ({ onAdd }: { readonly onAdd: () => void }) => (
+const QuickAddButton = () => (
   <IconButton
     label={translate("tasks.quickAdd")}
     keys={shortcutHint("pageTask")}
@@ -91,7 +91,7 @@ const QuickAddButton = ({ onAdd }: { readonly onAdd: () => void }) => (
     className="absolute inset-y-0 end-0.5 my-auto opacity-0 group-focus-within/place:opacity-100 group-hover/place:opacity-100 touch:opacity-100 touch:group-has-data-today-count/place:hidden"
     onClick={() => {
       closeSidebarSheet()
-      onAdd()
+      openQuickAdd()
     }}
   >
     <Plus aria-hidden />
@@ -101,53 +101,47 @@ const QuickAddButton = ({ onAdd }: { readonly onAdd: () => void }) => (
 const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const path = useLocationPath()
   const href = useLocationHref()
-  const { TodayCount, HealthScore, openQuickAdd } = frameParts
   return (
     <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
-      {destinations
-        .filter(place => hasScreen(place.path))
-        .map(({ path: to, label, icon: Icon, isActive }) => (
-          <div key={to} className="group/place relative">
-            <SidebarRow
-              to={to}
-              label={translate(label)}
-              icon={<Icon aria-hidden className={sidebarIconClass} />}
-              active={isActive ? isActive(path, href) : path === to}
-              iconOnly={iconOnly}
-              note={
-                (to === "/tasks" && path !== to && TodayCount && (
-                  <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
-                    <TodayCount />
-                  </span>
-                )) ||
-                (to === "/health-check" && HealthScore && <HealthScore />)
-              }
-            />
-            {to === "/tasks" && !iconOnly && openQuickAdd && (
-              <QuickAddButton onAdd={openQuickAdd} />
-            )}
-          </div>
-        ))}
+      {destinations.map(({ path: to, label, icon: Icon, isActive }) => (
+        <div key={to} className="group/place relative">
+          <SidebarRow
+            to={to}
+            label={translate(label)}
+            icon={<Icon aria-hidden className={sidebarIconClass} />}
+            active={isActive ? isActive(path, href) : path === to}
+            iconOnly={iconOnly}
+            note={
+              (to === "/tasks" && path !== to && (
+                <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
+                  <TodayCount />
+                </span>
+              )) ||
+              (to === "/health-check" && <HealthScore />)
+            }
+          />
+          {to === "/tasks" && !iconOnly && <QuickAddButton />}
+        </div>
+      ))}
     </nav>
   )
 }
 
 const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
-  const { ReviewCard, WhatsNew } = frameParts
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3.5 bg-sidebar px-2 pt-2.5 pb-2">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
-      {ReviewCard && !iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
+      {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
       <SidebarNewNoteRow iconOnly={iconOnly} />
       {/* The focus ring of a row needs the room on either side. */}
       <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3.5 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none]">
         <Destinations iconOnly={iconOnly} />
-        {hasScreen("/notes") && <TypeSection />}
+        <TypeSection />
         {!iconOnly && <FavoritesSection />}
         {!iconOnly && <RecentSection />}
       </div>
       <div className="flex flex-col gap-px">
-        {WhatsNew && <WhatsNew />}
+        <WhatsNew />
         <SidebarUserMenu iconOnly={iconOnly} />
       </div>
     </div>
@@ -197,10 +191,9 @@ const WideSidebar = () => {
 export const AppSidebar = () => {
   useSidebarToggling()
   const isPhone = useIsPhoneWidth()
-  const { SettingsDialog } = frameParts
   return (
     <>
-      {SettingsDialog && <SettingsDialog />}
+      <SettingsDialog />
       {isPhone ? <PhoneSidebar /> : <WideSidebar />}
     </>
   )

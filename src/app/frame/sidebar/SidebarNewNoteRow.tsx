@@ -1,5 +1,6 @@
 import { Plus, Search } from "lucide-react"
 import { useEffect } from "react"
+import { openSearchDialog } from "#collections/search/searchDialogStore.ts"
 import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -8,7 +9,7 @@ import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { KeyCap } from "#shared/controls/KeyCap.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { frameParts } from "../frameParts.tsx"
+import { NewNoteForm } from "../frameParts.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const buttonClass =
@@ -19,8 +20,6 @@ const iconOnlyClass = "w-8 justify-center px-0 touch:w-11"
 const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
   useEffect(hostNewNote, [])
-  const { NewNoteForm, openQuickAdd } = frameParts
-  if (!NewNoteForm) return null
   const label = translate("appSidebar.newNote")
   const keys = shortcutHint("pageNew")
   const trigger = (
@@ -51,7 +50,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         trigger
       )}
       <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
-        <NewNoteForm onLeave={closeSidebarSheet} openQuickAdd={openQuickAdd} />
+        <NewNoteForm onLeave={closeSidebarSheet} />
       </PopoverContent>
     </Popover>
   )
@@ -59,31 +58,27 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 
 /** The two buttons for everything that begins with a title. */
 export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) => {
-  const { openSearch, NewNoteForm } = frameParts
-  if (!openSearch && !NewNoteForm) return null
   const key = combinationLabel("Mod+KeyK")
   return (
     <div className={classNames("flex gap-1.5", iconOnly ? "flex-col items-center" : "px-0.5")}>
-      {NewNoteForm && <NewNoteButton iconOnly={iconOnly} />}
-      {openSearch && (
-        <HintTooltip
-          label={translate("appSidebar.search")}
-          keys={key}
-          side={iconOnly ? "right" : "bottom"}
+      <NewNoteButton iconOnly={iconOnly} />
+      <HintTooltip
+        label={translate("appSidebar.search")}
+        keys={key}
+        side={iconOnly ? "right" : "bottom"}
+      >
+        <button
+          type="button"
+          aria-label={translate("appSidebar.searchK", { key })}
+          className={classNames(buttonClass, iconOnlyClass)}
+          onClick={() => {
+            closeSidebarSheet()
+            openSearchDialog()
+          }}
         >
-          <button
-            type="button"
-            aria-label={translate("appSidebar.searchK", { key })}
-            className={classNames(buttonClass, iconOnlyClass)}
-            onClick={() => {
-              closeSidebarSheet()
-              openSearch()
-            }}
-          >
-            <Search aria-hidden />
-          </button>
-        </HintTooltip>
-      )}
+          <Search aria-hidden />
+        </button>
+      </HintTooltip>
     </div>
   )
 }

@@ -24,8 +24,6 @@ import { deployment } from "#shared/lib/buildInfo.ts"
 import { isMacBrowser, isMobileDevice } from "#shared/lib/platform.ts"
 import { showInstallPrompt, useInstallKind } from "../../installPrompt.ts"
 import { signOutAndReload } from "../../session/signOut.ts"
-import { frameParts } from "../frameParts.tsx"
-import { hasScreen } from "../hasScreen.ts"
 
 /** Counted when the menu opens; the sidebar need not follow the trash. */
 const trashedCount = (): number => {
@@ -55,24 +53,20 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
           <MenuSeparator />
         </>
       )}
-      {frameParts.SettingsDialog && (
-        <MenuItem onSelect={() => openSettingsDialog()}>
-          <Settings aria-hidden />
-          {translate("settings.title")}
-        </MenuItem>
-      )}
+      <MenuItem onSelect={() => openSettingsDialog()}>
+        <Settings aria-hidden />
+        {translate("settings.title")}
+      </MenuItem>
       {hasGuide && (
         <MenuItem data-menu-guide="" onSelect={openGuide}>
           <GraduationCap aria-hidden />
           {translate("sidebarUser.guide")}
         </MenuItem>
       )}
-      {hasScreen("/changelog") && (
-        <MenuItem onSelect={go("/changelog")}>
-          <History aria-hidden />
-          {translate("changelog.title")}
-        </MenuItem>
-      )}
+      <MenuItem onSelect={go("/changelog")}>
+        <History aria-hidden />
+        {translate("changelog.title")}
+      </MenuItem>
       {deployment.desktopDownload && isMacBrowser() && (
         <MenuItem onSelect={openOutside(deployment.desktopDownload)}>
           <Download aria-hidden />
@@ -85,26 +79,22 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
           {translate(isMobileDevice() ? "sidebarUser.installMobile" : "sidebarUser.installDesktop")}
         </MenuItem>
       )}
-      {(hasScreen("/trash") || hasScreen("/pending")) && <MenuSeparator />}
-      {hasScreen("/trash") && (
-        <MenuItem onSelect={go("/trash")} note={trashed > 0 ? formatNumber(trashed) : undefined}>
-          <Trash2 aria-hidden />
-          {translate("appSidebar.trash")}
-        </MenuItem>
-      )}
-      {hasScreen("/pending") && (
-        <MenuItem
-          onSelect={go("/pending")}
-          note={
-            rejected > 0 ? (
-              <span className="font-medium text-danger">{formatNumber(rejected)}</span>
-            ) : undefined
-          }
-        >
-          <Inbox aria-hidden />
-          {translate("pending.title")}
-        </MenuItem>
-      )}
+      <MenuSeparator />
+      <MenuItem onSelect={go("/trash")} note={trashed > 0 ? formatNumber(trashed) : undefined}>
+        <Trash2 aria-hidden />
+        {translate("appSidebar.trash")}
+      </MenuItem>
+      <MenuItem
+        onSelect={go("/pending")}
+        note={
+          rejected > 0 ? (
+            <span className="font-medium text-danger">{formatNumber(rejected)}</span>
+          ) : undefined
+        }
+      >
+        <Inbox aria-hidden />
+        {translate("pending.title")}
+      </MenuItem>
       {!me?.singleUser && (
         <>
           <MenuSeparator />

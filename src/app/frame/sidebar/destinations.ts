@@ -17,7 +17,7 @@ interface Destination {
   readonly isActive?: (path: string, href: string) => boolean
 }
 
-/** The main places, in display order. Those without a screen are left out. */
+/** The main places, in display order. */
 export const destinations: readonly Destination[] = [
   {
     path: "/journal",

@@ -13,6 +13,8 @@ export interface AllTabsProps {
 
 const AllTabsList = lazyComponentKeepLoaded(
   async () => (await import("./AllTabsList.tsx")).AllTabsList,
+  null,
+  { typed: true },
 )
 
 interface AllTabsPopoverProps extends AllTabsProps {

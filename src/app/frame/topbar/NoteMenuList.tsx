@@ -35,20 +35,23 @@ const NoteMenuRow = ({ item, note }: NoteMenuRowProps) => {
 
 export const NoteMenuList = (note: ShownNote) => (
   <>
-    {noteMenuGroups
-      .map(group => group.filter(({ isOffered }) => !isOffered || isOffered(note)))
-      .filter(group => group.length > 0)
-      .map(group => (
-        <Fragment key={group[0]!.label}>
-          {group.map(item => (
-            <NoteMenuRow key={item.label} item={item} note={note} />
-          ))}
-          <MenuSeparator />
-        </Fragment>
-      ))}
-    <NoteLayoutMenu object={note.object} />
-    <WritePartRows {...note} />
-    <MenuSeparator />
+    {noteMenuGroups.map((group, index) => (
+      <Fragment key={index}>
+        {group.map(item =>
+          item ? (
+            (item.isOffered?.(note) ?? true) && (
+              <NoteMenuRow key={item.label} item={item} note={note} />
+            )
+          ) : (
+            <Fragment key="layout">
+              <NoteLayoutMenu object={note.object} />
+              <WritePartRows {...note} />
+            </Fragment>
+          ),
+        )}
+        <MenuSeparator />
+      </Fragment>
+    ))}
     <WordCountLabel {...note} />
   </>
 )

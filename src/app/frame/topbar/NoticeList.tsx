@@ -13,7 +13,6 @@ import {
 import { openHistoryDialog } from "#settings/history/historyDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { frameParts } from "../frameParts.tsx"
 
 const mostShown = 50
 
@@ -29,16 +28,15 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
     jobs.some(job => job.id === exportId && isExportDownloadable(job)),
   )
   const isThere = useOutlineStore(({ objects }) => Boolean(objectId && objects.has(objectId)))
-  const open =
-    importKey && frameParts.SettingsDialog
-      ? () => openSettingsDialog("data")
-      : isThere && objectId
-        ? () => {
-            navigateToObject(objectId)
-            // That is where the other version waits.
-            if (code === "notices.conflict") openHistoryDialog(objectId)
-          }
-        : null
+  const open = importKey
+    ? () => openSettingsDialog("data")
+    : isThere && objectId
+      ? () => {
+          navigateToObject(objectId)
+          // That is where the other version waits.
+          if (code === "notices.conflict") openHistoryDialog(objectId)
+        }
+      : null
   const isOver = code === "exports.ready" && !isDownloadable
   const content = (
     <>

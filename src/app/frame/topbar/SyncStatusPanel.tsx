@@ -7,7 +7,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { reloginAfterSave } from "../../session/reloginAfterSave.ts"
-import { hasScreen } from "../hasScreen.ts"
 import { SyncStatusIcon } from "./SyncStatusIcon.tsx"
 import type { CurrentSyncView } from "./syncView.ts"
 
@@ -79,7 +78,7 @@ export const SyncStatusPanel = ({ sync, files, display, view, close }: SyncStatu
         </Button>
       )}
       <Files {...files} />
-      {rejected > 0 && hasScreen("/pending") && (
+      {rejected > 0 && (
         <RouteLink
           to="/pending"
           data-sync-pending=""

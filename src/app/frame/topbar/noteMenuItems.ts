@@ -23,8 +23,6 @@ import {
 import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
 import { openFindBar } from "../../keyboard/openFindBar.ts"
-import { frameParts } from "../frameParts.tsx"
-import { hasScreen } from "../hasScreen.ts"
 
 /** A note as it stands in a pane. */
 export interface ShownNote {
@@ -46,20 +44,16 @@ export interface NoteMenuItem {
   readonly run: (note: ShownNote) => unknown
 }
 
-type Run = ((objectId: string) => unknown) | undefined
-
-/** An action that has nothing to run in this build is left out. */
 const action = (
   id: NoteMenuActionId,
-  { run, ...more }: { readonly run?: () => Run } & Pick<NoteMenuItem, "hindrance" | "Mark"> = {},
+  more: Pick<NoteMenuItem, "hindrance" | "Mark"> = {},
 ): NoteMenuItem => {
-  const { can, run: own, ...look }: NoteMenuAction = noteMenuActions[id]
-  const runOf = (): Run => (run ? run() : own)
+  const { can, run, ...look }: NoteMenuAction = noteMenuActions[id]
   return {
     ...look,
     ...more,
-    isOffered: ({ object }) => runOf() !== undefined && (can?.(object) ?? true),
-    run: ({ object }) => runOf()?.(object.id),
+    isOffered: ({ object }) => can?.(object) ?? true,
+    run: ({ object }) => run?.(object.id),
   }
 }
 
@@ -68,8 +62,8 @@ const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => 
   if (objectClassId === classIds.database) showToast(translate("database.trashed"))
 }
 
-/** The menu of a note in display order, a line between the groups. */
-export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
+/** The menu of a note in display order; a null stands for the choice of its layout. */
+export const noteMenuGroups: readonly (readonly (NoteMenuItem | null)[])[] = [
   [
     action("template"),
     action("merge"),
@@ -101,15 +95,14 @@ export const noteMenuGroups: readonly (readonly NoteMenuItem[])[] = [
       ...noteMenuActions.find,
       run: ({ pane }) => openFindBar(pane === "main" ? "main" : "panel", true),
     },
+    null,
     action("history", { Mark: ConflictsDot }),
     action("export"),
-    action("print", { run: () => frameParts.openPrint }),
+    action("print"),
     {
       label: "blockMenu.delete",
       icon: Trash2,
       destructive: true,
-      // Without a trash to look into there would be no way back.
-      isOffered: () => hasScreen("/trash"),
       run: ({ object }) => throwAway(object).catch(toastFailure),
     },
   ],

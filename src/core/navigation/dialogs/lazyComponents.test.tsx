@@ -27,6 +27,7 @@ afterEach(() => {
 })
 
 const Screen = () => <p>screen</p>
+const Field = () => <input id="field" ref={field => field?.focus()} />
 const Greeting = ({ name }: { name: string }) => <p>hello {name}</p>
 
 test("all views of a module load it once; after a failure the next drawing tries again", async () => {
@@ -91,4 +92,42 @@ test("what nobody has opened fails without a word and comes with the server", as
   await act(() => vi.advanceTimersByTimeAsync(5000))
   vi.useRealTimers()
   expect(container.textContent).toBe("screen")
+})
+
+test("what is typed before a dialog has loaded is for its field, and closing it gives the focus back", async () => {
+  document.body.innerHTML = "<button>before</button>"
+  document.body.append(container)
+  const before = document.querySelector("button")!
+  before.focus()
+  const insert = vi.fn(() => true)
+  Object.assign(document, { execCommand: insert })
+  let isOpen = true
+  let finishLoading = () => {}
+  const loading = new Promise<typeof Field>(resolve => {
+    finishLoading = () => resolve(Field)
+  })
+  const Dialog = lazyWhenOpened(
+    () => loading,
+    () => isOpen,
+    { typed: true },
+  )
+  await draw(<Dialog />)
+  expect(document.activeElement?.tagName).toBe("INPUT")
+  isOpen = false
+  await draw(<Dialog />)
+  expect(document.activeElement).toBe(before)
+  isOpen = true
+  await draw(<Dialog />)
+  const held = document.activeElement as HTMLInputElement
+  held.value = "no"
+  held.dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }))
+  finishLoading()
+  await act(() => loading)
+  expect(document.activeElement).toBe(held)
+  held.value = "note"
+  held.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }))
+  await act(() =>
+    vi.waitFor(() => expect(insert).toHaveBeenCalledWith("insertText", false, "note")),
+  )
+  expect(document.activeElement?.id).toBe("field")
 })

@@ -10,6 +10,7 @@ import {
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { HeldKeys } from "./HeldKeys.tsx"
 
 // Preloading
 
@@ -125,6 +126,11 @@ export const lazyComponent = <Props,>(
   options?: LazyOptions,
 ): ComponentType<Props> => lazyView(lazyModule(loader, options), fallback)
 
+interface TypedOption {
+  /** One types into it as soon as it is opened; until it is there the keys are held for it. */
+  readonly typed?: boolean
+}
+
 /**
  * What is opened after the module has loaded is there at once, without a flash of the fallback. With
  * `soon` it loads while the notes are being opened, for what shows beside the first one.
@@ -132,16 +138,16 @@ export const lazyComponent = <Props,>(
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   fallback?: Fallback<Props>,
-  { soon = false } = {},
+  { soon = false, typed = false }: TypedOption & { readonly soon?: boolean } = {},
 ): FunctionComponent<Props> => {
   const module = lazyModule(loader)
   if (soon) void module.preload()
   const View = lazyView(module, fallback)
   return props => {
     // Not changed later on, since that would draw the component anew and lose its state.
-    const [Loaded] = useState(module.loaded)
-    const Shown: ComponentType<Props> = Loaded ?? View
-    return <Shown {...(props as Props & object)} />
+    const [Shown, setShown] = useState(() => module.loaded() ?? (typed ? null : View))
+    if (Shown) return <Shown {...(props as Props & object)} />
+    return <HeldKeys ready={module.preload} show={() => setShown(() => module.loaded() ?? View)} />
   }
 }
 
@@ -149,13 +155,19 @@ export const lazyComponentKeepLoaded = <Props,>(
 export const lazyWhenOpened = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   useIsOpen: () => boolean,
+  { typed = false }: TypedOption = {},
 ): ComponentType<Props> => {
-  const View = lazyView(lazyModule(loader), null, true)
+  const module = lazyModule(loader)
+  const View = lazyView(module, null, true)
   return props => {
     const isOpen = useIsOpen()
-    const [wasOpened, setWasOpened] = useState(isOpen)
-    if (isOpen && !wasOpened) setWasOpened(true)
-    return isOpen || wasOpened ? <View {...(props as Props & object)} /> : null
+    const [Shown, setShown] = useState<ComponentType<Props> | null>(null)
+    const show = () => setShown(() => module.loaded() ?? View)
+    if (Shown) return <Shown {...(props as Props & object)} />
+    if (!isOpen) return null
+    if (typed && !module.loaded()) return <HeldKeys isDialog ready={module.preload} show={show} />
+    show()
+    return null
   }
 }
 

@@ -10,11 +10,13 @@ import { AlertDialog, AlertDialogAction } from "#shared/controls/AlertDialog.tsx
 const MediaLinkDialog = lazyWhenOpened(
   async () => (await import("./MediaLinkDialog.tsx")).MediaLinkDialog,
   () => useStateStore(mediaInsertStore, ({ linkTarget }) => linkTarget !== null),
+  { typed: true },
 )
 
 const EmbedObjectPicker = lazyWhenOpened(
   async () => (await import("./EmbedObjectPicker.tsx")).EmbedObjectPicker,
   () => useStateStore(mediaInsertStore, ({ embedTarget }) => embedTarget !== null),
+  { typed: true },
 )
 
 /** Asks for what the slash menu can't insert by itself, and tells how the import of files goes. */

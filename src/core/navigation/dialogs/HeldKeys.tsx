@@ -1,0 +1,85 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
+import { translate } from "#model/i18n/translate.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+
+interface HeldKeysProps {
+  /** Settles when there is something to show. */
+  readonly ready: () => Promise<unknown>
+  /** Draws what takes the focus, in place of this. */
+  readonly show: () => void
+  /** It remembers where the focus was and gives it back as it closes. */
+  readonly isDialog?: boolean
+}
+
+/** A word that an input method has begun must not be torn apart. */
+const wordEnd = async (field: HTMLElement, isComposing: () => boolean): Promise<void> => {
+  while (isComposing()) {
+    await new Promise(resolve => field.addEventListener("compositionend", resolve, { once: true }))
+    // The next word may have begun since.
+    await new Promise(resolve => setTimeout(resolve))
+  }
+}
+
+/**
+ * Stands in for something that one types into while its code still loads: a field out of sight has
+ * the focus, so that letters are text and no commands, and hands them on.
+ */
+export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
+  const input = useRef<HTMLInputElement>(null)
+  const [before] = useState(() => document.activeElement)
+  const isComposing = useRef(false)
+  const isCancelled = useRef(false)
+
+  useLayoutEffect(() => {
+    const field = input.current!
+    field.focus({ preventScroll: true })
+    let isOver = false
+    const returnFocus = () => {
+      if (!isDialog || document.activeElement !== field) return
+      if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+    }
+    const handOver = async () => {
+      await ready()
+      await wordEnd(field, () => isComposing.current)
+      if (isOver) return
+      isOver = true
+      const { value } = field
+      returnFocus()
+      // Together with its effects, which focus it: no key can come in between.
+      flushSync(show)
+      const { activeElement } = document
+      if (isCancelled.current) {
+        const press = { key: "Escape", bubbles: true, cancelable: true }
+        activeElement?.dispatchEvent(new window.KeyboardEvent("keydown", press))
+      } else if (value && isInside(activeElement, ["input", "textarea"])) {
+        document.execCommand("insertText", false, value)
+      }
+    }
+    void handOver()
+    return () => {
+      if (!isOver) returnFocus()
+      isOver = true
+    }
+  }, [])
+
+  return (
+    <input
+      ref={input}
+      aria-label={translate("graphTools.loadingView")}
+      // Browsers of phones zoom in on smaller letters.
+      className="pointer-events-none fixed top-0 left-0 w-px text-base opacity-0"
+      // Who was writing goes on when the dialog closes.
+      data-editor-popup={isDialog ? "" : undefined}
+      onCompositionStart={() => {
+        isComposing.current = true
+      }}
+      onCompositionEnd={() => {
+        isComposing.current = false
+      }}
+      onKeyDown={({ key }: KeyboardEvent) => {
+        if (key === "Escape") isCancelled.current = true
+      }}
+    />
+  )
+}
