@@ -461,6 +461,40 @@ describe("keys", () => {
     expect(await last.innerText()).toBe("Line 79s")
   })
 
+  test("are text for what they have opened, while its code still loads", async () => {
+    const { device, ids } = await openWithNotes(app, "ahead", notes)
+    const slow = ["NewNoteForm", "FindBar", "SearchDialog"].map(file => {
+      let load = () => {}
+      const isLoaded = new Promise<void>(resolve => {
+        load = resolve
+      })
+      return { file, isLoaded, load }
+    })
+    for (const { file, isLoaded } of slow) {
+      await device.route(new RegExp(`/${file}-[^/]+\\.js$`), async route => {
+        await isLoaded
+        await route.continue()
+      })
+    }
+    const page = await openNote(device, ids.Alpha)
+    await waitUntilSaved(page)
+    const line = mainColumn(page).locator("[data-block-text]").first()
+    for (const [index, key] of ["n", "Control+f", "Control+k"].entries()) {
+      // The palette is opened while writing.
+      if (key === "Control+k") await line.click()
+      await page.keyboard.press(key)
+      await page.keyboard.type("gamma")
+      slow[index]!.load()
+      await expect.poll(() => page.locator(":focus:not(.opacity-0)").inputValue()).toBe("gamma")
+      if (key !== "Control+k") await page.keyboard.press("Escape")
+    }
+    await page.keyboard.press("Escape")
+    await line.locator(":focus").waitFor()
+    // The caret is where it was.
+    await page.keyboard.type("!")
+    expect(await line.innerText()).toBe("First words!")
+  })
+
   test("belong to the side that was pressed last, not to a link that was followed", async () => {
     const { page } = await openNotes("sides")
     await mainColumn(page)

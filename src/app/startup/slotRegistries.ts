@@ -2,7 +2,6 @@ import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { registerBacklinkTabs } from "#collections/backlinks/backlinkTabs.ts"
 import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { registerFileImporters } from "#data/assets/importFiles.ts"
-import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
@@ -89,7 +88,6 @@ const fillTaskBlocks = () => {
   )
   registerKindWidgets({
     task: {
-      slash: ["task"],
       marker: row => createElement(Marker, row),
       widget: { owns: isTaskLinkBlock, body: row => createElement(Row, row) },
       below: row => createElement(Conflict, row),
@@ -107,7 +105,6 @@ const QueryBlock = lazyComponentKeepLoaded(
 const fillQueryBlocks = () =>
   registerKindWidgets({
     query: {
-      slash: ["query"],
       layout: { ...plainLayout, marker: "h-9", height: 36 },
       widget: {
         owns: () => true,
@@ -164,7 +161,6 @@ const registrations: readonly (() => void)[] = [
   fillQueryBlocks,
   () => registerKindWidgets({ guideStep: { marker: row => createElement(GuideStepMarker, row) } }),
   () => registerEmbedRenderers({ [classIds.database]: DatabaseEmbed }),
-  () => offerSlashItems(["database", "template"]),
   () =>
     registerBlockActions({
       saveBlockTemplate,

@@ -8,7 +8,6 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
-import { isOffered, type SlashId } from "../menus/slashItems.ts"
 
 export interface LinkPasteMenu {
   readonly open: boolean
@@ -34,22 +33,11 @@ export const linkPasteMenuState = createStateStore<LinkPasteMenu>({
 
 const { getState, setState } = linkPasteMenuState
 
-/** The command that makes the same kind of block. */
-const commandFor: Readonly<Record<Exclude<LinkDisplay, "link">, SlashId>> = {
-  zevrin: "embed",
-  video: "video",
-  tweet: "bookmark",
-  webembed: "webembed",
-  bookmark: "bookmark",
-}
-
 export const closeLinkMenu = (): void => setState({ open: false })
 
 export const openLinkMenu = (view: EditorView, id: string, address: string): void => {
   const src = address.trim()
-  const options = linkDisplayOptions(src).filter(
-    option => option === "link" || isOffered(commandFor[option]),
-  )
+  const options = linkDisplayOptions(src)
   if (options.length < 2) return
   const { left: x, bottom: y } = view.coordsAtPos(view.state.selection.from)
   setState({ open: true, id, src, options, index: 0, x, y })

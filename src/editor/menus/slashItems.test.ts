@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import { filterSlashItems, slashItems } from "./slashItems.ts"
 
-const find = (query: string, blockEmpty = true, items = slashItems) =>
-  filterSlashItems(query, { blockEmpty }, items).map(({ id }) => id)
+const find = (query: string, blockEmpty = true) =>
+  filterSlashItems(query, { blockEmpty }).map(({ id }) => id)
 
 test("days are hidden until one types them, and a divider needs the block to itself", () => {
   expect(slashItems).toHaveLength(36)

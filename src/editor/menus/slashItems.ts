@@ -36,8 +36,8 @@ export type SlashCommand =
   | "emoji"
   | "date"
 
-export interface SlashItem<Id extends string = string> {
-  readonly id: Id
+export interface SlashItem {
+  readonly id: string
   readonly labelKey: MessageKey
   /** At the end of the row: how to do it without the menu. */
   readonly hint: string
@@ -48,13 +48,13 @@ export interface SlashItem<Id extends string = string> {
   readonly hidden?: true
 }
 
-const item = <Id extends string>(
-  id: Id,
+const item = (
+  id: string,
   labelKey: MessageKey,
   keywords: string,
   action: SlashAction | SlashCommand,
   hint = "",
-): SlashItem<Id> => ({
+): SlashItem => ({
   id,
   labelKey,
   hint,
@@ -62,22 +62,20 @@ const item = <Id extends string>(
   action: typeof action === "string" ? { type: action } : action,
 })
 
-const style = <Id extends string>(id: Id, keywords: string): SlashItem<Id> => {
+const style = (id: string, keywords: string): SlashItem => {
   const kind = id === "text" ? null : id
   const found = blockStyles.find(each => each.kind === kind)!
   const hint = blockStyleHint(found, "slash")
   return item(id, found.labelKey, keywords, { type: "kind", kind }, hint)
 }
 
-const day = <Id extends string>(
-  id: Id,
-  labelKey: MessageKey,
-  keywords: string,
-  offset: number,
-): SlashItem<Id> => ({ ...item(id, labelKey, keywords, { type: "day", offset }), hidden: true })
+const day = (id: string, labelKey: MessageKey, keywords: string, offset: number): SlashItem => ({
+  ...item(id, labelKey, keywords, { type: "day", offset }),
+  hidden: true,
+})
 
 /** In the order of the menu. */
-export const slashItems = [
+export const slashItems: readonly SlashItem[] = [
   style("text", "text, zw, p"),
   style("h2", "h2, h1, heading, title, bt, ejbt"),
   style("h3", "h3, heading, title, bt, sjbt"),
@@ -145,40 +143,7 @@ export const slashItems = [
   day("today", "dates.today", "today, jt", 0),
   day("yesterday", "dates.yesterday", "yesterday, zt", -1),
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),
-] satisfies readonly SlashItem[]
-
-export type SlashId = (typeof slashItems)[number]["id"]
-
-/** What the editor does by itself. The other rows are offered by the layers that bring what they make. */
-const offered = new Set<SlashId>([
-  "text",
-  "h2",
-  "h3",
-  "h4",
-  "bullet",
-  "numbered",
-  "quote",
-  "todo",
-  "divider",
-  "link",
-  "tag",
-  "blockRef",
-  "new-page",
-  "emoji",
-  "date",
-  "today",
-  "yesterday",
-  "tomorrow",
-])
-
-export const offerSlashItems = (ids: readonly SlashId[]): void => {
-  for (const id of ids) offered.add(id)
-}
-
-/** Whether the application can show what the command makes. */
-export const isOffered = (id: SlashId): boolean => offered.has(id)
-
-const offeredItems = (): readonly SlashItem[] => slashItems.filter(({ id }) => offered.has(id))
+]
 
 /** Of the days it says which they are. */
 export const slashHint = ({ action, hint }: SlashItem): string => {
@@ -197,10 +162,9 @@ const searchTerms = ({ labelKey, keywords }: SlashItem): string[] => {
 export const filterSlashItems = (
   typed: string,
   { blockEmpty }: { readonly blockEmpty: boolean },
-  items: readonly SlashItem[] = offeredItems(),
 ): readonly SlashItem[] => {
   const query = typed.trim().toLowerCase()
-  return items.filter(({ id, hidden, ...rest }) => {
+  return slashItems.filter(({ id, hidden, ...rest }) => {
     if (id === "divider" && !blockEmpty) return false
     if (!query) return !hidden
     const terms = searchTerms({ id, ...rest })

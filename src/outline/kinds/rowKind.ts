@@ -5,7 +5,6 @@
  *     export const table: RowKind = {
  *       body: lazyPart(async () => (await import("./TableBlock.tsx")).TableBlock),
  *       height: ({ props }) => rowCount(props) * 33,
- *       slash: ["table"],
  *     }
  *
  * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their own.
@@ -13,7 +12,6 @@
  * record shows its text, or its caption.
  */
 import type { MouseEvent, ReactNode } from "react"
-import type { SlashId } from "#editor/menus/slashItems.ts"
 import type { Block } from "#model/blocks/block.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 
@@ -75,6 +73,4 @@ export interface RowKind {
   readonly height?: (block: Block, width: number) => number
   /** It is text, which the shells for phones have a menu and a handle for. */
   readonly hasHandle?: true
-  /** The rows of the slash menu that make such a block. */
-  readonly slash?: readonly SlashId[]
 }

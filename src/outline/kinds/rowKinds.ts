@@ -1,5 +1,4 @@
 /** The table of block kinds, as the outline asks it. */
-import { offerSlashItems } from "#editor/menus/slashItems.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import * as list from "./list.ts"
 import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowKind.ts"
@@ -7,11 +6,6 @@ import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowK
 const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(list))
 
 let kinds = listed
-
-const offerRows = (): void => {
-  for (const { slash } of kinds.values()) if (slash) offerSlashItems(slash)
-}
-offerRows()
 
 const unlisted: RowKind = {}
 
@@ -38,5 +32,4 @@ export const registerKindWidgets = (table: WidgetTable): void => {
     return [name, { ...listed.get(name), ...kind, body }] as const
   })
   kinds = new Map([...kinds, ...added])
-  offerRows()
 }

@@ -12,8 +12,8 @@ import { openDiagramEditor } from "../state/diagramTarget.ts"
 import type { BlockMenuSectionProps } from "./menuEntries.tsx"
 
 export const DiagramMenuSection = ({ context }: BlockMenuSectionProps) => {
+  if (!blockActions) return null
   const { DiagramItems } = blockActions
-  if (!DiagramItems) return null
   const { id, block, view, object } = context
   const { objectId, part } = view
   return (

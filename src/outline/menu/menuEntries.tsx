@@ -207,9 +207,9 @@ const entries = {
     title: text("convert.supported"),
     note: context =>
       isOne(context) && canBecomeObject(context.block) ? null : translate("convert.supported"),
-    show: () => blockActions.convertToObject !== undefined,
+    show: () => blockActions !== null,
     disabled: context => !isOne(context) || !canBecomeObject(context.block) || !context.object,
-    run: ({ view, id, pane }) => blockActions.convertToObject?.(view.objectId, id, pane),
+    run: ({ view, id, pane }) => blockActions?.convertToObject(view.objectId, id, pane),
   },
   convertToTask: {
     native: "task",
@@ -217,9 +217,9 @@ const entries = {
     label: withCount("tasks.convert"),
     icon: CircleCheck,
     marks: { "data-convert-task": "" },
-    show: () => blockActions.convertToTask !== undefined,
+    show: () => blockActions !== null,
     disabled: ({ blocks, object }) => !object || !blocks.some(canBecomeTask),
-    run: ({ view, ids, pane }) => blockActions.convertToTask?.(view.objectId, ids, pane),
+    run: ({ view, ids, pane }) => blockActions?.convertToTask(view.objectId, ids, pane),
   },
   saveBlockTemplate: {
     native: "template",
@@ -227,8 +227,8 @@ const entries = {
     label: text("saveBlockTemplate.menu"),
     icon: SquareDashed,
     marks: { "data-save-block-template": "" },
-    show: () => blockActions.saveBlockTemplate !== undefined,
-    run: ({ pane, ids }) => blockActions.saveBlockTemplate?.(pane, ids),
+    show: () => blockActions !== null,
+    run: ({ pane, ids }) => blockActions?.saveBlockTemplate(pane, ids),
   },
   displayAs: {
     native: "display",

@@ -48,10 +48,9 @@ export interface BlockActions {
   }>
 }
 
-/** Those that are built. */
-export let blockActions: Partial<BlockActions> = {}
+export let blockActions: BlockActions | null = null
 
-export const registerBlockActions = (actions: Partial<BlockActions>): void => {
+export const registerBlockActions = (actions: BlockActions): void => {
   blockActions = actions
 }
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -10,6 +10,20 @@ interface HeldKeysProps {
   readonly show: () => void
   /** It remembers where the focus was and gives it back as it closes. */
   readonly isDialog?: boolean
+}
+
+/** How to give the focus back to whoever has it now, with the caret in its place. */
+const keepFocusPlace = (): (() => void) => {
+  const { activeElement } = document
+  const selection = document.getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  return () => {
+    if (!(activeElement instanceof HTMLElement)) return
+    activeElement.focus({ preventScroll: true })
+    if (!range || !activeElement.isContentEditable) return
+    selection?.removeAllRanges()
+    selection?.addRange(range)
+  }
 }
 
 /** A word that an input method has begun must not be torn apart. */
@@ -27,17 +41,15 @@ const wordEnd = async (field: HTMLElement, isComposing: () => boolean): Promise<
  */
 export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
   const input = useRef<HTMLInputElement>(null)
-  const [before] = useState(() => document.activeElement)
+  const [goBack] = useState(keepFocusPlace)
   const isComposing = useRef(false)
-  const isCancelled = useRef(false)
 
   useLayoutEffect(() => {
     const field = input.current!
     field.focus({ preventScroll: true })
     let isOver = false
     const returnFocus = () => {
-      if (!isDialog || document.activeElement !== field) return
-      if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+      if (isDialog && document.activeElement === field) goBack()
     }
     const handOver = async () => {
       await ready()
@@ -48,11 +60,7 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
       returnFocus()
       // Together with its effects, which focus it: no key can come in between.
       flushSync(show)
-      const { activeElement } = document
-      if (isCancelled.current) {
-        const press = { key: "Escape", bubbles: true, cancelable: true }
-        activeElement?.dispatchEvent(new window.KeyboardEvent("keydown", press))
-      } else if (value && isInside(activeElement, ["input", "textarea"])) {
+      if (value && isInside(document.activeElement, ["input", "textarea"])) {
         document.execCommand("insertText", false, value)
       }
     }
@@ -76,9 +84,6 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
       }}
       onCompositionEnd={() => {
         isComposing.current = false
-      }}
-      onKeyDown={({ key }: KeyboardEvent) => {
-        if (key === "Escape") isCancelled.current = true
       }}
     />
   )

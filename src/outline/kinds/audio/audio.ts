@@ -4,5 +4,4 @@ import type { RowKind } from "../rowKind.ts"
 export const audio: RowKind = {
   inside: lazyPart(async () => (await import("./AudioBlock.tsx")).AudioBlock),
   height: () => 98,
-  slash: ["audio"],
 }

@@ -5,5 +5,4 @@ export const bookmark: RowKind = {
   layout: { ...plainLayout, marker: "h-14" },
   body: lazyPart(async () => (await import("./BookmarkCard.tsx")).BookmarkCard),
   height: () => 62,
-  slash: ["bookmark"],
 }

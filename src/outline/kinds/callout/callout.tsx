@@ -18,5 +18,4 @@ export const callout: RowKind = {
     )
   },
   hasHandle: true,
-  slash: ["callout"],
 }

@@ -79,5 +79,4 @@ export const code: RowKind = {
   body: row => <CodeBlock {...row} />,
   height: guessHeight,
   hasHandle: true,
-  slash: ["code", "math", "tikz"],
 }

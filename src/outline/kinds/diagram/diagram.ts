@@ -8,5 +8,4 @@ const boxHeight = 96
 export const diagram: RowKind = {
   inside: lazyPart(async () => (await import("./DiagramBlock.tsx")).DiagramBlock),
   height: ({ props }, column) => (props?.previewId ? pictureHeight(props, column) : boxHeight),
-  slash: ["diagram"],
 }

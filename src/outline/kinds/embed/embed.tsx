@@ -23,5 +23,4 @@ export const embed: RowKind = {
     </TextBox>
   ),
   height: ({ props }) => (embedDisplayOf(props) === "expanded" ? 260 : 80),
-  slash: ["embed"],
 }

@@ -8,5 +8,4 @@ export const file: RowKind = {
     if (isVideoFile(props)) return ((displayWidthOf(props) ?? column) * 9) / 16
     return 48 + (isPdfFile(props) && props?.pdfOpen === true ? pdfHeightOf(props) + 10 : 0)
   },
-  slash: ["file"],
 }

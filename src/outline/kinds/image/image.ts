@@ -5,5 +5,4 @@ import { pictureHeight } from "./pictureSize.ts"
 export const image: RowKind = {
   inside: lazyPart(async () => (await import("./ImageBlock.tsx")).ImageBlock),
   height: ({ props }, column) => pictureHeight(props, column),
-  slash: ["image"],
 }

@@ -8,5 +8,4 @@ export const table: RowKind = {
   layout: { ...plainLayout, marker: "h-10.75" },
   body: lazyPart(async () => (await import("./TableBlock.tsx")).TableBlock),
   height: block => (tableCellsOf(block)?.length ?? 1) * lineHeight + 9,
-  slash: ["table"],
 }

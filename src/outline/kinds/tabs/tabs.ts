@@ -8,5 +8,4 @@ export const tabs: RowKind = {
   height: () => 130,
   bullet: "grip",
   showsChildren: true,
-  slash: ["tabs"],
 }

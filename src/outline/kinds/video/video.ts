@@ -5,5 +5,4 @@ import type { RowKind } from "../rowKind.ts"
 export const video: RowKind = {
   inside: lazyPart(async () => (await import("./VideoBlock.tsx")).VideoBlock),
   height: ({ props }, column) => (Math.min(displayWidthOf(props) ?? column, column) * 9) / 16,
-  slash: ["video"],
 }

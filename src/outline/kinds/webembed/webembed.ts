@@ -5,5 +5,4 @@ import type { RowKind } from "../rowKind.ts"
 export const webembed: RowKind = {
   inside: lazyPart(async () => (await import("./WebEmbedBlock.tsx")).WebEmbedBlock),
   height: ({ props }) => 54 + frameHeightOf(props?.frameHeight),
-  slash: ["webembed"],
 }
