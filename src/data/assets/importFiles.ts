@@ -7,7 +7,6 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { AppError, type Issue } from "#model/errors/appError.ts"
-import { isDrawingFileName } from "#model/kinds/diagramScene.ts"
 import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
@@ -147,7 +146,7 @@ export const fileAssetProps = async (file: File) => {
  * Files that other parts of the application turn into blocks of their own, by their names. Until they
  * do, these are files like any other.
  */
-const importerNames = { excalidraw: isDrawingFileName }
+const importerNames = { excalidraw: /\.excalidraw(?:\.md)?$/i }
 
 export type FileImporters = Readonly<
   Record<keyof typeof importerNames, (file: File) => Promise<BlockSpec>>
@@ -161,7 +160,7 @@ export const registerFileImporters = (next: FileImporters): void => {
 
 const importerOf = (file: File) => {
   const names = Object.keys(importerNames) as (keyof typeof importerNames)[]
-  const name = names.find(each => importerNames[each](file.name))
+  const name = names.find(each => importerNames[each].test(file.name))
   return name ? importers?.[name] : undefined
 }
 
