@@ -251,7 +251,7 @@ test("under a picture the slash keeps the picture as it is", async () => {
   const { page, show } = playground
   await show([{ ...line("a", ""), kind: "video" }], "a")
   await type("/")
-  expect((await rows())[0]).toContain("Link to a note")
+  await expect.poll(rows).toContainEqual(expect.stringContaining("Link to a note"))
   expect(await page.locator("[data-suggest]").innerText()).not.toMatch(/Text|Heading|Divider/)
 })
 

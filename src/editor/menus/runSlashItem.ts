@@ -70,8 +70,7 @@ const openLinkDialog = (kind: "video" | "webembed" | "bookmark"): Run =>
 
 const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
 
-/** The menu offers no command that is missing here. */
-const commands: { readonly [Command in SlashCommand]?: Run } = {
+const commands: Readonly<Record<SlashCommand, Run>> = {
   link: openList("[["),
   blockRef: openList("(("),
   tag: openList("#"),
@@ -129,5 +128,5 @@ export const runSlashItem = (view: EditorView, from: number, { action }: SlashIt
   if (action.type === "kind") {
     setKind(id, action.kind, action.lang)
     view.focus()
-  } else commands[action.type]?.(view, from, id)
+  } else commands[action.type](view, from, id)
 }
