@@ -116,6 +116,7 @@ const BlockConversionDialog = lazyWhenOpened(
 const RatingDialog = lazyWhenOpened(
   async () => (await import("#objects/rating/RatingDialog.tsx")).RatingDialog,
   () => useStateStore(ratingStore, ({ objectId }) => objectId !== null),
+  { typed: true },
 )
 
 const LoadedFindBar = lazyComponentKeepLoaded(

@@ -127,7 +127,7 @@ export const lazyComponent = <Props,>(
 ): ComponentType<Props> => lazyView(lazyModule(loader, options), fallback)
 
 interface TypedOption {
-  /** One types into it as soon as it is opened; until it is there the keys are held for it. */
+  /** Keys are for it as soon as it is opened; until it is there they are held. */
   readonly typed?: boolean
 }
 
