@@ -43,3 +43,10 @@ test("no other page can show the application in a frame", async () => {
   const { headers } = await fetch(`${app.server.url}/app/`)
   expect(headers.get("content-security-policy")).toContain("frame-ancestors 'none'")
 })
+
+test("the licences of what is shipped lie beside the page", async () => {
+  const notices = await (await fetch(`${app.server.url}/app/licenses.txt`)).text()
+  for (const name of ["react", "katex", "@powersync/web", "@fontsource-variable/geist"]) {
+    expect(notices).toContain(`## ${name} - `)
+  }
+})

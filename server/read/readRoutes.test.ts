@@ -343,6 +343,16 @@ test("a question about more than a device can show is refused, and a long one le
   expect((await long).rows).toEqual([])
 })
 
+test("a search for endless words takes no longer than another", async () => {
+  const note = server.store.transaction(() =>
+    writeNote("Words", Array<string>(4000).fill("the cat")),
+  )
+  const begin = performance.now()
+  const answer = await ask("search", { query: "the ".repeat(200_000), limit: 1 })
+  expect(answer.rows).toMatchObject([{ object_id: note.id }])
+  expect(performance.now() - begin).toBeLessThan(3000)
+})
+
 test("a malformed question is refused", async () => {
   expect((await post("search", { query: 1, limit: 24 })).status).toBe(400)
   expect((await post("search", { query: "a" })).status).toBe(400)
@@ -355,10 +365,11 @@ test("the first search leaves others their turn, and texts of an account that is
   const account = { id: randomUUID(), name: "Cy" }
   const spaceId = addSpace(account.id)
   const note = (n: number) => writeNote(`Note ${n}`, [], { space_id: spaceId })
+  const long = "and so on ".repeat(300)
   const ids = store.transaction(() =>
     Array.from({ length: 100 }, (_, n) => {
       const { id } = note(n)
-      for (let line = 0; line < 100; line++) writeBlock(id, `line ${line}`)
+      for (let line = 0; line < 100; line++) writeBlock(id, `line ${line} ${long}`)
       return id
     }),
   )

@@ -4,14 +4,17 @@ import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blo
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readTexts, textsOf } from "./noteTexts.ts"
 
+const phraseOf = (query: string): string => collapseSpace(query.toLowerCase())
+
+/** Whoever looks for a whole paragraph finds it by its beginning; each word takes a look at all texts. */
+const mostWords = 50
+
 /**
  * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
  * same rule.
  */
 const wordsOf = (query: string): string[] =>
-  collapseSpace(query.toLowerCase())
-    .split(" ")
-    .filter(word => word !== "")
+  [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
 
 /** The blocks of a note that hold all the words, the last changed first. */
 const hitsIn = (store: Store, note: LiveNote, words: readonly string[]): readonly BlockText[] =>
@@ -42,7 +45,8 @@ export const searchBlocks = async (
     }
   }
   const words = wordsOf(query)
-  if (words.length > 1) choose([words.join(" ")], firstHits)
+  const phrase = phraseOf(query)
+  if (phrase.includes(" ")) choose([phrase], firstHits)
   choose(words, firstHits)
   choose(words, limit)
   return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))

@@ -74,4 +74,13 @@ test("a failing stream and a broken message are answered, and the server lives o
   broken.socket.send(Buffer.from([1]))
   await once(broken.socket, "close")
   expect(broken.received).toHaveLength(1)
+
+  const greedy = await connect()
+  greedy.socket.send(setUpFrame("Ann"))
+  for (let id = 1; id < 300; id += 2) {
+    const request = requestFrame("/", "{}", 0)
+    request.writeUInt32BE(id)
+    greedy.socket.send(request)
+  }
+  await once(greedy.socket, "close")
 })

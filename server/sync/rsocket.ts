@@ -43,6 +43,9 @@ export interface StreamRequest {
   readonly data: string
 }
 
+/** A device has one, and for a moment a second one. */
+const mostStreams = 100
+
 /** Shorter frames take as long as the way there, whatever the line carries. */
 const telling = 16 * 1024
 
@@ -178,6 +181,7 @@ export const serveRSocket = <Session>(
     if (type === frameTypes.keepAlive) {
       if (flag & frameFlags.respond) void send(frame(0, type, 0, body))
     } else if (type === frameTypes.requestStream && !stream) {
+      if (streams.size >= mostStreams) throw new Error("Too many streams")
       const opened = { abort: new AbortController(), credit: body.readUInt32BE(), wake: null }
       streams.set(streamId, opened)
       void run(streamId, opened, readPayload(flag, body.subarray(4)))
