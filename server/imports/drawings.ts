@@ -12,11 +12,11 @@ import {
 } from "#model/kinds/diagramScene.ts"
 import { maxDrawingBytes } from "#settings/import/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Ask } from "./importDesk.ts"
 import { storeAsset } from "./importImages.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { type NoteText, readMarkdownNote } from "./noteText.ts"
+import { parsePackedJson } from "./packedJson.ts"
 
 export interface Drawing {
   /** The JSON text of the drawing tool. */
@@ -68,7 +68,7 @@ export const storeDrawing = async (
   { scene, pictures }: Drawing,
   findImage: (target: string) => ImportedImage | null,
 ): Promise<BlockSpec | null> => {
-  const drawing = scene.length > maxDrawingBytes * 4 ? null : parseJsonText(scene)
+  const drawing = scene.length > maxDrawingBytes * 4 ? null : parsePackedJson(scene)
   if (!isRecord(drawing) || !Array.isArray(drawing.elements)) return null
   const ids = new Map<string, string>()
   const files: Record<string, { readonly mimeType: string }> = {}

@@ -8,7 +8,7 @@ import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
-import { parseDayName } from "./noteText.ts"
+import type { ReadDay } from "./dayNames.ts"
 import type { ReadStore } from "./readStore.ts"
 
 const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
@@ -56,7 +56,11 @@ export const pathFrom = (from: string, target: string): string =>
 
 const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 
-export const createImportNames = (store: ReadStore, spaceId: string): ImportNames => {
+export const createImportNames = (
+  store: ReadStore,
+  spaceId: string,
+  readDay: ReadDay,
+): ImportNames => {
   const files = new Map<string, string>()
   const own = new Map<string, string>()
   const there = new Map<string, string>()
@@ -135,7 +139,7 @@ export const createImportNames = (store: ReadStore, spaceId: string): ImportName
       const trimmed = title.trim()
       const other = trimmed === name ? undefined : find(trimmed, from)
       if (other !== undefined) return other
-      const date = parseDayName(trimmed)
+      const date = readDay(trimmed)
       if (date) return day(date)
       if (!titleKey(trimmed) || attachment.test(trimmed)) return null
       const id = add(trimmed, classIds.concept)

@@ -197,7 +197,9 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   const id = "65a1f0aa-1111-4222-8333-444455556666"
   const graph = await folderOf("logseq", {
     "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n- DONE sweep`,
-    "journals/2024_01_05.md": `- see ((${id})) in [[House]] on [[Jan 5th, 2024]]`,
+    "journals/2024_01_05.md": `- see ((${id})) in [[House]] on [[Friday, 05.01.2024]]`,
+    "logseq/config.edn":
+      ';; :journal/page-title-format "E"\n{:journal/page-title-format "EEEE, dd.MM.yyyy"}',
   })
   await importAll(ann, "logseq", graph)
   const notes = notesOf(ann)
@@ -209,7 +211,7 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
     .get(home.id)
   const day = notes.find(({ title }) => title === "2024-01-05")!
   expect(day.class_id).toBe("RootDailyNote")
-  expect(bodyOf(day.id)).toEqual([`text see <${paint}> in <House> on <Jan 5th, 2024>`])
+  expect(bodyOf(day.id)).toEqual([`text see <${paint}> in <House> on <Friday, 05.01.2024>`])
 })
 
 test("drawings keep their pictures, also those of Markdown files", async () => {

@@ -1,8 +1,8 @@
 /** Reads the package of a library export line by line, however large its tables are. */
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { packageFormat, type packageTables, packageVersion } from "../exports/libraryPackage.ts"
 import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
+import { parsePackedJson } from "./packedJson.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
@@ -20,14 +20,17 @@ async function* readRows(file: PackageFile | undefined): AsyncGenerator<Json> {
   const decoder = new TextDecoder()
   let rest = ""
   const parse = (line: string): Json => {
-    const row = parseJsonText(line)
+    const row = parsePackedJson(line)
     if (!isRecord(row)) throw new PackageRefused("corrupt_package")
     return row
   }
   for await (const chunk of file.chunks()) {
-    const lines = (rest + decoder.decode(chunk, { stream: true })).split("\n")
-    rest = lines.pop()!
+    const [first = "", ...lines] = decoder.decode(chunk, { stream: true }).split("\n")
+    rest += first
     if (rest.length > longestLine) throw new PackageRefused("too_big_to_process")
+    if (lines.length === 0) continue
+    lines.unshift(rest)
+    rest = lines.pop()!
     for (const line of lines) if (line) yield parse(line)
   }
   if (rest) yield parse(rest)
@@ -39,7 +42,7 @@ export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFile
   const path = [...files.keys()].find(name => /(?:^|\/)manifest\.json$/.test(name))
   const file = path === undefined ? undefined : files.get(path)
   const isSmall = file !== undefined && file.size < longestLine
-  const manifest = isSmall ? parseJsonText((await file.read()).toString()) : null
+  const manifest = isSmall ? parsePackedJson((await file.read()).toString()) : null
   if (!file || !isRecord(manifest) || manifest.format !== packageFormat) {
     throw new PackageRefused("not_plenkos_export")
   }

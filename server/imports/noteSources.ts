@@ -8,11 +8,12 @@ import {
   maxNoteBytes,
 } from "#settings/import/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
 import { readDrawingNote } from "./drawings.ts"
 import { memoDays } from "./memoPages.ts"
 import { decodeNote, type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
 import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
+import { parsePackedJson } from "./packedJson.ts"
 
 /** Where single notes come from, and not a whole library. */
 export type NoteSource = FolderSource | "flomo"
@@ -37,21 +38,45 @@ export interface SourceContent {
   /** The tag that all notes get, so that they can be found together. */
   readonly tag: string | null
   readonly bullets: boolean
+  /** Knows the names of journals. */
+  readonly readDay: ReadDay
 }
 
 const largestManifest = 32 * 1024 ** 2
 
-const readManifest = async (file: PackageFile | undefined): Promise<Record<string, unknown>> => {
+const readJson = async (file: PackageFile | undefined): Promise<Record<string, unknown>> => {
   if (!file || file.size > largestManifest) return {}
-  const manifest = parseJsonText(decodeNote(await file.read()))
+  const manifest = parsePackedJson(decodeNote(await file.read()))
   return isRecord(manifest) ? manifest : {}
+}
+
+/** As it stands in a note application's settings, in the letters of another one. */
+const outlinerFormat = (format: string): string =>
+  format.replace(/'([^']*)'|do|dd?|y+|E+/g, (part, literal?: string) => {
+    if (literal !== undefined) return `[${literal}]`
+    if (part === "do") return "Do"
+    return part.startsWith("d") ? part.toUpperCase() : part.startsWith("y") ? "YYYY" : "dddd"
+  })
+
+const journalFormats = async (
+  { files }: ImportPackage,
+  source: FolderSource,
+): Promise<readonly string[]> => {
+  if (source === "obsidian") {
+    const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
+    return typeof format === "string" && format ? [format] : []
+  }
+  const file = files.get("logseq/config.edn")
+  const config = file && file.size <= maxNoteBytes ? decodeNote(await file.read()) : ""
+  const setting = /^[^;\n]*:journal\/(?:page-title|file-name)-format\s+"([^"\n]+)"/gm
+  return Array.from(config.matchAll(setting), ([, format]) => outlinerFormat(format!))
 }
 
 const markdownFiles = (
   files: readonly PackageFile[],
   root: string,
-  readNote: typeof readMarkdownNote,
-  times: Readonly<Record<string, unknown>> = {},
+  readNote: (path: string, text: string) => NoteText,
+  times: Readonly<Record<string, unknown>>,
 ): Pick<SourceContent, "notes" | "images" | "problems"> => {
   const notes: SourceNote[] = []
   const problems: ImportProblem[] = []
@@ -75,20 +100,24 @@ const markdownFiles = (
 }
 
 const folderContent = async (
-  { files }: ImportPackage,
-  source: "logseq" | "obsidian",
+  content: ImportPackage,
+  source: FolderSource,
 ): Promise<SourceContent> => {
-  const manifest = await readManifest(files.get("plenk-os-folder.json"))
+  const { files } = content
+  const manifest = await readJson(files.get("plenk-os-folder.json"))
   const isLogseq = source === "logseq"
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
     throw new PackageRefused(isLogseq ? "not_logseq_graph" : "not_obsidian_vault")
   }
   const times = isRecord(manifest.files) ? manifest.files : {}
-  const readNote = isLogseq ? readOutlineNote : readMarkdownNote
+  const readDay = dayReader(await journalFormats(content, source))
+  const readNote = (path: string, text: string) =>
+    (isLogseq ? readOutlineNote : readMarkdownNote)(path, text, readDay)
   return {
     ...markdownFiles([...files.values()], "", readNote, times),
     tag: isLogseq ? "Logseq" : "Obsidian",
     bullets: !isLogseq,
+    readDay,
   }
 }
 
@@ -105,7 +134,7 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
   }
   if (notes.length === 0) throw new PackageRefused("not_flomo_export")
   const images = [...files.values()].filter(({ path }) => isImagePath(path))
-  return { notes, images, problems: [], tag: null, bullets: false }
+  return { notes, images, problems: [], tag: null, bullets: false, readDay: readUsualDay }
 }
 
 export const readSource = async (

@@ -1,5 +1,5 @@
 /** Reads what a Markdown file of another application says about itself, beside its text. */
-import { isDayString } from "#model/dates/dayMath.ts"
+import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import type { Drawing } from "./drawings.ts"
 
 export interface NoteText {
@@ -10,22 +10,6 @@ export interface NoteText {
   readonly day: string | null
   readonly body: string
   readonly drawing?: Drawing
-}
-
-const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
-
-const dayOf = (year: string, month: string | number, day: string): string | null => {
-  const text = [year, String(month).padStart(2, "0"), day.padStart(2, "0")].join("-")
-  return isDayString(text) ? text : null
-}
-
-/** A date as journals are called: "2024-01-05", "2024_01_05" or "Jan 5th, 2024". */
-export const parseDayName = (name: string): string | null => {
-  const numbers = /^(\d{4})[-_/.年](\d{1,2})[-_/.月](\d{1,2})日?$/.exec(name)
-  if (numbers) return dayOf(numbers[1]!, numbers[2]!, numbers[3]!)
-  const words = /^([a-z]{3})[a-z]* (\d{1,2})(?:st|nd|rd|th)?, (\d{4})$/i.exec(name)
-  const month = words ? months.indexOf(words[1]!.toLowerCase()) : -1
-  return month < 0 ? null : dayOf(words![3]!, month + 1, words![2]!)
 }
 
 const unquote = (text: string): string => text.trim().replace(/^(["'])(.*)\1$/, "$2")
@@ -86,7 +70,11 @@ const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
 /** A note goes by the name of its file, as its links do. A written title is another name. */
-export const readMarkdownNote = (path: string, text: string): NoteText => {
+export const readMarkdownNote = (
+  path: string,
+  text: string,
+  readDay: ReadDay = readUsualDay,
+): NoteText => {
   const [head = "", yaml = ""] = frontMatter.exec(text) ?? []
   const fields = fieldsOf(yaml)
   const title = baseName(withoutExtension(path)).trim()
@@ -100,7 +88,7 @@ export const readMarkdownNote = (path: string, text: string): NoteText => {
     title,
     aliases: [...new Set(aliases)].filter(alias => alias !== title),
     tags: [...new Set([...tagsOf(field(fields, "tags")), ...tagsOf(field(fields, "tag"))])],
-    day: parseDayName(title),
+    day: readDay(withoutExtension(path)) ?? readDay(title),
     body: otherFields(fields) + text.slice(head.length),
   }
 }
@@ -136,7 +124,7 @@ const outlineText = (lines: readonly string[]): string => {
 const pageProperty = /^(?:- )?([\w-]+):: ?(.*)$/
 
 /** Pages of an outliner: their properties stand in the first lines, and slashes are written out. */
-export const readOutlineNote = (path: string, text: string): NoteText => {
+export const readOutlineNote = (path: string, text: string, readDay: ReadDay): NoteText => {
   const lines = text.split("\n")
   const fields = new Map<string, string>()
   const others: string[] = []
@@ -158,7 +146,7 @@ export const readOutlineNote = (path: string, text: string): NoteText => {
     title,
     aliases: names("alias", "aliases"),
     tags: names("tags", "tag"),
-    day: parseDayName(title) ?? (path.includes("journals/") ? parseDayName(file) : null),
+    day: readDay(title) ?? (path.includes("journals/") ? readDay(file) : null),
     body: outlineText([...others, ...lines]),
   }
 }

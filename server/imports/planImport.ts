@@ -52,7 +52,7 @@ export const planImport = async (
       .digest("hex")
     read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
   }
-  const names = createImportNames(store, spaceId)
+  const names = createImportNames(store, spaceId, content.readDay)
   const notes = withClearTitles(read)
   const idOf = ({ id, day }: PlannedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {

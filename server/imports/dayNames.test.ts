@@ -1,0 +1,16 @@
+import { expect, test } from "vitest"
+import { dayReader } from "./dayNames.ts"
+
+test.each([
+  ["DD.MM.YYYY", "05.01.2024", "2024-01-05"],
+  ["DD.MM.YYYY", "Jan 5th, 2024", "2024-01-05"],
+  ["dddd, MMMM Do YYYY", "Friday, January 5th 2024", "2024-01-05"],
+  ["YYYY/MM/YYYY-MM-DD", "daily/2024/01/2024-01-05", "2024-01-05"],
+  ["YYYY/MM/YYYY-MM-DD", "daily/2023/01/2024-01-05", null],
+  ["[day] D-M-YYYY", "day 5-1-2024", "2024-01-05"],
+  ["MM/DD/YYYY", "31/12/2024", null],
+  ["(((", "(((", null],
+  ["d".repeat(200), "a".repeat(200), null],
+])("in the format %s the note %s is the journal of %s", (format, name, day) => {
+  expect(dayReader([format])(name)).toBe(day)
+})

@@ -1,0 +1,69 @@
+/** Reads the dates by which other applications call their journals. */
+import { isDayString } from "#model/dates/dayMath.ts"
+
+/** The day as "2024-01-05"; null for a name that is no date. */
+export type ReadDay = (name: string) => string | null
+
+const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
+
+const dayOf = (year = "", month: string | number = "", day = ""): string | null => {
+  const text = [year, String(month).padStart(2, "0"), day.padStart(2, "0")].join("-")
+  return isDayString(text) ? text : null
+}
+
+const monthOf = (name = ""): number => months.indexOf(name.slice(0, 3).toLowerCase()) + 1
+
+/** "2024-01-05", "2024_01_05" or "Jan 5th, 2024". */
+export const readUsualDay: ReadDay = name => {
+  const numbers = /^(\d{4})[-_/.年](\d{1,2})[-_/.月](\d{1,2})日?$/.exec(name)
+  if (numbers) return dayOf(numbers[1], numbers[2], numbers[3])
+  const words = /^([a-z]{3})[a-z]* (\d{1,2})(?:st|nd|rd|th)?, (\d{4})$/i.exec(name)
+  return words && dayOf(words[3], monthOf(words[1]), words[2])
+}
+
+/** What each part of a written format stands for in a name. */
+const patterns: Readonly<Record<string, string>> = {
+  YYYY: "(?<year>\\d{4})",
+  MMMM: "(?<monthName>[a-z]{3,9})",
+  MMM: "(?<monthName>[a-z]{3,9})",
+  MM: "(?<month>\\d{2})",
+  M: "(?<month>\\d{1,2})",
+  Do: "(?<day>\\d{1,2})(?:st|nd|rd|th)",
+  DD: "(?<day>\\d{2})",
+  D: "(?<day>\\d{1,2})",
+  dddd: "(?<weekday>[^\\s\\d,.]+)",
+  ddd: "(?<weekday>[^\\s\\d,.]+)",
+  dd: "(?<weekday>[^\\s\\d,.]+)",
+}
+
+const formatPart = /\[([^\]]*)\]|YYYY|M{1,4}|Do|DD?|d{2,4}|[\s\S]/g
+
+const readByFormat = (format: string): ReadDay => {
+  const seen = new Set<string>()
+  const source = format.replace(formatPart, (part, literal?: string) => {
+    const pattern = patterns[part]
+    if (pattern === undefined) return (literal ?? part).replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
+    const name = /<(\w+)>/.exec(pattern)?.[1] ?? ""
+    // The year of a folder comes again in the names within.
+    if (seen.has(name)) return `\\k<${name}>`
+    if (name) seen.add(name)
+    return pattern
+  })
+  const written = new RegExp(`(?:^|/)${source}$`, "i")
+  return name => {
+    const { year, month, monthName, day } = written.exec(name)?.groups ?? {}
+    return dayOf(year, month ?? monthOf(monthName), day)
+  }
+}
+
+/** In the formats that somebody chose, as "DD.MM.YYYY" or "dddd, MMMM Do YYYY", or else as usual. */
+export const dayReader = (formats: readonly string[]): ReadDay => {
+  const readers = [...formats.map(readByFormat), readUsualDay]
+  return name => {
+    for (const read of readers) {
+      const day = read(name)
+      if (day !== null) return day
+    }
+    return null
+  }
+}
