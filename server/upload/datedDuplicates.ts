@@ -65,8 +65,12 @@ const statements = perStore(({ db }) => {
            .join(", ")}) AND deleted_at IS NULL AND purged_at IS NULL
        ) WHERE place > 1`,
     ),
+    // One of each space before the next ones of any. What can't be read would spoil the first note.
     due: db
-      .prepare<[string], string>("SELECT object_id FROM dated_duplicates WHERE due_at <= ?")
+      .prepare<[string], string>(
+        `SELECT object_id FROM dated_duplicates JOIN objects ON id = object_id
+         WHERE due_at <= ? AND json_valid(properties) ORDER BY row_number() OVER (PARTITION BY space_id ORDER BY due_at)`,
+      )
       .pluck(),
     drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
     isReferenced: db
@@ -174,12 +178,17 @@ const foldDuplicate = (store: Store, id: string, at: Date): void => {
   commitDraft(upload)
 }
 
+/** Nobody is answered meanwhile. */
+const longestRoundMs = 250
+
 /**
- * Joins the watched notes with the first of their days. Each stands for itself: what goes wrong with
- * one concerns no other account.
+ * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each
+ * stands for itself: what goes wrong with one concerns no other account.
  */
 export const foldDuplicates = (store: Store, at: Date): void => {
+  const begin = performance.now()
   for (const id of statements(store).due.all(at.toISOString())) {
+    if (performance.now() - begin > longestRoundMs) return
     try {
       store.transaction(() => foldDuplicate(store, id, at))
     } catch (error) {

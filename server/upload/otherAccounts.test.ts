@@ -141,6 +141,27 @@ test("links to a stranger's block tell nothing of it", () => {
   expect(refs).toEqual([{ target_id: "one", target_object_id: null }])
 })
 
+test("a thousand notes of one day hold up neither the server nor the days of others", () => {
+  const day = { class_id: "RootDailyNote", properties: '{"date":"2026-01-01"}' }
+  const make = (index: number) => [
+    { op: "PUT", table: "objects", id: `d${index}`, data: { ...day, space_id: den, title: "x" } },
+    {
+      ...{ op: "PUT", table: "blocks", id: `t${index}` },
+      data: { ...block, space_id: den, object_id: `d${index}`, content: textContent(`${index}`) },
+    },
+  ]
+  const send = (ops: readonly object[]) =>
+    handleUpload(server.store, stranger, { operationId: `stranger:${++uploads}`, ops })
+  send(make(0))
+  send(Array.from({ length: 1500 }, (_, index) => make(index + 1)).flat())
+  owner.note("day1", "2026-01-01", day).sync()
+  owner.note("day2", "2026-01-01", day).sync()
+  const begin = performance.now()
+  foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  expect(performance.now() - begin).toBeLessThan(2000)
+  expect(read("object_redirects", "day2")?.target_id).toBe("day1")
+})
+
 test("JSON that the database can't read is refused, and stops nobody's upkeep where it lies already", () => {
   const deep = `{"date":"2026-01-01","x":${"[".repeat(1500)}${"]".repeat(1500)}}`
   const day = {
