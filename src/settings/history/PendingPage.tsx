@@ -63,9 +63,9 @@ const RejectedChangeRow = ({ change, onDiscard }: RejectedChangeRowProps) => {
         <p className="text-muted-foreground">{issueText(rejectedReasonIssue(reason))}</p>
       </div>
       {text && (
-        <p className="line-clamp-3 rounded-md bg-muted px-3 py-2 whitespace-pre-wrap [overflow-wrap:anywhere]">
-          {text}
-        </p>
+        <div className="rounded-md bg-muted px-3 py-2">
+          <p className="line-clamp-3 whitespace-pre-wrap [overflow-wrap:anywhere]">{text}</p>
+        </div>
       )}
       <div className="flex flex-wrap gap-1.5">
         {objectId && (
