@@ -47,6 +47,7 @@ import {
 } from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
 import { countBodyUsage } from "./bodyUsage.ts"
+import { firstLinesShown } from "./firstLines.ts"
 import { followLanguage } from "./language.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
 import { openDeviceData } from "./openDeviceData.tsx"
@@ -92,7 +93,7 @@ const startOffline = (): void => {
   const stop = outlineStore.subscribe(({ saveState }) => {
     if (saveState === "loading") return
     stop()
-    initServiceWorker()
+    void firstLinesShown().then(initServiceWorker)
   })
 }
 
@@ -154,7 +155,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
 
   "report-space": () => reporter.setSpace(currentSpaceId()),
   "report-load": reporter.load,
-  "preload-later": startPreloading,
+  "preload-later": () => void firstLinesShown().then(startPreloading),
   "analytics-start": null,
   "analytics-load": null,
   "shell-hook": installShellHook,
