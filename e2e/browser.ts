@@ -83,13 +83,16 @@ export const openPage = async (
   return page
 }
 
+/** Of the main area. */
+export const outline = '[data-outline][data-pane="main"]'
+
 /** The first download may cover the page from then on, and no key reaches what is beneath. */
 const overlayDelay = 500
 
 /** Opens a note of a device that has just been set up, and waits until it can be written in. */
 export const openNote = async (device: BrowserContext, id: string | undefined): Promise<Page> => {
   const page = await openPage(device, `/o/${id}`)
-  await page.locator("main").getByRole("textbox", { name: "Title" }).waitFor()
+  await page.locator(outline).waitFor()
   await page.waitForTimeout(overlayDelay)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   return page
@@ -102,9 +105,6 @@ export const waitUntilSaved = async (page: Page): Promise<void> => {
     return __outline?.getState().saveState === "saved"
   })
 }
-
-/** Of the main area. */
-export const outline = '[data-outline][data-pane="main"]'
 
 export const titleField = (page: Page) =>
   page.locator("main").getByRole("textbox", { name: "Title" })

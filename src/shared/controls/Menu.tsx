@@ -6,7 +6,8 @@ import { keepCaretOnPress } from "./keepFocus.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { useFocusReturn } from "./useFocusReturn.tsx"
 
-export const menuSurface = "floating float-in min-w-44 overflow-y-auto p-[5px]"
+/** Above the backdrop, also of one that opens while the menu before it is still fading out. */
+export const menuSurface = "floating float-in z-51 min-w-44 overflow-y-auto p-[5px]"
 
 /**
  * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll

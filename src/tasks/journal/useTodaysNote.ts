@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useState } from "react"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
+import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { expectCaret, isCaretExpected } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -10,6 +11,11 @@ import { writeOrKeep } from "#objects/page/writingDrafts.ts"
 /** Nothing on the page has the focus, so that typed keys would be commands. */
 const isIdle = (): boolean =>
   document.activeElement === document.body && !outlineStore.getState().selection
+
+/** The first download of a device may cover the page, and then has the focus until it is over. */
+const isAfterFirstDownload = (): boolean =>
+  firstSyncStore.getState().startedAt !== null &&
+  (isIdle() || document.activeElement?.closest("[data-first-sync]") != null)
 
 /**
  * Makes today's note where it is missing, the only one that is made without being asked for; after a
@@ -38,7 +44,8 @@ export const useTodaysNote = (
     creation.then(
       noteId => {
         const isNew = noteId !== undefined && createdHere.has(noteId)
-        if (isNew && leaveCaret && isCaretExpected()) onBegun(noteId)
+        const isWanted = (leaveCaret && isCaretExpected()) || isAfterFirstDownload()
+        if (isNew && isWanted) onBegun(noteId)
         else leaveCaret?.()
       },
       error => {
