@@ -306,8 +306,9 @@ test("two notes of one day become one, around the caret of whoever writes in it"
     await device.setOffline(true)
     pages.push(page)
   }
+  // The connection that the browser shares between its tabs may outlive its being offline for a while.
+  await Promise.all(pages.map(page => page.getByRole("button", { name: "Start writing" }).click()))
   for (const [index, page] of pages.entries()) {
-    await page.getByRole("button", { name: "Start writing" }).click()
     await page.locator(`${outline} [contenteditable]:focus`).waitFor()
     await page.keyboard.type(`writer ${index + 1}`)
     await waitUntilSaved(page)
