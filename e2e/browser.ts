@@ -19,7 +19,8 @@ export interface TestApp {
   readonly server: TestServer
   /**
    * A browser profile of its own, signed in when a name is given. Two with the same name are two
-   * devices of one person.
+   * devices of one person. Unless `serviceWorkers` are allowed it keeps no copy of the application,
+   * which would take as much work as opening it.
    */
   openDevice(name?: string | null, options?: BrowserContextOptions): Promise<BrowserContext>
   close(): Promise<void>
@@ -45,6 +46,7 @@ export const openApp = async (options: ServerOptions = {}): Promise<TestApp> => 
         baseURL: server.url,
         locale: "en-US",
         timezoneId: "Asia/Shanghai",
+        serviceWorkers: "block",
         ...contextOptions,
       })
       device.setDefaultTimeout(45_000)

@@ -140,7 +140,7 @@ describe("when the database does not open", () => {
   test("once, the page reloads by itself", async () => {
     let failures = 0
     answer = path => (isDatabase(path) && failures++ === 0 ? unreachable : null)
-    const device = await app.openDevice("Ann", { serviceWorkers: "block" })
+    const device = await app.openDevice("Ann")
     const page = await openPage(device)
     await waitUntilSaved(page)
     expect(failures).toBeGreaterThan(1)
@@ -149,7 +149,7 @@ describe("when the database does not open", () => {
 
   test("twice, it says so and can try again", async () => {
     answer = path => (isDatabase(path) ? unreachable : null)
-    const device = await app.openDevice("Ann", { serviceWorkers: "block" })
+    const device = await app.openDevice("Ann")
     const page = await openPage(device)
     await page.locator('[data-open-db-failed="web"]').waitFor()
     expect(await accessProblems(page)).toEqual([])

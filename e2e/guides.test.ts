@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openApp, openPage, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 
 let app: TestApp
 
@@ -43,6 +43,27 @@ test("newcomers find a note whose steps tick themselves, and then what is new", 
   await ring.waitFor({ state: "detached" })
 })
 
+test("a note that is long in coming takes nobody away from writing", async () => {
+  const page = await open("writer")
+  let goOn = () => {}
+  const isSlow = new Promise<void>(resolve => {
+    goOn = resolve
+  })
+  await page.route("**/api/guides/**", async route => {
+    await isSlow
+    await route.continue()
+  })
+  await page.locator("[data-whats-new]").click()
+  await page.locator("[data-guide-cta]").click()
+  await writeLine(page, "My own")
+  goOn()
+  await page.getByText("Your guide is ready").waitFor()
+  await page.keyboard.type(" words")
+  await page.locator(outline).getByText("My own words").waitFor()
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await page.locator(`${outline} [data-guide-step]`).first().waitFor()
+})
+
 test("a guide that comes by itself waits until nothing else is open", async () => {
   const page = await open("busy")
   await page.getByRole("button", { name: "Account menu of busy" }).click()
@@ -58,6 +79,10 @@ test("a guide that comes by itself waits until nothing else is open", async () =
   await page.waitForTimeout(2500)
   expect(await page.locator(modal).count()).toBe(0)
   await page.keyboard.press("Escape")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await writeLine(page, "Not now")
+  await page.waitForTimeout(1500)
+  expect(await page.locator(modal).count()).toBe(0)
   await page.locator(modal).getByRole("button", { name: "Go" }).click()
   await page.waitForURL(/#\/notes/)
 })

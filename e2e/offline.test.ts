@@ -36,6 +36,7 @@ const waitForWorker = (page: Page) =>
 
 /** The lines of a day stand below its review, and the browser skips those out of sight. */
 const tall = { viewport: { width: 1280, height: 1000 } }
+const withCopy = { ...tall, serviceWorkers: "allow" } as const
 
 test("notes reach the other device at once", async () => {
   const first = await openPage(await app.openDevice("Live", tall))
@@ -49,7 +50,7 @@ test("notes reach the other device at once", async () => {
 })
 
 test("the application opens without its server, and what is written then arrives later", async () => {
-  const device = await app.openDevice("Otto", tall)
+  const device = await app.openDevice("Otto", withCopy)
   const page = await openPage(device)
   await waitUntilSaved(page)
   await writeLine(page, "Known before")
@@ -84,10 +85,11 @@ test("the application opens without its server, and what is written then arrives
 })
 
 test("a note that isn't here says so until it is, whatever is written in it", async () => {
-  const { device, ids } = await openWithNotes(app, "Far", [
+  const notes = [
     { title: "Near", lines: ["Near line"] },
     { title: "Far", lines: ["Far line"] },
-  ])
+  ]
+  const { device, ids } = await openWithNotes(app, "Far", notes, { serviceWorkers: "allow" })
   const page = await openPage(device, `/o/${ids.Near}`)
   await page.getByText("Near line").waitFor()
   await waitUntilSaved(page)
@@ -125,7 +127,7 @@ test("a note that isn't here says so until it is, whatever is written in it", as
 })
 
 test("a new build is offered and loses nothing that was just written", async () => {
-  const device = await app.openDevice("Uma", tall)
+  const device = await app.openDevice("Uma", withCopy)
   const page = await openPage(device)
   await waitUntilSaved(page)
   await waitForWorker(page)

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core"
-import { afterAll, beforeAll, describe, expect, test } from "vitest"
+import { afterAll, beforeAll, describe, test } from "vitest"
 import { openDesktopShell, openPhoneShell, type PhoneSystem } from "../harness/shell/testShell.ts"
 import type { OutlineState } from "../src/model/store/outlineState.ts"
 import type { NativeMenuItem } from "../src/shared/lib/shellMessages.ts"
@@ -14,13 +14,13 @@ import {
 import { openWithNotes, type SeededNote } from "./seedNotes.ts"
 
 let app: TestApp
-/** The server takes no page of this age any more. */
-let refusesAll = false
+/** The server takes no requests of pages that send this any more. */
+const oldPage = "x-old-page"
 
 beforeAll(async () => {
   app = await openApp({
-    intercept: async ({ url = "" }, next) => {
-      if (!refusesAll || !url.startsWith("/api/")) return next()
+    intercept: async ({ headers }, next) => {
+      if (!headers[oldPage]) return next()
       return { status: 426, headers: { "Content-Type": "application/json" }, body: "{}" }
     },
   })
@@ -79,8 +79,10 @@ type Rows = { readonly total: number; readonly rows: readonly Summary[] }
 
 const titles = (rows: readonly { readonly title: string }[]) => rows.map(({ title }) => title)
 
-describe.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
-  test("is told what the page shows", async () => {
+// Each has a device of its own, which takes its time to load: several do so at once.
+
+describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
+  test("is told what the page shows", async ({ expect }) => {
     const { shell, page, ids } = await openNotes(`told-${system}`, system)
     await shell.hear("sync")
     const types = shell.heard.map(({ type }) => type)
@@ -97,25 +99,26 @@ describe.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
       view: { state: "synced", tone: "normal", title: expect.any(String), rejected: null },
     })
 
-    const goOn = async (action: () => Promise<unknown>) =>
-      (await shell.heardDuring("route", action)).map(({ route }) => route)
+    const routes = () => shell.heard.flatMap(({ type, route }) => (type === "route" ? route : []))
+    const alpha = `/o/${ids.Alpha}`
     const beta = `/o/${ids.Beta}`
     const link = page.locator(`${outline} [data-wiki-link]`)
-    expect(await goOn(() => link.click())).toEqual([beta])
-    expect(await goOn(() => page.goBack())).toEqual([`/o/${ids.Alpha}`])
+    expect(await shell.hear("route", () => link.click())).toMatchObject({ route: beta })
+    expect(await shell.hear("route", () => page.goBack())).toMatchObject({ route: alpha })
     // What the shell has opened itself is no news, and hides none.
-    expect(await goOn(() => shell.call("open", { route: beta }))).toEqual([])
-    expect(await goOn(() => shell.call("open", { route: beta }))).toEqual([])
+    await shell.hear("shown", () => shell.call("open", { route: beta }))
+    await shell.call("open", { route: beta })
     expect(pathOf(page)).toBe(beta)
-    expect(await goOn(() => page.goBack())).toEqual([`/o/${ids.Alpha}`])
+    await shell.hear("route", () => page.goBack())
+    expect(routes()).toEqual([beta, alpha, alpha])
     // The journal of a day and the note of that day are one place.
     const { objectId } = await shell.call<{ objectId: string }>("capture", { text: "here" })
     const lead = (hash: string) => page.evaluate(hash => void (location.hash = hash), hash)
-    expect(await goOn(() => lead("/journal"))).toEqual(["/journal"])
-    expect(await goOn(() => lead(`/o/${objectId}`))).toEqual([])
+    await shell.hear("route", () => lead("/journal"))
+    expect(await shell.heardDuring("route", () => lead(`/o/${objectId}`))).toEqual([])
   })
 
-  test("writes, formats and moves lines", async () => {
+  test("writes, formats and moves lines", async ({ expect }) => {
     const { shell, page, errors } = await openNotes(`writes-${system}`, system)
     const first = page.locator(`${outline} [data-block-text]`).first()
     expect(await shell.hear("editing", () => first.tap())).toMatchObject({ on: true })
@@ -161,7 +164,7 @@ describe.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
   })
 })
 
-test("a shell draws lists, searches and makes notes and tasks", async () => {
+test.concurrent("a shell draws lists, searches and makes notes and tasks", async ({ expect }) => {
   const { shell, page, ids, errors } = await openNotes("lists")
   const { call } = shell
   const newest = await call<Rows>("notes")
@@ -252,7 +255,7 @@ test("a shell draws lists, searches and makes notes and tasks", async () => {
   expect(errors).toEqual([])
 })
 
-test("a shell has the menu of a page, and signs out", async () => {
+test.concurrent("a shell has the menu of a page, and signs out", async ({ expect }) => {
   const { shell, page, ids, errors } = await openNotes("menu")
   const id = ids.Alpha
   const call = <Answer>(name: string, args: object = {}) =>
@@ -320,16 +323,14 @@ test("a shell has the menu of a page, and signs out", async () => {
   expect(await shell.hear("gate")).toEqual({ type: "gate", gate: "login" })
 })
 
-test("a shell hears once that the page is too old, and says how far it is with a new one", async () => {
+test.concurrent("a shell hears once that the page is too old, and says how far it is with a new one", async ({
+  expect,
+}) => {
   const { shell, page } = await openNotes("outdated")
-  refusesAll = true
-  try {
-    await shell.hear("outdated", () => shell.call("search", { query: "pear" }))
-    const again = () => shell.call("search", { query: "apple" })
-    expect(await shell.heardDuring("outdated", again)).toEqual([])
-  } finally {
-    refusesAll = false
-  }
+  await page.context().setExtraHTTPHeaders({ [oldPage]: "1" })
+  await shell.hear("outdated", () => shell.call("search", { query: "pear" }))
+  const again = () => shell.call("search", { query: "apple" })
+  expect(await shell.heardDuring("outdated", again)).toEqual([])
   const stage = page.locator("[data-client-outdated]")
   const tell = (state: string) =>
     page.evaluate(state => {
@@ -360,7 +361,7 @@ const objectTitles = (page: Page) =>
     return [...__outline.getState().objects.values()].map(({ title }) => title).sort()
   })
 
-test("nothing that a shell should never say harms the page", async () => {
+test.concurrent("nothing that a shell should never say harms the page", async ({ expect }) => {
   const { shell, page, ids } = await openNotes("wrong")
   const faults: string[] = []
   page.on("pageerror", error => faults.push(String(error.stack)))
@@ -410,7 +411,7 @@ test("nothing that a shell should never say harms the page", async () => {
   expect(faults).toEqual([])
 })
 
-test("neither frames nor what was pasted speak as a shell", async () => {
+test.concurrent("neither frames nor what was pasted speak as a shell", async ({ expect }) => {
   const { device, ids } = await openWithNotes(app, "frames", notes, phone)
   /** A player that has been taken over tries all doors. */
   const hostile = `<script>
@@ -469,7 +470,7 @@ test("neither frames nor what was pasted speak as a shell", async () => {
   expect(await page.locator("main").innerText()).not.toMatch(/pasted|from a frame/)
 })
 
-describe("the desktop application", () => {
+describe.concurrent("the desktop application", () => {
   const open = async (name: string, answers = {}) => {
     const { device, ids } = await openWithNotes(app, name, notes)
     const window = await openDesktopShell(device, `/app/?debug#/o/${ids.Alpha}`, answers)
@@ -488,7 +489,7 @@ describe("the desktop application", () => {
     return { ...window, ids: ids as { Alpha: string; Beta: string }, ask }
   }
 
-  test("leads to notes and writes quick ones", async () => {
+  test("leads to notes and writes quick ones", async ({ expect }) => {
     const { page, ids, ask, command } = await open("desktop-leads", { signOut: null })
     const lead = (request: unknown) => ask("morviDesktopNavigate", request)
     const blockId = await blockIdOf(page, "two pears")
@@ -533,7 +534,7 @@ describe("the desktop application", () => {
     await page.getByRole("dialog").waitFor()
   })
 
-  test("signs out step by step, and the notes stay until all is sent", async () => {
+  test("signs out step by step, and the notes stay until all is sent", async ({ expect }) => {
     const { page, ask } = await open("desktop-out", { signOut: null })
     const account = (step: string, argument?: unknown) => ask(`morviAccount.${step}`, argument)
     expect(await account("canUseAccount", "somebody else")).toBe(false)
@@ -567,7 +568,7 @@ describe("the desktop application", () => {
   })
 })
 
-test("a browser loads nothing of it", async () => {
+test.concurrent("a browser loads nothing of it", async ({ expect }) => {
   const { device, ids } = await openWithNotes(app, "browser", notes)
   const loaded: string[] = []
   device.on("request", request => loaded.push(request.url()))
@@ -581,7 +582,9 @@ test("a browser loads nothing of it", async () => {
       return names.map(name => Object.keys(found[name] ?? {}))
     })
   await expect.poll(hooks).toEqual([["saveNow"], [], []])
-  await page.waitForTimeout(6000)
+  // What may be needed later loads all at once.
+  await expect.poll(() => loaded.some(url => url.includes("/SearchDialog"))).toBe(true)
+  await page.waitForTimeout(500)
   const own = /shellBridge|accountHooks|desktopNavigation|blockTouch/
   expect(loaded.filter(url => own.test(url))).toEqual([])
 })

@@ -10,6 +10,7 @@
   const byClass = token => `[class~="${token}"]`
 
   const rules = [
+    ["body", `--app-height: ${height}`],
     ['[data-slot="sidebar-wrapper"]', `height: ${height}`, "min-height: 0"],
     [byClass("max-h-[60vh]"), `max-height: ${share(0.6)}`],
     [byClass("max-h-[80vh]"), `max-height: ${share(0.8)}`],
@@ -17,6 +18,7 @@
     [byClass("h-[85vh]"), `height: ${share(0.85)}`],
     [byClass("top-[12vh]"), `top: ${share(0.12)}`],
     [byClass("max-h-[min(440px,55vh)]"), `max-height: min(440px, ${share(0.55)})`],
+    [byClass("max-h-[min(360px,50vh)]"), `max-height: min(360px, ${share(0.5)})`],
     [byClass("max-h-[min(520px,60vh)]"), `max-height: min(520px, ${share(0.6)})`],
     [byClass("h-[85dvh]"), `height: ${share(0.85)}`],
     [byClass("h-[min(720px,calc(100dvh-2rem))]"), `height: min(720px, ${height} - 2rem)`],

@@ -73,7 +73,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
     <PropertyGrid ref={drag.list}>
       <PropertyRow name={translate("appSidebar.type")} property="type">
         <ClassLabel object={object} />
-        <span className="ms-auto flex opacity-0 transition-opacity group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
+        <span className="ms-auto flex opacity-0 transition-opacity touch:-my-[7px] group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
           {hasNotes(classId) && (
             <IconButton
               size="sm"

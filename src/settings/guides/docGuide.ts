@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { hasTypedSince } from "./typing.ts"
 
 /** So long one waits without being told anything. */
 const patienceMs = 15_000
@@ -57,10 +58,18 @@ const addToFavorites = async (objectId: string): Promise<void> => {
   }
 }
 
-const preparingToast = "guide-preparing"
+const noteToast = "guide-note"
+
+const tellReady = (objectId: string): unknown =>
+  showToast(translate("guides.ready"), {
+    id: noteToast,
+    kind: "success",
+    action: { label: translate("guides.open"), run: () => navigateToObject(objectId) },
+  })
 
 /** False when the note couldn't even be asked for, which the user has been told then. */
 export const startDocGuide = async (guideId: string): Promise<boolean> => {
+  const askedAt = Date.now()
   let note: PreparedNote
   try {
     note = await requestGuideStart(guideId)
@@ -71,16 +80,12 @@ export const startDocGuide = async (guideId: string): Promise<boolean> => {
   const { objectId, created } = note
   if (created) await addToFavorites(objectId)
   if (await waitForLiveObject(objectId, patienceMs)) {
-    navigateToObject(objectId)
+    // On a slow line people go on writing, and nothing may take the line from under their hands.
+    if (hasTypedSince(askedAt)) tellReady(objectId)
+    else navigateToObject(objectId)
     return true
   }
-  showToast(translate("guides.preparing"), { id: preparingToast })
-  if (await waitForLiveObject(objectId, longestWaitMs)) {
-    showToast(translate("guides.ready"), {
-      id: preparingToast,
-      kind: "success",
-      action: { label: translate("guides.open"), run: () => navigateToObject(objectId) },
-    })
-  }
+  showToast(translate("guides.preparing"), { id: noteToast })
+  if (await waitForLiveObject(objectId, longestWaitMs)) tellReady(objectId)
   return true
 }

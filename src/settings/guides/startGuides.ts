@@ -9,17 +9,24 @@ import { logGuideFailure, reloadGuides } from "./guideRows.ts"
 import { setGuideStepDoneHook } from "./guideStepDone.ts"
 import { startStepTracking } from "./guideSteps.ts"
 import { guidesStore, isStepDone } from "./guidesStore.ts"
+import { hasTypedSince, watchTyping } from "./typing.ts"
 
 const tryAgainMs = 1000
+/** Whoever hasn't typed for so long isn't in the middle of a sentence. */
+const writingPauseMs = 5000
 
 const autoGuide = () => {
   const { guides, states } = guidesStore.getState()
   return pickAutoGuide(guides, states, Date.now())
 }
 
-/** Waits for whatever the user is busy with. */
+const isUserBusy = (): boolean =>
+  guideModalStore.getState().guide !== null ||
+  isOverlayOpen(["dialog", "alertdialog"]) ||
+  hasTypedSince(Date.now() - writingPauseMs)
+
 const offerWhenFree = (): void => {
-  if (guideModalStore.getState().guide || isOverlayOpen(["dialog", "alertdialog"])) {
+  if (isUserBusy()) {
     setTimeout(offerWhenFree, tryAgainMs)
     return
   }
@@ -51,6 +58,7 @@ export const startGuides = async (): Promise<void> => {
   setGuideStepDoneHook((guideId, stepId) => isStepDone(guidesStore.getState(), guideId, stepId))
   const reload = () => reloadGuides().catch(logGuideFailure)
   for (const table of ["guides", "user_guides", "users"]) watchTable(table, reload)
+  watchTyping()
   await reload()
   startStepTracking()
   watchForOffer()
