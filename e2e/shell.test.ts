@@ -79,7 +79,78 @@ type Rows = { readonly total: number; readonly rows: readonly Summary[] }
 
 const titles = (rows: readonly { readonly title: string }[]) => rows.map(({ title }) => title)
 
-// Each has a device of its own, which takes its time to load: several do so at once.
+// Each has a device of its own, which takes its time to load: several do so at once, the longest first.
+
+/** All but the last, which signs out. */
+const callNames =
+  `me notes favorites recent tags types wengu widgetHeat search calendar week isFavorite
+  toggleFavorite open openDay capture createOptions createNote taskPreview createTask pageInfo
+  pageConflicts pageMarkdown pageLayout pageIcon pageAddCover pageRemoveCover pageTemplate pageMerge
+  pageTidy pageHistory pagePart pageTrash notice setTheme saveNow reveal keyboard formatAction
+  blockMenuAction blockMenuClosed setReadingMode`.split(/\s+/)
+
+const fields =
+  `id text title query route date from to kind classId tagId sort offset limit mode scope
+  layout part blockId action value pane on`.split(/\s+/)
+
+const wrongValues: readonly unknown[] = [null, [], { a: 1 }, Number.NaN, -1, "../../x", "\u0000"]
+
+const objectTitles = (page: Page) =>
+  page.evaluate(() => {
+    const { __outline } = globalThis as never as { __outline: { getState(): OutlineState } }
+    return [...__outline.getState().objects.values()].map(({ title }) => title).sort()
+  })
+
+test.concurrent("nothing that a shell should never say harms the page", async ({ expect }) => {
+  const { shell, page, ids } = await openNotes("wrong")
+  const faults: string[] = []
+  page.on("pageerror", error => faults.push(String(error.stack)))
+  const before = await objectTitles(page)
+  const fails = (name: unknown) => shell.call(name as string).catch(String)
+  for (const name of ["", "none", "constructor", "__proto__"]) {
+    expect(await fails(name)).toContain(`没有这个传话：${name}`)
+  }
+  expect(await fails({ name: "me" })).toContain("没有这个传话")
+
+  // All calls with the wrong value in all places. Nobody waits for the answers of the last ones.
+  await page.evaluate(
+    async ({ names, fields, values, id }) => {
+      const { morviShell } = globalThis as never as {
+        morviShell: { call(name: string, args?: unknown): Promise<unknown> }
+      }
+      const settle = (name: string, args?: unknown) => morviShell.call(name, args).catch(() => {})
+      for (const name of names) await settle(name)
+      for (const value of values) {
+        const args = Object.fromEntries(fields.map(field => [field, value]))
+        for (const name of names) {
+          await settle(name, value)
+          // These would make a task and a line of that text.
+          const writes = typeof value !== "object" && /^(create|capture)/.test(name)
+          if (!writes) await settle(name, args)
+        }
+      }
+      for (let i = 0; i < 40; i++) void settle("toggleFavorite", { id })
+    },
+    { names: callNames, fields, values: wrongValues, id: ids.Beta },
+  )
+  await expect.poll(() => shell.call("isFavorite", { id: ids.Beta })).toBe(false)
+  const added = (await objectTitles(page)).filter(title => !before.includes(title))
+  expect(added.filter(title => title !== today())).toEqual([])
+
+  const huge = "long words ".repeat(20_000)
+  for (const name of ["search", "taskPreview", "createOptions", "notice", "week", "open"]) {
+    await shell.call(name, { text: huge, query: huge, title: huge, date: huge, route: `/${huge}` })
+  }
+  const { objectId } = await shell.call<{ objectId: string }>("capture", { text: huge })
+  await shell.call("open", { route: `/o/${ids.Alpha}` })
+  await page.locator(`${outline} [data-block-text]`).first().tap()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" and more")
+  await expect.poll(async () => (await linesOf(page))[0]).toBe("one apple and more")
+  await waitUntilSaved(page)
+  expect(await shell.call("pageMarkdown", { id: objectId })).toContain(huge.trimEnd())
+  expect(faults).toEqual([])
+})
 
 describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
   test("is told what the page shows", async ({ expect }) => {
@@ -339,76 +410,6 @@ test.concurrent("a shell hears once that the page is too old, and says how far i
     }, state)
   for (const state of ["done", "waiting", "checking"]) await tell(state)
   await expect.poll(() => stage.getAttribute("data-outdated-stage")).toBe("downloading")
-})
-
-/** All but the last, which signs out. */
-const callNames =
-  `me notes favorites recent tags types wengu widgetHeat search calendar week isFavorite
-  toggleFavorite open openDay capture createOptions createNote taskPreview createTask pageInfo
-  pageConflicts pageMarkdown pageLayout pageIcon pageAddCover pageRemoveCover pageTemplate pageMerge
-  pageTidy pageHistory pagePart pageTrash notice setTheme saveNow reveal keyboard formatAction
-  blockMenuAction blockMenuClosed setReadingMode`.split(/\s+/)
-
-const fields =
-  `id text title query route date from to kind classId tagId sort offset limit mode scope
-  layout part blockId action value pane on`.split(/\s+/)
-
-const wrongValues: readonly unknown[] = [null, [], { a: 1 }, Number.NaN, -1, "../../x", "\u0000"]
-
-const objectTitles = (page: Page) =>
-  page.evaluate(() => {
-    const { __outline } = globalThis as never as { __outline: { getState(): OutlineState } }
-    return [...__outline.getState().objects.values()].map(({ title }) => title).sort()
-  })
-
-test.concurrent("nothing that a shell should never say harms the page", async ({ expect }) => {
-  const { shell, page, ids } = await openNotes("wrong")
-  const faults: string[] = []
-  page.on("pageerror", error => faults.push(String(error.stack)))
-  const before = await objectTitles(page)
-  const fails = (name: unknown) => shell.call(name as string).catch(String)
-  for (const name of ["", "none", "constructor", "__proto__"]) {
-    expect(await fails(name)).toContain(`没有这个传话：${name}`)
-  }
-  expect(await fails({ name: "me" })).toContain("没有这个传话")
-
-  // All calls with the wrong value in all places. Nobody waits for the answers of the last ones.
-  await page.evaluate(
-    async ({ names, fields, values, id }) => {
-      const { morviShell } = globalThis as never as {
-        morviShell: { call(name: string, args?: unknown): Promise<unknown> }
-      }
-      const settle = (name: string, args?: unknown) => morviShell.call(name, args).catch(() => {})
-      for (const value of values) {
-        const args = Object.fromEntries(fields.map(field => [field, value]))
-        for (const name of names) {
-          await Promise.all([settle(name, value), settle(name)])
-          // These would make a task and a line of that text.
-          const writes = typeof value !== "object" && /^(create|capture)/.test(name)
-          if (!writes) await settle(name, args)
-        }
-      }
-      for (let i = 0; i < 40; i++) void settle("toggleFavorite", { id })
-    },
-    { names: callNames, fields, values: wrongValues, id: ids.Beta },
-  )
-  await expect.poll(() => shell.call("isFavorite", { id: ids.Beta })).toBe(false)
-  const added = (await objectTitles(page)).filter(title => !before.includes(title))
-  expect(added.filter(title => title !== today())).toEqual([])
-
-  const huge = "long words ".repeat(20_000)
-  for (const name of ["search", "taskPreview", "createOptions", "notice", "week", "open"]) {
-    await shell.call(name, { text: huge, query: huge, title: huge, date: huge, route: `/${huge}` })
-  }
-  const { objectId } = await shell.call<{ objectId: string }>("capture", { text: huge })
-  await shell.call("open", { route: `/o/${ids.Alpha}` })
-  await page.locator(`${outline} [data-block-text]`).first().tap()
-  await page.keyboard.press("End")
-  await page.keyboard.type(" and more")
-  await expect.poll(async () => (await linesOf(page))[0]).toBe("one apple and more")
-  await waitUntilSaved(page)
-  expect(await shell.call("pageMarkdown", { id: objectId })).toContain(huge.trimEnd())
-  expect(faults).toEqual([])
 })
 
 test.concurrent("neither frames nor what was pasted speak as a shell", async ({ expect }) => {
