@@ -57,7 +57,10 @@ const run = async (store: Store, jobId: string): Promise<void> => {
 }
 
 export const startImportWork = (store: Store, jobId: string): void => {
-  void turns.take("all", () => run(store, jobId))
+  turns
+    .take("all", () => run(store, jobId))
+    // A disk can be too full to say that it is. Unheard, that would end the server.
+    .catch(error => console.error("[import]", jobId, error))
 }
 
 /** Goes on with what the server was doing when it ended. */
