@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openNote,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -33,7 +33,7 @@ beforeAll(async () => {
   const permissions = ["clipboard-read", "clipboard-write"]
   const seeded = await openWithNotes(app, "Ann", notes, { permissions })
   ids = seeded.ids
-  page = await openPage(seeded.device, `/o/${ids.Menu}`)
+  page = await openNote(seeded.device, ids.Menu)
   errors = collectErrors(page)
   await waitUntilSaved(page)
 })

@@ -91,14 +91,21 @@ export const outline = '[data-outline][data-pane="main"]'
 /** The first download may cover the page from then on, and no key reaches what is beneath. */
 const overlayDelay = 500
 
-/** Opens a note of a device that has just been set up, and waits until it can be written in. */
-export const openNote = async (device: BrowserContext, id: string | undefined): Promise<Page> => {
-  const page = await openPage(device, `/o/${id}`)
-  await page.locator(outline).waitFor()
+/** Opens a place on a device that has just been set up, and waits until keys and presses reach it. */
+export const openReady = async (
+  device: BrowserContext,
+  route = "/journal",
+  sign = outline,
+): Promise<Page> => {
+  const page = await openPage(device, route)
+  await page.locator(sign).first().waitFor()
   await page.waitForTimeout(overlayDelay)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   return page
 }
+
+export const openNote = (device: BrowserContext, id: string | undefined): Promise<Page> =>
+  openReady(device, `/o/${id}`)
 
 /** Resolves once the notes are there and everything written is on the device. */
 export const waitUntilSaved = async (page: Page): Promise<void> => {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, outline, type TestApp } from "./browser.ts"
+import { collectErrors, openApp, openNote, openReady, outline, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -11,7 +11,7 @@ afterAll(() => app.close())
 
 test("a double click names a view, however slow it is", async () => {
   const { device } = await openWithNotes(app, "Viewer", [{ title: "Soup" }])
-  const page = await openPage(device, "/notes")
+  const page = await openReady(device, "/notes", "[data-notes-toolbar]")
   const errors = collectErrors(page)
   const tab = page.locator("[data-notes-toolbar]").getByRole("tab").first()
   const name = page.getByRole("textbox", { name: "Name of the view" })
@@ -40,7 +40,7 @@ test("a link to a related note goes where the caret is", async () => {
     { title: "Voyage", lines },
     { title: "Sextant", lines },
   ])
-  const page = await openPage(device, `/o/${ids.Voyage}`)
+  const page = await openNote(device, ids.Voyage)
   const errors = collectErrors(page)
   const texts = page.locator(`${outline} [data-block-text]`)
   await texts.first().waitFor()

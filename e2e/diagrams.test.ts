@@ -1,14 +1,7 @@
 /** Drawings in notes: made, kept through a reload, shown in the note and on another device. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import {
-  collectErrors,
-  openApp,
-  openNote,
-  openPage,
-  type TestApp,
-  waitUntilSaved,
-} from "./browser.ts"
+import { collectErrors, openApp, openNote, type TestApp, waitUntilSaved } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -88,7 +81,7 @@ test("a drawing outlives a reload and arrives on another device", async () => {
   expect(await props()).toEqual(saved)
 
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
-  const there = await openPage(await app.openDevice("Ada"), `/o/${ids.Plan}`)
+  const there = await openNote(await app.openDevice("Ada"), ids.Plan)
   await there.locator("[data-diagram-frame] img").waitFor({ timeout: 30_000 })
   expect(errors).toEqual([])
 }, 240_000)

@@ -4,7 +4,7 @@ import {
   accessProblems,
   collectErrors,
   openApp,
-  openPage,
+  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -41,13 +41,13 @@ const serverKnows = (text: string) =>
     .toBe(1)
 
 test("a note goes back to an earlier version on all devices", async () => {
-  const page = await openPage(device)
+  const page = await openReady(device)
   const errors = collectErrors(page)
   await writeLine(page, "Buy bread")
   await writeLine(page, "Call Ada")
   await waitUntilSaved(page)
   await serverKnows("Call Ada")
-  const otherPage = await openPage(other)
+  const otherPage = await openReady(other)
   await otherPage.locator(outline).getByText("Call Ada").waitFor()
   letTimePass()
 

@@ -1,14 +1,7 @@
 /** Pictures, files and videos in notes, on the device where they are added and on another one. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import {
-  collectErrors,
-  openApp,
-  openNote,
-  openPage,
-  type TestApp,
-  waitUntilSaved,
-} from "./browser.ts"
+import { collectErrors, openApp, openNote, type TestApp, waitUntilSaved } from "./browser.ts"
 import { drawPicture, recordVideo, silence, type TestFile, textFile } from "./mediaFiles.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
@@ -69,7 +62,7 @@ test("what is added shows here and on another device", async () => {
 
   await waitUntilSaved(page)
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
-  const there = await openPage(await app.openDevice("Ida"), `/o/${ids.Album}`)
+  const there = await openNote(await app.openDevice("Ida"), ids.Album)
   await there.locator(`[data-image-width="${width}"] img`).waitFor({ timeout: 30_000 })
   await there.locator("[data-audio-block]").getByText("0:03 ·").waitFor()
   await there.getByRole("button", { name: "Download and play" }).click()

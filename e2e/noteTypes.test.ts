@@ -5,7 +5,6 @@ import {
   collectErrors,
   openApp,
   openNote,
-  openPage,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -60,7 +59,7 @@ test("a property made under a title has its values on every device, and says who
   await waitUntilSaved(page)
 
   const other = await app.openDevice("Cook")
-  const there = await openPage(other, `/o/${ids.Soup}`)
+  const there = await openNote(other, ids.Soup)
   const chips = there.locator("[data-property] [data-label-chip]")
   await chips.filter({ hasText: "Vegan" }).waitFor()
   expect(await chips.allInnerTexts()).toEqual(["Starter", "Main", "Vegan"])

@@ -4,7 +4,7 @@ import type { OutlineState } from "../src/model/store/outlineState.ts"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -43,7 +43,7 @@ beforeAll(async () => {
   const viewport = { width: 1280, height: 1000 }
   const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
   ids = seeded.ids
-  page = await openPage(seeded.device)
+  page = await openReady(seeded.device)
   errors = collectErrors(page)
   await waitUntilSaved(page)
 })

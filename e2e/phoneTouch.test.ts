@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openNote,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -34,7 +34,7 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
       observer.disconnect()
     }).observe(document, { childList: true, subtree: true })
   }`)
-  const page = await openPage(device, `/o/${ids.Alpha}`)
+  const page = await openNote(device, ids.Alpha)
   const errors = collectErrors(page)
   await waitUntilSaved(page)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })

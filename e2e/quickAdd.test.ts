@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { collectErrors, openApp, openReady, type TestApp, waitUntilSaved } from "./browser.ts"
 
 let app: TestApp
 
@@ -10,7 +10,7 @@ afterAll(() => app.close())
 
 test("one line typed anywhere becomes a task with its date, place and note", async () => {
   const device = await app.openDevice("Quick")
-  const page = await openPage(device)
+  const page = await openReady(device)
   const errors = collectErrors(page)
   const field = page.getByRole("combobox", { name: "Quick add task" })
   const chips = page.locator("[data-chips]")

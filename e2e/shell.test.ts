@@ -6,7 +6,7 @@ import type { NativeMenuItem } from "../src/shared/lib/shellMessages.ts"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openNote,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -573,7 +573,7 @@ test.concurrent("a browser loads nothing of it", async ({ expect }) => {
   const { device, ids } = await openWithNotes(app, "browser", notes)
   const loaded: string[] = []
   device.on("request", request => loaded.push(request.url()))
-  const page = await openPage(device, `/o/${ids.Alpha}`)
+  const page = await openNote(device, ids.Alpha)
   await page.locator(`${outline} [data-block-text]`).first().waitFor()
   await waitUntilSaved(page)
   const hooks = () =>

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
-  openPage,
+  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -29,7 +29,7 @@ const block = `${outline} [data-kind=task]`
 
 test("a task written in a note is the same one everywhere, and goes and comes with its block", async () => {
   const device = await app.openDevice("Tasks")
-  const page = await openPage(device)
+  const page = await openReady(device)
   const errors = collectErrors(page)
   await writeLine(page, "/task")
   await page.keyboard.press("Enter")
@@ -43,7 +43,7 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await expect.poll(() => boxOf(page, card, "Call the dentist").isChecked()).toBe(true)
 
   const other = await app.openDevice("Tasks")
-  const there = await openPage(other, "/tasks?s=all")
+  const there = await openReady(other, "/tasks?s=all", "[data-task-row]")
   const [here, away] = [
     boxOf(page, block, "Call the dentist"),
     boxOf(there, "[data-task-row]", "Call the dentist"),
