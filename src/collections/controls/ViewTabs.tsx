@@ -100,17 +100,17 @@ const EditableTabs = ({
                   }}
                   onClick={event => {
                     if (drag.suppressed()) return
-                    if (!isCurrent) onSelect(view.id)
+                    // Not the event of a double click, which is lost when the list is drawn anew between.
+                    if (event.detail === 2) {
+                      setMenu(null)
+                      setNamed(view.id)
+                    } else if (!isCurrent) onSelect(view.id)
                     else if (event.detail < 2 && !hadMenu.current) setMenu(view.id)
                   }}
                   onKeyDown={event => {
                     if (isCurrent || (event.key !== "Enter" && event.key !== " ")) return
                     event.preventDefault()
                     onSelect(view.id)
-                  }}
-                  onDoubleClick={() => {
-                    setMenu(null)
-                    setNamed(view.id)
                   }}
                   className={classNames(
                     tabClass,

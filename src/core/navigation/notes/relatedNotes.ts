@@ -1,4 +1,5 @@
 /** Whether the user wants to see related notes, on all devices. */
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
@@ -27,13 +28,16 @@ const setting = { key: "aiRelated", scope: "user" } as const
 
 export const setAiRelated = (on: boolean): void => {
   show(on)
-  void dataStore.setSetting({ ...setting, value: JSON.stringify(on) })
+  dataStore.setSetting({ ...setting, value: JSON.stringify(on) }).catch(showSaveFailure)
 }
 
 export const loadAiRelated = async (): Promise<void> => {
+  const before = relatedNotesOn()
   const { value } = await dataStore.getSetting(setting)
+  // What was chosen meanwhile is newer, and its own writing brings the next reading.
+  if (relatedNotesOn() !== before) return
   const on = parseJsonText(value) === true
-  if (on !== relatedNotesOn()) show(on)
+  if (on !== before) show(on)
 }
 
 export const watchAiRelated = (): (() => void) => watchTable("user_settings", loadAiRelated, 300)
