@@ -45,7 +45,9 @@ const seedYears = (store: Store, spaceId: string): void => {
       updated_at: now,
     }
     notes.forEach((note, n) => {
-      store.writeRow("objects", { ...note, ...shared })
+      const day = addDays(today, -(n % dayCount))
+      const written = { created_at: `${day}T01:00:00.000Z`, updated_at: `${day}T02:00:00.000Z` }
+      store.writeRow("objects", { ...note, ...shared, ...written })
       for (let block = 0; block < blocksPerNote; block++) {
         const text = { type: "text", text: lineOf(n, block) }
         const target = notes[(n * 31 + block * 977) % noteCount]!

@@ -45,8 +45,13 @@ interface WenguGroupProps {
   readonly objects: readonly ObjectRecord[]
 }
 
+/** An import makes thousands in a day: more than these are shown only when asked for. */
+const mostUnasked = 200
+
 export const WenguGroup = ({ group, objects }: WenguGroupProps) => {
-  const [isFolded, setFolded] = useState(foldPrefs[group].read)
+  const [wasFolded] = useState(foldPrefs[group].read)
+  const [chosen, setFolded] = useState<boolean | null>(null)
+  const isFolded = chosen ?? (wasFolded || objects.length > mostUnasked)
   const { shown, rest, foldable } = foldList(objects, isFolded)
   const target = reviewTargets[group]
   return (
