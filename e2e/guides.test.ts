@@ -64,11 +64,9 @@ test("a note that is long in coming takes nobody away from writing", async () =>
   await page.locator(`${outline} [data-guide-step]`).first().waitFor()
 })
 
-test("a guide that comes by itself waits until nothing else is open", async () => {
+test("a guide that comes by itself waits for whoever is writing, and until nothing else is open", async () => {
   const page = await open("busy")
-  await page.getByRole("button", { name: "Account menu of busy" }).click()
-  await page.getByRole("menuitem", { name: "Settings" }).click()
-  await page.getByRole("dialog").waitFor()
+  await writeLine(page, "In the middle")
   app.server.store!.writeRow("guides", {
     id: "tour",
     name: "Tour",
@@ -76,13 +74,18 @@ test("a guide that comes by itself waits until nothing else is open", async () =
     landing: JSON.stringify({ kind: "route", path: "/notes" }),
     starts_at: "2020-01-01T00:00:00Z",
   })
-  await page.waitForTimeout(2500)
+  for (const text of [" of", " a", " sentence"]) {
+    await page.waitForTimeout(1000)
+    await page.keyboard.type(text)
+  }
+  await page.locator(outline).getByText("In the middle of a sentence").waitFor()
+  await page.getByRole("button", { name: "Account menu of busy" }).click()
+  await page.getByRole("menuitem", { name: "Settings" }).click()
+  await page.locator("[data-settings]").waitFor()
+  // Longer than the pause after which nobody is thought to be writing.
+  await page.waitForTimeout(6000)
   expect(await page.locator(modal).count()).toBe(0)
   await page.keyboard.press("Escape")
-  await page.getByRole("dialog").waitFor({ state: "detached" })
-  await writeLine(page, "Not now")
-  await page.waitForTimeout(1500)
-  expect(await page.locator(modal).count()).toBe(0)
   await page.locator(modal).getByRole("button", { name: "Go" }).click()
   await page.waitForURL(/#\/notes/)
 })
