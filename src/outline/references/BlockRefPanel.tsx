@@ -26,6 +26,10 @@ const shownGroups = 10
 const paneKey = (host: string, blockId: string, hitId: string): string =>
   `blockref:${host}:${blockId}:${hitId}`
 
+/** The references to this block, among all that stand in the panel. */
+const markOf = (id: string): string =>
+  `[data-block-ref-panel] [data-block-ref="${CSS.escape(id)}"] { background: var(--find-hit); border-bottom: 0 }`
+
 export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) => {
   const objects = useOutlineStore(state => state.objects)
   const dataVersion = useOutlineStore(state => state.dataVersion)
@@ -34,9 +38,10 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
   useEffect(() => {
     let isWanted = true
     const timer = setTimeout(async () => {
-      const { rows } = await dataStore.blockBacklinks({ blockId: id })
-      if (!isWanted) return
-      const next = groupHits(rows)
+      // After a failure the panel stays as it is until the next change.
+      const answer = await dataStore.blockBacklinks({ blockId: id }).catch(() => null)
+      if (!isWanted || !answer) return
+      const next = groupHits(answer.rows)
       setHits(before =>
         keepEditedHits(next, before ?? [], ({ block }) => paneKey(host, id, block.id)),
       )
@@ -53,6 +58,7 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
       data-block-ref-panel={id}
       className="my-1.5 ms-10 rounded-lg bg-muted/60 px-3.5 py-2.5 text-sm"
     >
+      <style>{markOf(id)}</style>
       <header className="mb-1 flex items-center text-xs text-muted-foreground">
         {translate("refs.blockRefsTitle", { v0: total })}
         <IconButton
