@@ -26,9 +26,11 @@ const shownGroups = 10
 const paneKey = (host: string, blockId: string, hitId: string): string =>
   `blockref:${host}:${blockId}:${hitId}`
 
-/** The references to this block, among all that stand in the panel. */
-const markOf = (id: string): string =>
-  `[data-block-ref-panel] [data-block-ref="${CSS.escape(id)}"] { background: var(--find-hit); border-bottom: 0 }`
+/** The references to this block, among all that stand in the panel. Where it is from is known here. */
+const markOf = (id: string): string => {
+  const reference = `[data-block-ref-panel] [data-block-ref="${CSS.escape(id)}"]`
+  return `${reference} { background: var(--find-hit); border-bottom: 0 } ${reference}::after { display: none }`
+}
 
 export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) => {
   const objects = useOutlineStore(state => state.objects)
