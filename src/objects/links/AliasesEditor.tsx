@@ -73,14 +73,15 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
     if (conflicts.length) return "conflicts"
     return isWritten ? "saved" : "aliasSaveFailed"
   }
-  const finish = async (alias: string | null, text: string | null, byKey: boolean) => {
+  const finish = async ({ alias, count }: Edit, text: string | null, byKey: boolean) => {
     if (text !== null) {
       if (aliasEditConflicts(object, alias, text, liveObjects()).length) return false
       const result = await save(alias, text)
       if (result === "conflicts") return false
       setError(result === "saved" ? null : result)
     }
-    setEdit(null)
+    // The press that left the field may have opened the next one.
+    setEdit(now => (now?.count === count ? null : now))
     if (byKey) keepKeyboard()
     return true
   }
@@ -95,7 +96,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       key={edit.count}
       objectId={objectId}
       initial={edit.alias ?? ""}
-      onFinish={(text, byKey) => finish(edit.alias, text, byKey)}
+      onFinish={(text, byKey) => finish(edit, text, byKey)}
       validate={text => aliasEditConflicts(object, edit.alias, text, objects.values())}
       rejected={rejected}
       onEdit={() => rejected.length && setRejected([])}

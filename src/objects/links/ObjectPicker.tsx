@@ -67,14 +67,14 @@ const ObjectChoices = ({
     const uses = tagLastUse(objects.values())
     return ({ id }: ObjectRecord) => uses.get(id) ?? 0
   }, [objects, usage])
-  const candidates = [...objects.values()].filter(
-    object =>
-      classIds.includes(object.objectClassId) && isLive(object) && !exclude.includes(object.id),
+  const known = [...objects.values()].filter(
+    object => classIds.includes(object.objectClassId) && isLive(object),
   )
+  const candidates = known.filter(({ id }) => !exclude.includes(id))
   const { recent, rest } = wanted
     ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
     : tagPickerLists(candidates, recentIds, recency)
-  const canCreate = onCreate && wanted !== "" && !hasExactTitleMatch(candidates, wanted)
+  const canCreate = onCreate && wanted !== "" && !hasExactTitleMatch(known, wanted)
 
   const settle = () => {
     setQuery("")

@@ -38,6 +38,7 @@ const TextValue = (props: PropertyValueProps) => (
     value={storedText(props)}
     placeholder={translate("propertyList.empty")}
     allowEmpty
+    className="w-full"
     onCommit={text => writePropertyValue(props.object, props.property, text.trim() || undefined)}
     inputClassName="field-plain"
   />
