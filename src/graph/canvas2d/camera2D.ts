@@ -1,3 +1,4 @@
+import { clamp } from "#shared/lib/clamp.ts"
 import { mixToward } from "../shared/focusMotion.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
@@ -8,8 +9,7 @@ import { type FlatView, fitView, largestScale, smallestScale } from "../shared/v
 const kept = 0.85
 const driftKept = 0.9
 
-export const limitScale = (scale: number): number =>
-  Math.min(largestScale, Math.max(smallestScale, scale))
+export const limitScale = (scale: number): number => clamp(scale, smallestScale, largestScale)
 
 /** A point of the graph is drawn at its place times `scale`, plus the pan. */
 export class Camera2D implements ScreenView {

@@ -3,6 +3,7 @@
  * how one walks through them, and that nothing is drawn while nothing moves.
  */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { wantsLessMotion } from "#shared/lib/platform.ts"
 import { heldAlpha } from "../layout/forceParams.ts"
 import type { GraphLayout } from "../layout/layoutMessages.ts"
@@ -372,7 +373,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (this.hasNewSize) this.resize()
     if (this.isDead || this.idle > idleFrames || this.camera.width === 0) return
     const isCalm = wantsLessMotion()
-    const frames = isCalm ? 100 : Math.min(3, Math.max(0, (now - this.lastFrame) * 0.06))
+    const frames = isCalm ? 100 : clamp((now - this.lastFrame) * 0.06, 0, 3)
     this.lastFrame = now
     this.advance(now)
     const isMoving = this.draw({ now, frames, isCalm })

@@ -1,4 +1,5 @@
 /** Which notes of an open graph are selected, and how their neighbours gather around them. */
+import { clamp } from "#shared/lib/clamp.ts"
 import { advanceBeads, type Bead, makeBeads } from "./focusMarks.ts"
 import {
   mixToward,
@@ -73,7 +74,7 @@ export class SceneSelection {
    * selected note and its neighbours float, which goes on as long as there is one.
    */
   step(nodes: readonly SceneNode[], now: number, amplitude: number): boolean {
-    const seconds = Math.min(0.05, Math.max(0, (now - this.lastStep) / 1000))
+    const seconds = clamp((now - this.lastStep) / 1000, 0, 0.05)
     this.lastStep = now
     const { node: focus, ring } = this
     let isMoving = false
