@@ -179,7 +179,7 @@ export abstract class GraphScene implements GraphCanvas {
 
   /** Where the layout has the nodes, which may not have been drawn yet. */
   protected settledPlaces(): ArrayLike<number> {
-    return this.client.latest ?? this.morph?.to ?? packPlaces(this.graph.nodes)
+    return this.client.latest ?? this.morph?.to ?? packPlaces(this.graph)
   }
 
   protected save(): void {
@@ -197,12 +197,12 @@ export abstract class GraphScene implements GraphCanvas {
   protected abstract store(entries: readonly (readonly [id: string, point: SavedPoint])[]): void
 
   /** From a place of this graph to one on the plane, with y downward, and back again. */
-  protected abstract mirror(place: readonly number[]): Vector
+  protected abstract mirror(place: Iterable<number>): Vector
 
   /** From where the other graph left them, the nodes go to their places in this one. */
   protected arrive({ positions, selected, anchor, seen }: GraphHandoff): void {
     const { nodes, links, byId, axes } = this.graph
-    const to = packPlaces(nodes)
+    const to = packPlaces(this.graph)
     const from = to.slice()
     for (const node of nodes) {
       const point = positions.get(node.id)

@@ -117,6 +117,9 @@ export const drawLabels = (
   context.globalAlpha = 1
 }
 
+/** Fainter titles couldn't be read, only be in the way. */
+export const faintestTitle = 0.3
+
 /** How clearly titles show that nobody asked for: from afar not at all. */
 export const titleClarity = (scale: number): number => Math.sqrt(clamp01(Math.log2(scale) + 1))
 
