@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core"
 import { openApp, openPage, waitUntilSaved } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/store/accounts.ts"
+import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
 import { stressOutline } from "../src/data/open/memoryContent.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"

@@ -1,21 +1,16 @@
 import type { TestAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/store/accounts.ts"
+import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
 
-/** Ordinary notes for an account, written straight into the server's store. Answers their ids. */
-export const seedObjects = (
-  store: Store,
-  { id: userId }: TestAccount,
-  count: number,
-): readonly string[] => {
+/** Ordinary notes for an account, written straight into the server's store. */
+export const seedObjects = (store: Store, { id: userId }: TestAccount, count: number) => {
   const [spaceId = ""] = spacesOfUser(store, userId)
   const now = new Date().toISOString()
-  const ids = Array.from({ length: count }, () => crypto.randomUUID())
   store.transaction(() => {
     const version = store.nextVersion(spaceId)
-    ids.forEach((id, i) => {
+    for (let i = 0; i < count; i++) {
       store.writeRow("objects", {
-        id,
+        id: crypto.randomUUID(),
         space_id: spaceId,
         title: `A note with an ordinary title, number ${i}`,
         class_id: "RootNote",
@@ -24,7 +19,6 @@ export const seedObjects = (
         created_at: now,
         updated_at: now,
       })
-    })
+    }
   })
-  return ids
 }

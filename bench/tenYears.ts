@@ -1,7 +1,7 @@
 import { openApp, openPage, outline, waitUntilSaved } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
+import { spacesOfUser } from "../server/accounts/accounts.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
-import { spacesOfUser } from "../server/store/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
 import { addDays } from "../src/model/dates/dayMath.ts"
 import { todayString } from "../src/model/dates/timeZone.ts"

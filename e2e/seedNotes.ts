@@ -2,7 +2,7 @@ import type { BrowserContext } from "playwright-core"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/store/accounts.ts"
+import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { TestApp } from "./browser.ts"
 
 export interface SeededNote {

@@ -1,4 +1,5 @@
 import { pause } from "#shared/lib/pause.ts"
+
 /** Resolves with the first true value that `check` gives. */
 export const waitUntil = async <T>(
   check: () => T | Promise<T>,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import { spaceOf } from "../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { routes } from "./routes.ts"
-import { spaceOf } from "./upload/simulatedDevice.ts"
 
 let server: TestServer
 let owner: TestAccount

@@ -1,51 +1,13 @@
+import { accountRoutes } from "./accounts/accountRoutes.ts"
 import { assetRoutes } from "./assets/assetRoutes.ts"
 import { exportRoutes } from "./exports/exportRoutes.ts"
-import { commitTogether } from "./groupCommit.ts"
 import { guideRoutes } from "./guides/guideRoutes.ts"
 import { historyRoutes } from "./history/historyRoutes.ts"
-import { accountRoutes } from "./http/accountRoutes.ts"
-import { failure, json, type SignedInExchange } from "./http/exchange.ts"
-import { readJson } from "./http/readBody.ts"
 import type { Route } from "./http/router.ts"
-import { createTurns } from "./http/turns.ts"
 import { importRoutes } from "./imports/importRoutes.ts"
 import { readRoutes } from "./read/readRoutes.ts"
 import { syncRoutes } from "./sync/syncRoutes.ts"
-import { handleUpload } from "./upload/handleUpload.ts"
-import { MalformedUpload } from "./upload/uploadProtocol.ts"
-
-/**
- * A refused upload blocks all later ones of its device, so the limits are far from what anyone writes
- * in one go: the largest paste has some thousand blocks, of some twenty values each.
- */
-const uploadLimits = { bytes: 128 * 1024 * 1024, values: 4_000_000 }
-
-const largeBytes = 8 * 1024 * 1024
-
-const largeUploads = createTurns()
-
-/** Large ones of one account wait for each other, so that together they don't take all memory. */
-const readUpload = ({ request, account }: SignedInExchange): Promise<unknown> => {
-  const read = () => readJson(request, uploadLimits)
-  // Without a length it may be of any.
-  const isSmall = Number(request.headers["content-length"]) < largeBytes
-  return isSmall ? read() : largeUploads.take(account.id, read)
-}
-
-const uploadRoute: Route = {
-  method: "POST",
-  path: "/api/sync/upload",
-  handle: async exchange => {
-    const { store, account } = exchange
-    const body = await readUpload(exchange)
-    try {
-      return json(await commitTogether(store, () => handleUpload(store, account, body)))
-    } catch (error) {
-      if (error instanceof MalformedUpload) throw failure(400, error.message)
-      throw error
-    }
-  },
-}
+import { uploadRoutes } from "./upload/uploadRoutes.ts"
 
 /**
  * Everything that the server answers, beside the application's files. A new area brings a table
@@ -60,5 +22,5 @@ export const routes: readonly Route[] = [
   ...exportRoutes,
   ...importRoutes,
   ...guideRoutes,
-  uploadRoute,
+  ...uploadRoutes,
 ]

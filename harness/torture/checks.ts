@@ -5,19 +5,34 @@ import { syncedTables } from "#data/schema/syncedTables.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Store } from "../../server/store/openStore.ts"
 import type { Refusal } from "./device.ts"
+import { importAuthor } from "./fileActions.ts"
 import type { User } from "./user.ts"
-import type { WordLives } from "./wordLives.ts"
+import { type WordLives, wordsIn } from "./wordLives.ts"
 
 type Row = Readonly<Record<string, unknown>> & { readonly id: string }
 
+/** What a space holds, which every device has whole. */
+const spaceTables = [
+  "objects",
+  "blocks",
+  "refs",
+  "object_redirects",
+  "object_classes",
+  "task_log",
+  "space_settings",
+] as const
+
+type SpaceTable = (typeof spaceTables)[number]
+
 /** A fold counts as an edit only on the device where it was made, so the time may differ. */
-const columns = (table: "objects" | "blocks") =>
+const columns = (table: SpaceTable) =>
   ["id", ...syncedTables[table].columns.filter(column => column !== "updated_at")].join(", ")
 
-const serverRows = ({ db }: Store, table: "objects" | "blocks", spaceId: string): Row[] =>
+const serverRows = ({ db }: Store, table: SpaceTable, spaceId: string): Row[] =>
   db
     .prepare<[string], Row>(
       `SELECT ${columns(table)} FROM ${table}
@@ -61,6 +76,16 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   const { objects: rows } = await data.dataStore.listObjects()
   const wrong: string[] = []
   const shown = (object: unknown) => JSON.stringify(object)
+  const classes = [...data.storedClassesStore.getState().stored]
+  const storedClasses = [...(await data.readClasses())]
+  if (!data.sameValue(classes, storedClasses)) {
+    wrong.push(`shows the classes ${shown(classes)}, stored are ${shown(storedClasses)}`)
+  }
+  const log = data.taskLogStore.getState().entries.map(({ id }) => id)
+  const storedLog = await data.syncDatabase.getAll<Row>("SELECT id FROM task_log ORDER BY id")
+  if (shown(log.sort()) !== shown(storedLog.map(({ id }) => id))) {
+    wrong.push(`shows the task log ${shown(log)}, stored is ${shown(storedLog)}`)
+  }
   for (const row of rows) {
     const stored = data.objectFromRow(row)
     if (!data.sameValue(objects.get(row.id), stored)) {
@@ -81,6 +106,15 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   return wrong
 }
 
+const runningJobs = ({ db }: Store): string[] =>
+  db
+    .prepare<[], string>(
+      `SELECT 'import ' || id FROM import_jobs WHERE status IN ('checking', 'importing')
+      UNION SELECT 'export ' || id FROM export_jobs WHERE status IN ('queued', 'running')`,
+    )
+    .pluck()
+    .all()
+
 /** Null once all agree; else who doesn't, and in what. */
 export const disagreement = async (
   store: Store,
@@ -88,10 +122,9 @@ export const disagreement = async (
 ): Promise<string | null> => {
   const [first] = users
   const spaceId = first!.data.currentSpaceId()
-  const expected = {
-    objects: serverRows(store, "objects", spaceId),
-    blocks: serverRows(store, "blocks", spaceId),
-  }
+  const [job] = runningJobs(store)
+  if (job) return `the server still works on ${job}`
+  const expected = new Map(spaceTables.map(table => [table, serverRows(store, table, spaceId)]))
   const folds = new Set<string>()
   const favorites = new Set<string>()
   for (const user of users) {
@@ -107,12 +140,14 @@ export const disagreement = async (
       return `${name} has yet to upload ${pending} changes (${state}): ${what}`
     }
     if (data.leftWrites().length) return `${name} has yet to take up what a closed page has left`
-    for (const { id } of expected.objects) data.subscribeBody(id)
-    for (const table of ["objects", "blocks"] as const) {
+    if (data.pendingAssetCount())
+      return `${name} has yet to upload ${data.pendingAssetCount()} files`
+    for (const { id } of expected.get("objects")!) data.subscribeBody(id)
+    for (const [table, expectedRows] of expected) {
       const rows = await data.syncDatabase.getAll<Row>(
         `SELECT ${columns(table)} FROM ${table} ORDER BY id`,
       )
-      const wrong = differences(expected[table], rows)
+      const wrong = differences(expectedRows, rows)
       if (wrong.length) return [`${name} differs in its ${table}:`, ...wrong.slice(0, 6)].join("\n")
     }
     const [wrong] = await wrongOnScreen(user)
@@ -188,15 +223,67 @@ export const brokenRows = (store: Store): string[] => {
   return faults.map(fault => `The server's block ${fault}`)
 }
 
+/** What stands for itself in a table and leads nowhere. */
+const orphanQueries = {
+  "a link in the index without its block": `SELECT refs.id FROM refs
+    LEFT JOIN blocks ON blocks.id = block_id AND blocks.deleted_at IS NULL
+    WHERE blocks.object_id IS NOT refs.object_id OR instr(blocks.content, refs.target_id) = 0`,
+  "a note of a class that isn't there": `SELECT id FROM objects
+    WHERE purged_at IS NULL AND class_id NOT IN (SELECT value FROM json_each(@builtin))
+      AND class_id NOT IN (SELECT class_id FROM object_classes WHERE deleted_at IS NULL)`,
+  "a redirect of a note that is there": `SELECT object_redirects.id FROM object_redirects
+    JOIN objects USING (id) WHERE object_redirects.deleted_at IS NULL AND purged_at IS NULL`,
+  "a class that is there twice": `SELECT max(id) FROM object_classes WHERE deleted_at IS NULL
+    GROUP BY class_id HAVING count(*) > 1`,
+  "a setting that is there twice": `SELECT max(id) FROM space_settings WHERE deleted_at IS NULL
+    GROUP BY space_id, key, item HAVING count(*) > 1`,
+  "a package that the server couldn't deal with": `SELECT id FROM import_jobs
+    WHERE error IS NOT NULL UNION SELECT id FROM export_jobs WHERE error IS NOT NULL`,
+}
+
+export const orphans = ({ db }: Store): string[] =>
+  Object.entries(orphanQueries).flatMap(([what, sql]) => {
+    const builtin = JSON.stringify(Object.values(classIds))
+    const ids = db.prepare<[object], string>(sql).pluck().all({ builtin })
+    return ids.map(id => `The server has ${what}: ${id}`)
+  })
+
+/** Each file that a note shows can be opened everywhere. */
+export const missingFiles = async ({ db }: Store, users: readonly User[]): Promise<string[]> => {
+  const ids = db
+    .prepare<[], string>(
+      `SELECT DISTINCT props ->> 'assetId' AS asset FROM blocks
+      WHERE deleted_at IS NULL AND json_valid(props) AND asset IS NOT NULL`,
+    )
+    .pluck()
+    .all()
+  const readings = users.flatMap(({ name, data }) =>
+    ids.map(async id => {
+      const digest = await data.readAsset(id).then(data.sha256Hex, String)
+      return digest === id ? [] : [`${name} can't open the file ${id}: ${digest}`]
+    }),
+  )
+  return (await Promise.all(readings)).flat()
+}
+
 /** Where people can find what they wrote, set aside or refused as it may be. */
 const findable = [
   `SELECT content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL`,
   `SELECT title || properties AS text FROM objects WHERE purged_at IS NULL`,
+  `SELECT definition AS text FROM object_classes WHERE deleted_at IS NULL`,
   `SELECT changes AS text FROM conflicts`,
   `SELECT payload AS text FROM rejected_changes`,
 ]
 
+/** Words of packages that nobody agreed to. */
+const unimported = ({ db }: Store, words: readonly string[]): string[] => {
+  const done = db.prepare<[], string>("SELECT file_name FROM import_jobs WHERE status = 'done'")
+  const imported = wordsIn(done.pluck().all().join())
+  return words.filter(word => word.startsWith(`‹${importAuthor}.`) && !imported.includes(word))
+}
+
 export const lostWords = (store: Store, lives: WordLives): string[] => {
+  lives.letGo(unimported(store, lives.expected()), "was never imported")
   const texts = findable.flatMap(sql =>
     store.db
       .prepare<[], { text: string }>(sql)
@@ -219,10 +306,11 @@ export const serverAccount = ({ db }: Store, word: string): string => {
   const lines = ["What the server knows of it:"]
   const sql = `SELECT 'blocks' AS name, id FROM blocks WHERE instr(content, @word) > 0
     UNION SELECT 'objects', id FROM objects WHERE instr(title || properties, @word) > 0
+    UNION SELECT 'classes', id FROM object_classes WHERE instr(definition, @word) > 0
     UNION SELECT 'past', row_id FROM history_rows WHERE instr(before, @word) > 0`
   const found = db.prepare<[{ word: string }], Row & { readonly name: string }>(sql).all({ word })
   const rowsOf = (id: unknown) =>
-    (["blocks", "objects"] as const).flatMap(table =>
+    (["blocks", "objects", "object_classes"] as const).flatMap(table =>
       db.prepare<[unknown], Row>(`SELECT * FROM ${table} WHERE id = ?`).all(id),
     )
   for (const id of new Set(found.map(row => row.id))) {

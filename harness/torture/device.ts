@@ -4,7 +4,10 @@ import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
 import { openClient, type PageOptions, type TestAccount, type TestClient } from "../testClient.ts"
 import type { TestServer } from "../testServer.ts"
+import { classActions } from "./classActions.ts"
+import { fileActions } from "./fileActions.ts"
 import { followMerge, noteActions } from "./noteActions.ts"
+import { taskActions } from "./taskActions.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 import { writingActions } from "./writingActions.ts"
@@ -40,7 +43,13 @@ export interface DeviceOptions {
 
 type Weighted<T> = readonly (readonly [T, number])[]
 
-const userActions = [...writingActions, ...noteActions]
+const userActions = [
+  ...writingActions,
+  ...noteActions,
+  ...taskActions,
+  ...classActions,
+  ...fileActions,
+]
 
 /** Whoever has waited so long goes on to something else. */
 const patienceMs = 2000
@@ -66,9 +75,20 @@ const startPage = async ({ data }: TestClient) => {
   await data.openWorkspace("")
   data.startRemoteRefresh()
   data.startCollapseSync()
+  data.installTaskBlockSync()
+  data.watchTaskLog()
+  await data.loadTaskLog()
+  data.startAssetUploads(data.readLocalAsset)
 }
 
-const writes = ["apply", "createObject", "updateObject", "updateObjects"] as const
+const writes = [
+  "apply",
+  "createObject",
+  "updateObject",
+  "updateObjects",
+  "saveClass",
+  "setSetting",
+] as const
 
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
   const { name, server, account, random, lives, faults, refusals, delayMs } = options
@@ -91,7 +111,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       const { status, reason = "" } = results[index]
       const { __before: before = {}, base_version: version, ...values } = data
       const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
-      const what = `${op} ${table} ${id.slice(0, 8)} (${Object.keys(values).join(" ")})`
+      const place = table === "object_classes" ? (values.class_id ?? before.class_id ?? id) : id
+      const what = `${op} ${table} ${place.slice(0, 8)} (${Object.keys(values).join(" ")})`
       const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`
       lives.report(`${name} uploaded ${what} ${texts} as ${operationId}: ${status} ${reason}`)
       if (["conflict", "rejected"].includes(status)) refusals.push({ operationId, id, status })
@@ -223,7 +244,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       }
       await goOnline()
       await Promise.race([Promise.all(running.keys()), pause(calmMs)])
-      for (const { data } of users) await data.flushSaves()
+      for (const { data } of users) {
+        await data.flushSaves()
+        data.retryFailedUploads()
+      }
       return [...running.values()].map(what => `${what} has not ended after ${calmMs / 1000} s`)
     },
     close: async () => {

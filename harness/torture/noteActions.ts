@@ -1,8 +1,9 @@
 /** What people do with whole notes, through the same calls as the screens make. */
+
+import type { ObjectPatch } from "#data/objects/updateObject.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -13,12 +14,15 @@ import { placeOf, type UserAction } from "./writingActions.ts"
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
 
-const notesOf = (user: User): ObjectRecord[] =>
-  objectsOf(user).filter(object => isLive(object) && object.objectClassId !== classIds.tag)
+/** A line of a template is in many notes, and would not be missed in one of them. */
+const noNotes: readonly string[] = [classIds.tag, classIds.template]
+
+export const notesOf = (user: User): ObjectRecord[] =>
+  objectsOf(user).filter(object => isLive(object) && !noNotes.includes(object.objectClassId))
 
 const trashed = (user: User) => objectsOf(user).filter(object => !isLive(object))
 
-const short = (id: string) => id.slice(0, 8)
+export const short = (id: string) => id.slice(0, 8)
 
 const wordsOfNote = ({ data }: User, objectId: string): string[] =>
   [...data.outlineStore.getState().trees].flatMap(([key, tree]) =>
@@ -60,7 +64,8 @@ const create: UserAction = async user => {
     ["Plan", classIds.concept],
     ["Idea", classIds.idea],
     ["Call", classIds.task],
-  ] as const)
+    ...data.customClassIds().map(id => ["Thing", id] as const),
+  ])
   let creation: Promise<unknown> = Promise.resolve()
   user.write("creates a note", word => {
     // A plain name may lead to another note, which was merged with one of that name.
@@ -98,16 +103,24 @@ const openToday: UserAction = async user => {
   if (id !== undefined) await show(user, id)
 }
 
+/** Writes a new word into a title or a property. */
+export const writeFields = async (
+  user: User,
+  what: string,
+  id: string,
+  patch: (word: string) => ObjectPatch,
+): Promise<void> => {
+  const word = user.lives.create(user.name)
+  const written = await user.act(what, () => user.data.updateObjectFields(id, patch(word)))
+  if (!written) user.lives.letGo([word], `${user.name} ${what}, which was refused`)
+}
+
 const rename: UserAction = async user => {
   const notes = notesOf(user)
   if (!notes.length) return
   const { id, title } = user.random.pick(notes)
   const name = title.replace(/ ?[‹(].*$/, "")
-  const word = user.lives.create(user.name)
-  const written = await user.act("renames", () =>
-    user.data.updateObjectFields(id, { title: `${name} ${word}` }),
-  )
-  if (!written) user.lives.letGo([word], "the title was refused")
+  await writeFields(user, "renames", id, word => ({ title: `${name} ${word}` }))
 }
 
 const tag: UserAction = async user => {
@@ -172,7 +185,7 @@ const deleteForever: UserAction = async user => {
 // Two notes at once
 
 /** These are refused when others write at the same time, or without a connection. */
-const unlessRefused = async ({ data }: User, work: () => Promise<unknown>) => {
+export const unlessRefused = async ({ data }: User, work: () => Promise<unknown>) => {
   try {
     await work()
   } catch (error) {
@@ -184,13 +197,26 @@ const merge: UserAction = async user => {
   const { data, random, lives } = user
   const notes = notesOf(user).filter(({ id }) => id !== data.homeObjectId())
   if (notes.length < 6) return
-  const [source, target] = [random.pick(notes), random.pick(notes)]
+  const source = random.pick(notes)
+  const targets = notes.filter(other => data.canMerge(source, other))
+  if (!targets.length) return
+  const target = random.pick(targets)
   await unlessRefused(user, async () => {
     const before = await data.loadMergeSnapshot(source.id, target.id)
+    const plan = data.planMerge(before, source.id, target.id)
+    if (!plan) return
     await pause(random.below(200))
     const names = `${short(source.id)} into ${short(target.id)}`
     lives.report(`${user.name} merges ${names}`)
-    await data.mergeWithUndo(before, source.id, target.id, defaultMergeChoices)
+    const kept = plan.conflicts.map(({ key }) => [key, random.pick(["source", "target"] as const)])
+    const omitAliases = plan.aliasConflicts.map(({ name }) => name)
+    // One value of each property stays, and the user has chosen it.
+    lives.letGo(wordsIn(JSON.stringify([plan.conflicts, omitAliases])), `${user.name} merges`)
+    await data.mergeWithUndo(before, source.id, target.id, {
+      properties: Object.fromEntries(kept),
+      omitAliases,
+      convertEmbeds: true,
+    })
     lives.report(`${user.name} has merged ${names}`)
   })
 }

@@ -7,6 +7,8 @@ import {
   brokenTrees,
   disagreement,
   lostWords,
+  missingFiles,
+  orphans,
   serverAccount,
   unrecordedRefusals,
 } from "./checks.ts"
@@ -91,6 +93,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),
+      ...orphans(store),
+      ...(await missingFiles(store, users)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
       ...lost.map(word => `${lives.account(word)}\n${serverAccount(store, word)}`),

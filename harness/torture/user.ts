@@ -27,8 +27,8 @@ export interface User {
   offer: Toast | null
   /** One step that shows at once. What it takes from the screen was known to the user. */
   act<T>(what: string, step: () => T, taking?: Taking): T
-  /** Writes a new word with the step, which answers whether the application took it. */
-  write(what: string, step: (word: string) => boolean): void
+  /** Writes a new word with the step, which answers whether the application took it, as this does. */
+  write(what: string, step: (word: string) => boolean): boolean
   /** What the application has not yet called saved is lost, and the user knows. */
   crash(): void
   /** As `crash`, for what must be found nevertheless. */
@@ -172,9 +172,16 @@ export const sitDown = (
       const word = lives.create(name)
       unsaved.add(word)
       lives.tell([word], `${name} ${what}`)
-      if (act(what, () => step(word), "keepsText")) return
-      unsaved.delete(word)
-      lives.forget(word)
+      let isWritten = false
+      try {
+        isWritten = act(what, () => step(word), "keepsText")
+      } finally {
+        if (!isWritten) {
+          unsaved.delete(word)
+          lives.forget(word)
+        }
+      }
+      return isWritten
     },
     tellUnsaved: what => lives.tell(unsaved, `${name} ${what}`),
     crash: () => lives.loseUnsaved(unsaved, `${name} crashed before it was saved`),

@@ -46,7 +46,7 @@ export const placeOf = (user: User, stays = 0.5): Place | null => {
 
 const caretAt = ({ data }: User, { pane, id }: Place) => data.setEditing({ pane, id, caret: "end" })
 
-const dispatch = (user: User, op: TreeOp, target: string | { readonly objectId: string }) =>
+export const dispatch = (user: User, op: TreeOp, target: string | { readonly objectId: string }) =>
   user.data.dispatchAndFocus(op, undefined, target).changed
 
 // Writing

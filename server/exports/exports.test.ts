@@ -3,9 +3,9 @@ import { buffer } from "node:stream/consumers"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import yauzl from "yauzl"
 import { exportPauseMs } from "#data/exports/exportPause.ts"
+import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
-import { spaceOf, textContent } from "../upload/simulatedDevice.ts"
 import { expireExports } from "./exportJobs.ts"
 
 let server: TestServer

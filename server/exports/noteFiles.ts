@@ -11,7 +11,7 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { createBreaks } from "../read/createBreaks.ts"
+import { createBreaks } from "../fairness/createBreaks.ts"
 import type { Row } from "../store/buckets.ts"
 import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
 

@@ -1,23 +1,23 @@
 import Database from "better-sqlite3"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { historyRetentionDays } from "#data/history/historyRetention.ts"
-import { conflictsOf } from "../upload/conflicts.ts"
 import {
+  openTestStore,
   SimulatedDevice,
-  startTestServer,
-  type TestServer,
+  type TestStore,
   textContent,
-} from "../upload/simulatedDevice.ts"
+} from "../../harness/simulatedDevice.ts"
+import { conflictsOf } from "../upload/conflicts.ts"
 import { historySchema, upgradeHistory } from "./historySchema.ts"
 import { historyPoints, noteAfterPoint, pointAt, pruneHistory } from "./pastNotes.ts"
 import { restoreNote, takeConflict } from "./restoreNote.ts"
 
-let server: TestServer
+let server: TestStore
 let a: SimulatedDevice
 let b: SimulatedDevice
 
 beforeEach(() => {
-  server = startTestServer()
+  server = openTestStore()
   a = new SimulatedDevice(server, "a")
   a.note("note", "Note", { properties: '{"size":1}' })
     .block("one", "note", "one", { sort_key: "a1" })

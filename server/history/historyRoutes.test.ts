@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
-import { spaceOf, textContent } from "../upload/simulatedDevice.ts"
 
 let server: TestServer
 let ada: TestAccount

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Account } from "../accounts/accounts.ts"
 import { failure } from "../http/exchange.ts"
-import type { Account } from "../store/accounts.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http"
-import type { Account } from "../store/accounts.ts"
+import type { Account } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import type { SyncService } from "../sync/syncService.ts"
 

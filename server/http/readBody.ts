@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http"
+import { measureJson } from "../fairness/jsonSize.ts"
 import { failure } from "./exchange.ts"
-import { measureJson } from "./jsonSize.ts"
 
 const defaultLimit = 1024 * 1024
 

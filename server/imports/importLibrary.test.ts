@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { uploadPackage } from "../../harness/importPackages.ts"
+import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
-import { spaceOf, textContent } from "../upload/simulatedDevice.ts"
 
 let server: TestServer
 
@@ -34,14 +35,12 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
 }
 
 const importInto = async (account: TestAccount, content: Buffer): Promise<void> => {
-  const file = { source: "plenk-os", fileName: "library.zip", size: content.length }
-  const { id } = await answerOf(account, "/api/imports", file)
-  const put = await ask(account, "PUT", `/api/imports/${id}/parts/1`, content)
-  const parts = [{ partNumber: 1, etag: put.headers.get("etag") }]
-  await answerOf(account, `/api/imports/${id}/complete`, { parts })
+  const send = (path: string, init: RequestInit) =>
+    fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
+  const id = await uploadPackage(send, { source: "plenk-os", fileName: "library.zip", content })
   const reach = (status: string) =>
     vi.waitFor(() => {
-      const row = server.store!.readRow("import_jobs", String(id))
+      const row = server.store!.readRow("import_jobs", id)
       expect([row?.status, row?.error]).toEqual([status, null])
     }, 30_000)
   await reach("ready")

@@ -1,8 +1,7 @@
 import { createHash, randomBytes } from "node:crypto"
-import { buffer } from "node:stream/consumers"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
-import { ZipFile } from "yazl"
+import { folderOf, uploadPackage, zipOf } from "../../harness/importPackages.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import type { Row } from "../store/buckets.ts"
@@ -15,21 +14,6 @@ beforeAll(async () => {
 })
 
 afterAll(() => server.close())
-
-type Files = Readonly<Record<string, string | Buffer>>
-
-const zipOf = (files: Files): Promise<Buffer> => {
-  const zip = new ZipFile()
-  for (const [path, content] of Object.entries(files)) zip.addBuffer(Buffer.from(content), path)
-  zip.end()
-  return buffer(zip.outputStream)
-}
-
-const folderOf = (source: string, files: Files) =>
-  zipOf({
-    "plenk-os-folder.json": JSON.stringify({ format: "plenk-os-folder", source, name: "v" }),
-    ...files,
-  })
 
 const request = async (
   { cookie }: TestAccount,
@@ -57,19 +41,9 @@ const waitFor = (id: unknown, ...statuses: readonly string[]) =>
   )
 
 const upload = async (account: TestAccount, source: string, content: Buffer) => {
-  const { id } = await request(account, "", { source, fileName: "x.zip", size: content.length })
-  const parts = []
-  for (let at = 0; at < content.length; at += partBytes) {
-    const partNumber = at / partBytes + 1
-    const { urls } = await request(account, `/${id}/parts`, { partNumbers: [partNumber] })
-    const answer = await fetch(server.url + (urls as Record<number, string>)[partNumber], {
-      method: "PUT",
-      headers: { cookie: account.cookie },
-      body: new Uint8Array(content.subarray(at, at + partBytes)),
-    })
-    parts.push({ partNumber, etag: answer.headers.get("etag") })
-  }
-  expect(await request(account, `/${id}/complete`, { parts })).toMatchObject({ status: 200 })
+  const send = (path: string, init: RequestInit) =>
+    fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
+  const id = await uploadPackage(send, { source, fileName: "x.zip", content })
   return waitFor(id, "ready", "rejected")
 }
 

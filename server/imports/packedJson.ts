@@ -1,5 +1,5 @@
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { measureJson } from "../http/jsonSize.ts"
+import { measureJson } from "../fairness/jsonSize.ts"
 
 /** The largest drawing that is taken has fewer. */
 const mostValues = 8_000_000

@@ -2,8 +2,9 @@
  * Checks an uploaded package, and imports it once its owner agrees. Both can be broken off at any
  * moment, also by a power cut, and start again from the beginning: what is there already stays.
  */
-import { createTurns } from "../http/turns.ts"
-import { spacesOfUser } from "../store/accounts.ts"
+
+import { spacesOfUser } from "../accounts/accounts.ts"
+import { createTurns } from "../fairness/turns.ts"
 import type { Store } from "../store/openStore.ts"
 import { createImportDesk } from "./importDesk.ts"
 import { changeJob, readJob, type StoredJob, workingJobs } from "./importJobRows.ts"

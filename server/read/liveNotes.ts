@@ -1,4 +1,4 @@
-import type { Account } from "../store/accounts.ts"
+import type { Account } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 

@@ -1,10 +1,10 @@
 import { contentSearchText } from "#model/content/contentText.ts"
-import { createTurns } from "../http/turns.ts"
-import type { Account } from "../store/accounts.ts"
+import type { Account } from "../accounts/accounts.ts"
+import { createBreaks } from "../fairness/createBreaks.ts"
+import { createTurns } from "../fairness/turns.ts"
 import { bodyBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import { createBreaks } from "./createBreaks.ts"
 import { liveNotesOf } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 

@@ -1,5 +1,5 @@
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
-import { spacesOfUser } from "./accounts.ts"
+import { spacesOfUser } from "../accounts/accounts.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
 

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { deserialize } from "bson"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRandom } from "../../harness/random.ts"
-import { createAccount } from "../store/accounts.ts"
+import { createAccount } from "../accounts/accounts.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createSyncService, type SyncService } from "./syncService.ts"
 

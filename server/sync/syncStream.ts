@@ -1,5 +1,5 @@
 import { serialize } from "bson"
-import { spacesOfUser } from "../store/accounts.ts"
+import { spacesOfUser } from "../accounts/accounts.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
-import { endOfSession } from "../store/accounts.ts"
+import { endOfSession } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 
 /** What a device shows to the sync service instead of its session cookie. */

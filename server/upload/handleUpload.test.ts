@@ -1,28 +1,28 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import {
+  addAccount,
+  openTestStore,
+  SimulatedDevice,
+  spaceOf,
+  type TestStore,
+  textContent,
+} from "../../harness/simulatedDevice.ts"
 import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
-import {
-  addAccount,
-  SimulatedDevice,
-  spaceOf,
-  startTestServer,
-  type TestServer,
-  textContent,
-} from "./simulatedDevice.ts"
 import type { UploadResult } from "./uploadProtocol.ts"
 
-let server: TestServer
+let server: TestStore
 let a: SimulatedDevice
 let b: SimulatedDevice
 
 /** One note that both devices have: "one" with "under" below it, then "two"; and a second note. */
 beforeEach(() => {
-  server = startTestServer()
+  server = openTestStore()
   a = new SimulatedDevice(server, "a")
   a.note("note", "Note", { properties: '{"tags":["t1"],"due":"1"}' })
     .block("one", "note", "one", { sort_key: "a1" })
@@ -259,6 +259,17 @@ const cases: readonly Case[] = [
       a.sync() && a.remove("object_classes", "c").sync() && b.note("k", "K", { class_id: "K" }),
     outcomes: [applied],
     rows: { "object_classes/c": { class_id: "K" } },
+  },
+  {
+    name: "a class that was edited meanwhile isn't deleted",
+    first: () => {
+      a.insert("object_classes", "c", { class_id: "K", definition: "{}" }).sync()
+      b.download()
+      a.update("object_classes", "c", { definition: '{"name":"K"}' })
+    },
+    second: () => b.remove("object_classes", "c"),
+    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }],
+    rows: { "object_classes/c": { definition: '{"name":"K"}' } },
   },
 ]
 

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import type { Account } from "../store/accounts.ts"
+import type { Account } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"

@@ -1,4 +1,4 @@
-import { measureJson } from "../http/jsonSize.ts"
+import { measureJson } from "../fairness/jsonSize.ts"
 import type { Store } from "../store/openStore.ts"
 import type { JsonTest } from "./checkRowOp.ts"
 

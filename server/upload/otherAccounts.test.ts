@@ -1,29 +1,29 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
-import type { Account } from "../store/accounts.ts"
+import {
+  addAccount,
+  type Columns,
+  openTestStore,
+  SimulatedDevice,
+  spaceOf,
+  type TestStore,
+  textContent,
+} from "../../harness/simulatedDevice.ts"
+import type { Account } from "../accounts/accounts.ts"
 import { tableRules } from "../store/buckets.ts"
 import { findOwnRow } from "../store/ownRows.ts"
 import { foldDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
-import {
-  addAccount,
-  type Columns,
-  SimulatedDevice,
-  spaceOf,
-  startTestServer,
-  type TestServer,
-  textContent,
-} from "./simulatedDevice.ts"
 
 /** The owner has the notes "note" and "other"; the stranger has "den" with one block, "lair". */
-let server: TestServer
+let server: TestStore
 let owner: SimulatedDevice
 let stranger: Account
 let den: string
 let uploads = 0
 
 beforeEach(() => {
-  server = startTestServer()
+  server = openTestStore()
   owner = new SimulatedDevice(server, "owner")
   owner.note("note", "Note").block("one", "note", "one").note("other", "Other").sync()
   stranger = addAccount(server.store, "user-2")

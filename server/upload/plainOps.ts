@@ -1,12 +1,12 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
-import { mergeValue } from "./threeWayMerge.ts"
 import { applied, type Outcome, type RejectReason, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   isObjectThere,
@@ -40,11 +40,12 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   object_classes: {
     unique: ["class_id"],
     merges: "definition",
-    // Another device made an object of the class, which would lose its properties.
-    problem: ({ store }, op, row) =>
-      op.kind === "DELETE" &&
-      row &&
-      isClassInUse(store).get(String(row.space_id), String(row.class_id)) !== undefined
+    // Another device made an object of the class, which would lose its properties, or has edited them.
+    problem: ({ store }, { kind, before }, row) =>
+      kind === "DELETE" &&
+      isRowThere(row) &&
+      (!sameStored(row.definition, before.definition) ||
+        isClassInUse(store).get(String(row.space_id), String(row.class_id)) !== undefined)
         ? "edited_elsewhere"
         : null,
   },

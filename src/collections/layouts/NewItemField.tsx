@@ -2,7 +2,8 @@
 import { Plus } from "lucide-react"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { NewTitleField } from "../controls/NewTitleField.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 
 export interface NewItemFieldProps {
@@ -41,15 +42,27 @@ export const NewItemField = ({
       ? translate("notesDb.newIn", { value: group.label })
       : translate("notesDb.newTitle")
   return (
-    <NewTitleField
-      label={placeholder}
+    <input
+      // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
+      autoFocus
+      type="text"
+      aria-label={placeholder}
       placeholder={placeholder}
-      onCreate={title => {
+      onBlur={event => {
+        if (!event.target.value.trim()) onDone()
+      }}
+      onKeyDown={event => {
+        if (isComposingKey(event.nativeEvent)) return
+        const title = event.currentTarget.value.trim()
+        if (event.key === "Escape") {
+          event.stopPropagation()
+          onDone()
+        }
+        if (event.key !== "Enter" || !title) return
         onDone()
         onCreate(group, title)
       }}
-      onLeave={onDone}
-      className={wide ? "h-7! w-full" : "h-7! w-80!"}
+      className={classNames("field h-7!", wide ? "w-full" : "w-80!")}
     />
   )
 }

@@ -4,7 +4,6 @@ import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -15,6 +14,8 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { isTagCalled } from "./tagStats.ts"
 
 const shownTags = 60
+
+const collator = new Intl.Collator("zh")
 
 interface TagPickDialogProps {
   readonly mode: "merge" | "move"
@@ -31,7 +32,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
   const isMerge = mode === "merge"
   const tags = liveObjects()
     .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || isTagCalled(tag, key)))
-    .sort(compareTitlesZh)
+    .sort((a, b) => collator.compare(a.title, b.title))
     .slice(0, shownTags)
   const pick = (tagId: string | null) => {
     onClose()

@@ -1,6 +1,7 @@
 /** On the page of a tag: its use, the tags below it, and all notes that carry it. */
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
@@ -17,14 +18,13 @@ import { addUnique, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
-import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
+import { NewTitleField } from "../notesPage/NewTitleField.tsx"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
 import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
@@ -79,7 +79,13 @@ const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
         </Button>
       </MenuTrigger>
       <MenuContent align="end">
-        <ClassMenuItems classIds={classes} onChoose={setClassId} />
+        {classes.map(id => (
+          // The field opens once the menu has given the focus back.
+          <MenuItem key={id} onSelect={() => setTimeout(() => setClassId(id))}>
+            <ClassIcon classId={id} className={classIconColor(id)} />
+            {classLabel(id)}
+          </MenuItem>
+        ))}
       </MenuContent>
     </Menu>
   )

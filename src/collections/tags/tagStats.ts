@@ -3,7 +3,6 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import {
   type TagHierarchy,
   type TagUsage,
@@ -66,7 +65,10 @@ export const tagSorts = ["count", "name", "recent"] as const
 
 export type TagSort = (typeof tagSorts)[number]
 
-export const compareTagTitles = (a: TagEntry, b: TagEntry): number => compareTitlesZh(a.tag, b.tag)
+const collator = new Intl.Collator("zh")
+
+export const compareTagTitles = (a: TagEntry, b: TagEntry): number =>
+  collator.compare(a.tag.title, b.tag.title)
 
 const byCount = (a: TagEntry, b: TagEntry): number =>
   b.total.notes - a.total.notes || compareTagTitles(a, b)

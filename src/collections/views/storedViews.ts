@@ -2,8 +2,6 @@
 import { dataStore } from "#data/store/dataStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { type DatabaseView, parseStoredViews } from "#model/views/viewDefinitions.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 const setting = { key: "views", scope: "space" } as const
 
@@ -17,19 +15,16 @@ export const readStoredViews = async (): Promise<void> => {
   storedViewsStore.setState({ views: parseStoredViews(value) })
 }
 
-/**
- * Writes the views of one place. The others are taken from what is stored: those in memory may be
- * older, and lack what this version couldn't read.
- */
+/** Writes the views of one place, and leaves those of the others as they are stored. */
 export const writeScopeViews = async (
   scopeKey: string,
   views: readonly DatabaseView[],
 ): Promise<void> => {
-  storedViewsStore.setState(state => ({ views: new Map(state.views).set(scopeKey, views) }))
-  const { value } = await dataStore.getSetting(setting)
-  const stored = parseJsonText(value)
+  const before = storedViewsStore.getState().views
+  storedViewsStore.setState({ views: new Map(before).set(scopeKey, views) })
   await dataStore.setSetting({
     ...setting,
-    value: JSON.stringify({ ...(isRecord(stored) && stored), [scopeKey]: views }),
+    value: JSON.stringify({ [scopeKey]: views }),
+    seen: JSON.stringify({ [scopeKey]: before.get(scopeKey) }),
   })
 }

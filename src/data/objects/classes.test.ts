@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { addProperty } from "#model/objects/classEditing.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 
 const { openDevice } = testDevices()
@@ -53,4 +54,20 @@ test("a class that could not be written is as it was, with the values of its not
   expect(renamed).toBe(false)
   const names = [...data.storedClassesStore.getState().stored.values()].map(({ name }) => name)
   expect(names.sort()).toEqual(["Recipe", other!.name])
+})
+
+test("whoever edits a class or a choice keeps what others have added and the page doesn't show yet", async () => {
+  const { data } = await openDevice()
+  const recipe = (await data.createClass("Recipe"))!
+  const definition = JSON.stringify(addProperty(recipe, "time", "number", "Time"))
+  await data.dataStore.saveClass({ row: { id: recipe.id, definition } })
+  expect(await data.renameClass(recipe, "Dish")).toBe(true)
+  const stored = (await data.readClasses()).get(recipe.id)
+  expect([stored?.name, stored?.properties.at(-1)?.name]).toEqual(["Dish", "Time"])
+
+  const choices = { key: "defaultTemplates", scope: "space" } as const
+  await data.dataStore.setSetting({ ...choices, value: '{"RootNote":"blank"}' })
+  await data.setDefaultTemplate(recipe.id, "blank")
+  const { value } = await data.dataStore.getSetting(choices)
+  expect(JSON.parse(value!)).toEqual({ RootNote: "blank", [recipe.id]: "blank" })
 })

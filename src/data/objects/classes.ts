@@ -14,7 +14,6 @@ import {
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { textOf } from "#shared/lib/textOf.ts"
 import {
   defaultTemplatesStore,
   setStoredClasses,
@@ -24,22 +23,25 @@ import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
+/** Those that are stored, which the page may not show yet. */
+export const readClasses = async (): Promise<Map<string, ClassDefinition>> => {
+  const { rows } = await dataStore.listClasses()
+  return new Map(
+    rows.flatMap(({ id, definition }) => {
+      const stored = parseJsonText(definition)
+      const name = isRecord(stored) && typeof stored.name === "string" ? stored.name.trim() : ""
+      if (isBuiltinClassId(id) || !isRecord(stored) || name === "") return []
+      const createdAt = typeof stored.createdAt === "number" ? stored.createdAt : 0
+      return [[id, parseClassDefinition(stored, newCustomClass(id, name, createdAt))] as const]
+    }),
+  )
+}
+
 /** What this page changes meanwhile is newer and stays. */
 export const loadClasses = async (): Promise<void> => {
   const before = storedClassesStore.getState().stored
-  const { rows } = await dataStore.listClasses()
-  if (storedClassesStore.getState().stored !== before) return
-  setStoredClasses(
-    new Map(
-      rows.flatMap(({ id, definition }) => {
-        const stored = parseJsonText(definition)
-        const name = isRecord(stored) ? textOf(stored.name).trim() : ""
-        if (isBuiltinClassId(id) || !isRecord(stored) || name === "") return []
-        const createdAt = typeof stored.createdAt === "number" ? stored.createdAt : 0
-        return [[id, parseClassDefinition(stored, newCustomClass(id, name, createdAt))] as const]
-      }),
-    ),
-  )
+  const stored = await readClasses()
+  if (storedClassesStore.getState().stored === before) setStoredClasses(stored)
 }
 
 /** Sets one class of those installed, or takes it out. */
@@ -62,6 +64,7 @@ export const persistClass = async (
   try {
     await dataStore.saveClass({
       row: { id, definition: JSON.stringify(definition) },
+      ...(before && { seen: JSON.stringify(before) }),
       ...(cleanup && { cleanup }),
     })
     return true

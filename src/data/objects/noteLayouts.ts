@@ -100,7 +100,11 @@ export const saveNoteLayoutDefaults = async (defaults: NoteLayoutDefaults): Prom
   const before = noteLayoutDefaultsStore.getState().defaults
   noteLayoutDefaultsStore.setState({ defaults })
   try {
-    await dataStore.setSetting({ ...setting, value: JSON.stringify(defaults) })
+    await dataStore.setSetting({
+      ...setting,
+      value: JSON.stringify(defaults),
+      seen: JSON.stringify(before),
+    })
   } catch (error) {
     if (noteLayoutDefaultsStore.getState().defaults === defaults) {
       noteLayoutDefaultsStore.setState({ defaults: before })

@@ -41,13 +41,15 @@ export const defaultTemplateChoice = (key: string): TemplateChoice =>
   )
 
 export const setDefaultTemplate = async (key: string, choice: TemplateChoice): Promise<void> => {
-  const defaults = new Map(defaultTemplatesStore.getState().defaults).set(key, choice)
+  const { defaults: before } = defaultTemplatesStore.getState()
+  const defaults = new Map(before).set(key, choice)
   defaultTemplatesStore.setState({ defaults })
   try {
     await dataStore.setSetting({
       key: "defaultTemplates",
       scope: "space",
       value: JSON.stringify(Object.fromEntries(defaults)),
+      seen: JSON.stringify(Object.fromEntries(before)),
     })
   } catch (error) {
     showSaveFailure(error)

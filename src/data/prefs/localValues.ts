@@ -1,5 +1,4 @@
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-
 /**
  * Every use of the browser's local storage goes through here and never throws: it may be switched
  * off, full, or missing altogether.
@@ -29,6 +28,17 @@ export const onStoredElsewhere = (key: string, run: () => void): void => {
   })
 }
 
+const attempt = (work: (storage: Storage) => void): boolean => {
+  const storage = safeLocalStorage()
+  if (!storage) return false
+  try {
+    work(storage)
+    return true
+  } catch {
+    return false
+  }
+}
+
 export interface StoredValue<T> {
   read(): T
   /** Whether the value was stored. */
@@ -42,17 +52,7 @@ export interface StoredText extends StoredValue<string | null> {
 }
 
 /** Writing null removes the key. */
-export const storedText = (key: string, storageNow = safeLocalStorage): StoredText => {
-  const attempt = (work: (storage: Storage) => void): boolean => {
-    const storage = storageNow()
-    if (!storage) return false
-    try {
-      work(storage)
-      return true
-    } catch {
-      return false
-    }
-  }
+export const storedText = (key: string): StoredText => {
   const remove = () => attempt(storage => storage.removeItem(key))
   const tryRead: StoredText["tryRead"] = () => {
     let text: string | null = null
@@ -73,15 +73,11 @@ export const storedText = (key: string, storageNow = safeLocalStorage): StoredTe
 }
 
 /** `restore` answers a valid value whatever it is given, null included. */
-export const storedJson = <T>(
-  key: string,
-  restore: (value: unknown) => T,
-  storageNow = safeLocalStorage,
-): StoredValue<T> => {
-  const text = storedText(key, storageNow)
+export const storedJson = <T>(key: string, restore: (value: unknown) => T): StoredValue<T> => {
+  const text = storedText(key)
   return {
     read: () => restore(parseJsonText(text.read())),
-    write: value => text.write(JSON.stringify(value)),
+    write: value => attempt(storage => storage.setItem(key, JSON.stringify(value))),
     remove: text.remove,
   }
 }

@@ -9,7 +9,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { keepEqualJsonText, nowIso, type ObjectRow } from "../rows/rowMappers.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { isNewerThan } from "./lateEdits.ts"
+import { isNewerThan, rebaseEdit } from "./lateEdits.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 
@@ -28,27 +28,40 @@ export const listClasses = async (): Promise<{ rows: ClassRow[] }> => ({
 
 const propertiesOf = (row: ObjectRow): ObjectProperties => JSON.parse(row.properties || "{}")
 
+interface ClassEdit extends WriteArgs {
+  readonly row: ClassRow
+  /** The definition that the new one was made from. What others have changed since then stays. */
+  readonly seen?: string
+  readonly cleanup?: PropertyMigration | null
+}
+
+const rebasedDefinition = (stored: string, edited: string, { seen, late }: ClassEdit): string => {
+  if (seen === undefined) return edited
+  const sides = { seen: JSON.parse(seen), edited: JSON.parse(edited), stored: JSON.parse(stored) }
+  return JSON.stringify(rebaseEdit(sides, late !== undefined))
+}
+
 /**
  * With `cleanup`, the stored values of the class's objects follow the change of its definition.
  * Answers the objects that this changed.
  */
-export const saveClass = ({
-  row: { id, definition },
-  cleanup,
-  late,
-}: {
-  readonly row: ClassRow
-  readonly cleanup?: PropertyMigration | null
-} & WriteArgs): Promise<{ objects: ObjectRow[] }> =>
+export const saveClass = (edit: ClassEdit): Promise<{ objects: ObjectRow[] }> =>
   writeTransaction(async tx => {
+    const { row, seen, cleanup, late } = edit
+    const { id, definition } = row
     const stored = await tx.getOptional<ClassRow & { readonly updated_at: string }>(
       "SELECT id, definition, updated_at FROM object_classes WHERE class_id = ?",
       [id],
     )
-    if (stored && isNewerThan(stored, late)) return { objects: [] }
+    // Values were to go with a definition that has changed since.
+    const isOvertaken = seen === undefined || cleanup
+    if (stored && isOvertaken && isNewerThan(stored, late)) return { objects: [] }
     if (stored) {
       await tx.execute("UPDATE object_classes SET definition = ?, updated_at = ? WHERE id = ?", [
-        keepEqualJsonText(stored.definition, definition),
+        keepEqualJsonText(
+          stored.definition,
+          rebasedDefinition(stored.definition, definition, edit),
+        ),
         nowIso(),
         stored.id,
       ])

@@ -3,6 +3,7 @@
  * Whatever has changed since then, in another tab or on another device, is newer and stays.
  */
 import type { LockContext } from "@powersync/common"
+import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows/blockVersions.ts"
 import { type BlockRow, isoToMs, type ObjectRow } from "../rows/rowMappers.ts"
@@ -125,6 +126,12 @@ export const lateObjectEdit = (
 type Values = ReturnType<typeof propertiesOf>
 
 // Values that are written whole
+
+/** An edit made on what was seen, for what is stored by now. Both changes hold, and the later one first. */
+export const rebaseEdit = (
+  { seen, edited, stored }: Readonly<Record<"seen" | "edited" | "stored", unknown>>,
+  isLate: boolean,
+): unknown => (isLate ? mergeValue(seen, edited, stored) : mergeValue(seen, stored, edited))
 
 /** A page may have written a row shortly after it had asked for the next write of it. */
 const ownWritesMs = 5000

@@ -78,3 +78,28 @@ test("only the items that changed are written and uploaded", async () => {
   await expect(broken).rejects.toThrow(SyntaxError)
   expect(await readSetting(database, "views", "space")).toBe(JSON.stringify(next))
 })
+
+test.each([
+  ["what others added stays", { a: 1 }, { a: 1, b: 1 }, { a: 2 }, undefined, { a: 2, b: 1 }],
+  [
+    "and what they removed stays away",
+    { a: 1, b: 1 },
+    { a: 1 },
+    { a: 2, b: 1 },
+    undefined,
+    { a: 2 },
+  ],
+  ["of two changes the later one holds", { a: 1 }, { a: 2 }, { a: 3 }, undefined, { a: 3 }],
+  ["a late one comes from before", { a: 1 }, { a: 2 }, { a: 3, b: 1 }, 1, { a: 2, b: 1 }],
+])(
+  "an edit of a setting that has changed since: %s",
+  async (_, seen, stored, edited, late, all) => {
+    const views = { key: "views", scope: "space", ownerId: "owner" } as const
+    const [value, before, now] = [edited, seen, stored].map(each => JSON.stringify(each))
+    await database.writeTransaction(async tx => {
+      await writeSettingRows(tx, { ...views, value: now! })
+      await writeSettingRows(tx, { ...views, value: value!, seen: before!, ...(late && { late }) })
+    })
+    expect(JSON.parse((await readSetting(database, "views", "space"))!)).toEqual(all)
+  },
+)

@@ -1,9 +1,8 @@
 import type { LockContext } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentSpaceId, currentUserId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { isNewerThan } from "./lateEdits.ts"
+import { isNewerThan, rebaseEdit } from "./lateEdits.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 
 /**
@@ -155,25 +154,41 @@ export const readSetting = async (
   scope: SettingScope,
 ): Promise<string | null> => joinSettingRows(key, await readSettingRows(db, key, scope))
 
+const byItem = (entries: readonly SettingEntry[]): Members =>
+  Object.fromEntries(entries.map(({ item, value }) => [item, value]))
+
 interface NewSetting extends Pick<WriteArgs, "late"> {
   readonly key: string
   readonly scope: SettingScope
+  /** JSON text, like `seen`. */
   readonly value: string
-  readonly ownerId: string
+  /** The value that the new one was made from. What others have changed since then stays. */
+  readonly seen?: string
 }
 
 /** Writes only the rows that differ, inside the caller's write transaction. */
-export const writeSettingRows = async (tx: LockContext, setting: NewSetting): Promise<void> => {
-  const { key, scope, ownerId, late } = setting
+export const writeSettingRows = async (
+  tx: LockContext,
+  { key, scope, value, seen, late, ownerId }: NewSetting & { readonly ownerId: string },
+): Promise<void> => {
   const { table, owner } = tableOf(scope)
-  const wanted = splitSettingValue(key, setting.value)
   const stored = await readSettingRows(tx, key, scope)
   const storedItems = new Map(stored.map(row => [row.item, row]))
-  const { upserts, deletes } = diffSettingRows(stored, wanted)
+  const edited = splitSettingValue(key, value)
+  const rebased = (before: string) => {
+    const sides = {
+      seen: byItem(splitSettingValue(key, before)),
+      edited: byItem(edited),
+      stored: byItem(stored),
+    }
+    return entriesOf(rebaseEdit(sides, late !== undefined))
+  }
+  const { upserts, deletes } = diffSettingRows(stored, seen === undefined ? edited : rebased(seen))
+  const isKept = (row: SettingRow) => seen === undefined && isNewerThan(row, late)
   const now = new Date().toISOString()
   for (const { item, value } of upserts) {
     const row = storedItems.get(item)
-    if (row && isNewerThan(row, late)) continue
+    if (row && isKept(row)) continue
     const text = JSON.stringify(value)
     if (row) {
       await tx.execute(`UPDATE ${table} SET value = ?, updated_at = ? WHERE id = ?`, [
@@ -191,45 +206,19 @@ export const writeSettingRows = async (tx: LockContext, setting: NewSetting): Pr
   }
   for (const item of deletes) {
     const row = storedItems.get(item)!
-    if (!isNewerThan(row, late)) await tx.execute(`DELETE FROM ${table} WHERE id = ?`, [row.id])
+    if (!isKept(row)) await tx.execute(`DELETE FROM ${table} WHERE id = ?`, [row.id])
   }
-}
-
-interface SettingArgs {
-  readonly key: string
-  readonly scope: SettingScope
 }
 
 export const getSetting = async ({
   key,
   scope,
-}: SettingArgs): Promise<{ value: string | null }> => ({
+}: Pick<NewSetting, "key" | "scope">): Promise<{ value: string | null }> => ({
   value: await readSetting(syncDatabase, key, scope),
 })
 
-/** The same change to a list of ids that someone has changed since: what those did stays. */
-const rebaseList = (edited: string, seen: string, stored: string | null): string => {
-  const [after, before, now] = [edited, seen, stored].map(parseJsonText)
-  if (!Array.isArray(after) || !Array.isArray(before) || !Array.isArray(now)) return edited
-  const added = now.filter(id => !before.includes(id) && !after.includes(id))
-  return JSON.stringify([...after.filter(id => now.includes(id) || !before.includes(id)), ...added])
-}
-
-/** `seen` is the list of ids that the new one was made from, when both are such. */
-export const setSetting = async ({
-  key,
-  scope,
-  value,
-  seen,
-  late,
-}: SettingArgs & { readonly value: string; readonly seen?: string } & WriteArgs) => {
-  const ownerId = scope === "user" ? currentUserId() : currentSpaceId()
-  await writeTransaction(async tx => {
-    if (seen === undefined) {
-      return writeSettingRows(tx, { key, scope, value, ownerId, ...(late && { late }) })
-    }
-    const next = rebaseList(value, seen, await readSetting(tx, key, scope))
-    return writeSettingRows(tx, { key, scope, value: next, ownerId })
-  })
+export const setSetting = async (setting: NewSetting & WriteArgs) => {
+  const ownerId = setting.scope === "user" ? currentUserId() : currentSpaceId()
+  await writeTransaction(tx => writeSettingRows(tx, { ...setting, ownerId }))
   return {}
 }

@@ -1,4 +1,3 @@
-import { clamp } from "#shared/lib/clamp.ts"
 import { mixToward } from "../shared/focusMotion.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
@@ -9,7 +8,8 @@ import { type FlatView, fitView, largestScale, smallestScale } from "../shared/v
 const kept = 0.85
 const driftKept = 0.9
 
-export const limitScale = (scale: number): number => clamp(scale, smallestScale, largestScale)
+export const limitScale = (scale: number): number =>
+  Math.min(largestScale, Math.max(smallestScale, scale))
 
 /** A point of the graph is drawn at its place times `scale`, plus the pan. */
 export class Camera2D implements ScreenView {
@@ -114,12 +114,9 @@ export class Camera2D implements ScreenView {
     if (this.destination && !isThere(this.destination)) this.destination = null
   }
 
-  /**
-   * `places` holds x and y of each note, and `frames` is the time since the last step in sixtieths of a
-   * second. Answers whether it moved.
-   */
-  step(places: ArrayLike<number>, frames: number, isHeld: boolean): boolean {
-    if (this.isFitting && places.length > 0) return this.fit(places, frames)
+  /** `frames` is the time since the last step in sixtieths of a second. Answers whether it moved. */
+  step(nodes: readonly SceneNode[], frames: number, isHeld: boolean): boolean {
+    if (this.isFitting && nodes.length > 0) return this.fit(nodes, frames)
     const drifts = !isHeld && Math.max(Math.abs(this.driftX), Math.abs(this.driftY)) > 0.05
     if (drifts) {
       this.panX += this.driftX * frames
@@ -131,8 +128,9 @@ export class Camera2D implements ScreenView {
     return this.fly(frames, zooms || drifts) || zooms || drifts
   }
 
-  private fit(places: ArrayLike<number>, frames: number): boolean {
+  private fit(nodes: readonly SceneNode[], frames: number): boolean {
     const { width, height, scale, panX, panY, jumps } = this
+    const places = nodes.map(({ place }) => place)
     const fit = fitView(places, width, height)
     const share = jumps ? 0 : kept ** frames
     this.targetScale = fit.scale

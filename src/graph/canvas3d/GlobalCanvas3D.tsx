@@ -18,7 +18,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
   const latest = useRef(props)
   latest.current = props
   const [hint, setHint] = useState<FlyHintState>({ mode: "off", change: 0 })
-  const [scene, element, hasFailed] = useGraphCanvas(
+  const [scene, element] = useGraphCanvas(
     props,
     ({ hooks, ...place }) =>
       new GraphCanvas3D({
@@ -34,11 +34,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
       }),
     { isDeep: true, hint: <FlyHint {...hint} /> },
   )
-  useEffect(() => {
-    // A flat graph may work where this one doesn't.
-    if (hasFailed && flattenTo) latest.current.onFlattened(flattenTo)
-    else scene?.flatten(flattenTo)
-  }, [scene, hasFailed, flattenTo, snapshot])
+  useEffect(() => scene?.flatten(flattenTo), [scene, flattenTo, snapshot])
   useEffect(() => scene?.setFlying(flying), [scene, flying])
   return element
 }

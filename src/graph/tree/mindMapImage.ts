@@ -1,7 +1,5 @@
 /** Makes a picture of a mind map that looks the same outside of the page. */
 import { exportScale } from "#model/kinds/svgImages.ts"
-import { dataUrlOf } from "#shared/lib/dataUrl.ts"
-import { drawPng } from "#shared/lib/pngImages.ts"
 
 const margin = 24
 
@@ -80,7 +78,13 @@ const fontRulesOfSheet = (sheet: CSSStyleSheet): FontRule[] => {
 
 const asDataUrl = async (url: string): Promise<string> => {
   if (url.startsWith("data:")) return url
-  return dataUrlOf(await (await fetch(url)).blob())
+  const blob = await (await fetch(url)).blob()
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(blob)
+  })
 }
 
 /** The fonts of these families, as far as the page has fetched them. */
@@ -177,7 +181,13 @@ export const mindMapToPng = async (svg: SVGSVGElement | null): Promise<Blob> => 
   const { text, width, height } = await serialize(svg)
   const image = await loadSvg(text)
   const scale = exportScale(width, height)
-  return drawPng(image, width * scale, height * scale)
+  const canvas = document.createElement("canvas")
+  canvas.width = Math.round(width * scale)
+  canvas.height = Math.round(height * scale)
+  canvas.getContext("2d")!.drawImage(image, 0, 0, canvas.width, canvas.height)
+  const blob = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, "image/png"))
+  if (!blob) throw new Error("png")
+  return blob
 }
 
 const probe = async (): Promise<boolean> => {

@@ -1,4 +1,3 @@
-import { escapePattern } from "#shared/lib/escapePattern.ts"
 import type { ObjectPart, TreeView } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
@@ -40,7 +39,8 @@ const longestPattern = 2000
 const spanFinder = (query: string, matchCase: boolean): FindSpans => {
   if (!query || query.includes(objectCharacter)) return () => []
   if (query.length > longestPattern) return text => findExactly(text, query)
-  const pattern = new RegExp(escapePattern(query), matchCase ? "gu" : "giu")
+  const literal = query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
+  const pattern = new RegExp(literal, matchCase ? "gu" : "giu")
   return text =>
     Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
 }

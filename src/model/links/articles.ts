@@ -1,4 +1,3 @@
-import { textOf } from "#shared/lib/textOf.ts"
 import { collapseSpace } from "../content/contentText.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import {
@@ -39,7 +38,7 @@ export const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
   categorySlugs.map((slug, index) => [slug, articleCategoryProperty.options[index]!.id]),
 )
 
-const trimmed = (value: unknown): string => textOf(value).trim()
+const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "")
 
 /** The properties of an article object; what the service left out sets nothing. */
 export const articleProperties = (metadata: ArticleMetadata): ObjectProperties => {

@@ -1,9 +1,9 @@
 /** The table of block kinds, as the outline asks it. */
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
-import * as allKinds from "./allKinds.ts"
+import * as list from "./list.ts"
 import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowKind.ts"
 
-const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(allKinds))
+const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(list))
 
 let kinds = listed
 

@@ -1,5 +1,6 @@
 import type { BlockProps } from "#model/blocks/block.ts"
-import { textOf } from "#shared/lib/textOf.ts"
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 /** What a block of a file holds, as texts; empty for what is missing. */
 export const fileProps = (props: BlockProps | undefined) => ({

@@ -1,5 +1,4 @@
 /** Zooming and panning a picture in a viewport: pure arithmetic, in CSS pixels. */
-import { clamp } from "#shared/lib/clamp.ts"
 
 export interface Size {
   readonly w: number
@@ -13,7 +12,7 @@ export interface ZoomView {
   readonly y: number
 }
 
-export const clampZoomScale = (scale: number): number => clamp(scale, 0.1, 8)
+export const clampZoomScale = (scale: number): number => Math.min(8, Math.max(0.1, scale))
 
 export const centeredView = (viewport: Size, size: Size, wanted: number): ZoomView => {
   const scale = clampZoomScale(wanted)

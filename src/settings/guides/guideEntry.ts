@@ -2,7 +2,6 @@
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { startDocGuide } from "./docGuide.ts"
 import { highlightGuideAnchor } from "./guideAnchor.ts"
 import { type GuideTrigger, guideModalStore } from "./guideModalStore.ts"
@@ -31,7 +30,7 @@ export const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => 
       if (landing.anchor) highlightGuideAnchor(landing.anchor, settingsWaitMs)
       return
     case "url":
-      openInBrowser(landing.href)
+      window.open(landing.href, "_blank", "noopener,noreferrer")
       return
     case "none":
   }

@@ -53,8 +53,13 @@ let appending: Promise<unknown> = Promise.resolve()
 /** Takes the place of what the day had before. */
 export const appendHealthSnapshot = (snapshot: HealthSnapshot): Promise<void> => {
   const append = async () => {
-    const history = clean([...healthHistoryStore.getState().history, snapshot])
-    await dataStore.setSetting({ ...setting, value: JSON.stringify(history) })
+    const { history: before } = healthHistoryStore.getState()
+    const history = clean([...before, snapshot])
+    await dataStore.setSetting({
+      ...setting,
+      value: JSON.stringify(history),
+      seen: JSON.stringify(before),
+    })
     healthHistoryStore.setState({ history })
   }
   const result = appending.then(append, append)

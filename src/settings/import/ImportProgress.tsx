@@ -1,6 +1,4 @@
 import type { ReactNode } from "react"
-import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
-import { clamp01 } from "#shared/lib/clamp.ts"
 
 interface ImportProgressBarProps {
   /** From 0 to 1. */
@@ -9,10 +7,20 @@ interface ImportProgressBarProps {
 }
 
 export const ImportProgressBar = ({ value, label }: ImportProgressBarProps) => {
-  const percent = Math.round(clamp01(value) * 100)
+  const percent = Math.round(Math.min(1, Math.max(0, value)) * 100)
   return (
     <div className="grid gap-1.5">
-      <ProgressBar percent={percent} label={label} />
+      <div
+        role="progressbar"
+        aria-label={label}
+        aria-valuenow={percent}
+        className="h-1 overflow-hidden rounded-full bg-secondary"
+      >
+        <div
+          className="h-full rounded-full bg-primary transition-[width]"
+          style={{ width: `${percent}%` }}
+        />
+      </div>
       <p className="text-compact text-muted-foreground tabular-nums">{label}</p>
     </div>
   )

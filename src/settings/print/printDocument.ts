@@ -13,7 +13,6 @@ import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { textOf } from "#shared/lib/textOf.ts"
 import {
   joinItems,
   propertyInWords,
@@ -62,7 +61,7 @@ export const printPropertyRows = (object: ObjectRecord, writing: TextWriting): P
     },
     {
       name: translate("objectHeader.description"),
-      value: textOf(description),
+      value: typeof description === "string" ? description : "",
     },
     { name: translate("objectHeader.aliases"), value: joinItems(aliasesOf(object), language) },
   ]

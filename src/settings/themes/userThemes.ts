@@ -64,6 +64,9 @@ let isLoaded = false
 /** What the list was read from; undefined once it was changed here. */
 let readFrom: string | null | undefined
 
+/** What this page has last read or written. Other devices may have added to it since. */
+let known = "[]"
+
 const saveDelay = 300
 let timer: ReturnType<typeof setTimeout> | undefined
 let isWriting = false
@@ -77,8 +80,10 @@ const write = async (): Promise<void> => {
     .list.map(theme => ({ ...toThemeFile(theme), id: theme.id }))
   for (const { index, entry } of unread) stored.splice(index, 0, entry)
   isWriting = true
+  const value = JSON.stringify(stored)
   try {
-    await dataStore.setSetting({ ...setting, value: JSON.stringify(stored) })
+    await dataStore.setSetting({ ...setting, value, seen: known })
+    known = value
   } finally {
     isWriting = false
   }
@@ -119,6 +124,7 @@ export const loadUserThemes = async (): Promise<void> => {
   const list = themes.filter(theme => theme !== null)
   const madeBefore = isLoaded ? [] : userThemesStore.getState().list
   isLoaded = true
+  known = value ?? "[]"
   if (madeBefore.length) {
     saveUserThemes([...list, ...madeBefore])
     return

@@ -10,7 +10,6 @@ import { KeyCap } from "#shared/controls/KeyCap.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { NewNoteForm } from "../frameParts.tsx"
-import { SidebarHint } from "./SidebarRow.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const buttonClass =
@@ -43,9 +42,13 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   )
   return (
     <Popover open={isOpen} onOpenChange={setNewNoteOpen}>
-      <SidebarHint label={iconOnly && label} keys={keys}>
-        {trigger}
-      </SidebarHint>
+      {iconOnly ? (
+        <HintTooltip label={label} keys={keys} side="right">
+          {trigger}
+        </HintTooltip>
+      ) : (
+        trigger
+      )}
       <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
         <NewNoteForm onLeave={closeSidebarSheet} />
       </PopoverContent>

@@ -3,10 +3,11 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { type AccountRecord, accountStore } from "#data/account/account.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Menu, MenuContent, MenuLabel, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { SidebarHint, sidebarRowClass } from "./SidebarRow.tsx"
+import { sidebarRowClass } from "./SidebarRow.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const accountName = (me: AccountRecord | null): string => {
@@ -54,7 +55,13 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   )
   return (
     <Menu>
-      <SidebarHint label={iconOnly && name}>{trigger}</SidebarHint>
+      {iconOnly ? (
+        <HintTooltip label={name} side="right">
+          {trigger}
+        </HintTooltip>
+      ) : (
+        trigger
+      )}
       <MenuContent
         side={isPhone ? "top" : "right"}
         align={isPhone ? "start" : "end"}

@@ -6,8 +6,7 @@ import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
-import type { MenuPoint } from "#shared/controls/PointMenu.tsx"
-import { textOf } from "#shared/lib/textOf.ts"
+import type { MenuPoint } from "#shared/controls/ContextMenu.tsx"
 import { CopyLinkButton } from "../../media/LinkButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { stopPress } from "../../media/stopPress.ts"
@@ -31,7 +30,7 @@ export const ImageBlock = (row: RowContext) => {
 }
 
 const Picture = ({ id, block: { props, content }, active }: RowContext) => {
-  const assetId = textOf(props?.assetId)
+  const assetId = typeof props?.assetId === "string" ? props.assetId : ""
   const url = assetId ? undefined : httpSrc(props)
   const asset = useAssetUrl(assetId ? props : null, "image/png")
   const src = assetId ? asset.src : url

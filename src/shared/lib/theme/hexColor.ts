@@ -1,6 +1,4 @@
 /** Red, green and blue from 0 to 255, alpha from 0 to 1. */
-import { clamp, clamp01 } from "../clamp.ts"
-
 export type ColorChannels = readonly [red: number, green: number, blue: number, alpha: number]
 
 const hexColorPattern = /^#(?:[0-9a-f]{6}|[0-9a-f]{8})$/i
@@ -17,7 +15,7 @@ export const parseHexColor = (value: unknown): ColorChannels => {
 }
 
 const hexPair = (value: number) =>
-  Math.round(clamp(value, 0, 255))
+  Math.round(Math.min(255, Math.max(0, value)))
     .toString(16)
     .padStart(2, "0")
 
@@ -37,7 +35,7 @@ export const mixColors = (first: unknown, second: unknown, weight: number): stri
 
 export const withAlpha = (color: unknown, alpha: number): string => {
   const [red, green, blue] = parseHexColor(color)
-  return formatHexColor([red, green, blue, clamp01(alpha)])
+  return formatHexColor([red, green, blue, Math.min(1, Math.max(0, alpha))])
 }
 
 export const opaqueHex = (color: string): string => color.slice(0, 7)

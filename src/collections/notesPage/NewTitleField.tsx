@@ -1,4 +1,3 @@
-import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 
 interface NewTitleFieldProps {
@@ -8,17 +7,10 @@ interface NewTitleFieldProps {
   readonly onCreate: (title: string, field: Element) => void
   /** By Escape, or by leaving it empty. */
   readonly onLeave: () => void
-  readonly className?: string
 }
 
 /** Takes the place of a button that makes something new. */
-export const NewTitleField = ({
-  label,
-  placeholder,
-  onCreate,
-  onLeave,
-  className = "w-60!",
-}: NewTitleFieldProps) => (
+export const NewTitleField = ({ label, placeholder, onCreate, onLeave }: NewTitleFieldProps) => (
   <input
     // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
     autoFocus
@@ -37,6 +29,6 @@ export const NewTitleField = ({
         onLeave()
       }
     }}
-    className={classNames("field", className)}
+    className="field w-60!"
   />
 )

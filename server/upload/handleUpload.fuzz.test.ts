@@ -1,18 +1,18 @@
 import { expect, test } from "vitest"
 import { createRandom } from "../../harness/random.ts"
-import type { Row } from "../store/buckets.ts"
 import {
   type Columns,
+  openTestStore,
   SimulatedDevice,
-  startTestServer,
-  type TestServer,
+  type TestStore,
   textContent,
-} from "./simulatedDevice.ts"
+} from "../../harness/simulatedDevice.ts"
+import type { Row } from "../store/buckets.ts"
 
-const rowsOf = (server: TestServer, sql: string): Row[] =>
+const rowsOf = (server: TestStore, sql: string): Row[] =>
   server.store.db.prepare<[], Row>(sql).all()
 
-const expectWholeTrees = (server: TestServer): void => {
+const expectWholeTrees = (server: TestStore): void => {
   const objects = new Set(
     rowsOf(server, "SELECT id FROM objects WHERE purged_at IS NULL").map(({ id }) => id),
   )
@@ -36,7 +36,7 @@ const expectWholeTrees = (server: TestServer): void => {
 }
 
 /** Everything that a person can still find: notes, set-aside versions and refused changes. */
-const findableText = (server: TestServer): string =>
+const findableText = (server: TestStore): string =>
   [
     "SELECT content AS text FROM blocks WHERE deleted_at IS NULL",
     "SELECT changes AS text FROM conflicts",
@@ -49,7 +49,7 @@ const findableText = (server: TestServer): string =>
  * Devices that write, move, delete, trash and merge without waiting for each other. A text may only
  * disappear through a device that had it before its eyes.
  */
-const play = (server: TestServer, seed: number, steps: number): void => {
+const play = (server: TestStore, seed: number, steps: number): void => {
   const random = createRandom(seed)
   const pick = <T>(items: readonly T[]): T | undefined => random.pick(items)
   const devices = ["a", "b", "c", "d"].map(name => new SimulatedDevice(server, name))
@@ -168,7 +168,7 @@ const play = (server: TestServer, seed: number, steps: number): void => {
 }
 
 test.each([1, 2, 3, 4])("four devices at once lose nothing and break no tree (%i)", seed => {
-  const server = startTestServer()
+  const server = openTestStore()
   try {
     play(server, seed, 400)
   } finally {
@@ -177,7 +177,7 @@ test.each([1, 2, 3, 4])("four devices at once lose nothing and break no tree (%i
 })
 
 test("one large upload takes no longer than many small ones", () => {
-  const server = startTestServer()
+  const server = openTestStore()
   const device = new SimulatedDevice(server, "a").note("n", "Note")
   for (let row = 1; row <= 5000; row++) {
     const parent: Columns = row % 10 ? { parent_id: `b${row - (row % 10)}` } : {}

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import type { NewAccount } from "../store/accounts.ts"
+import type { NewAccount } from "./accounts.ts"
 
 const keptMs = 15 * 60_000
 const mostKept = 1000

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from "node:http"
-import { sessionDays } from "../store/accounts.ts"
+import { sessionDays } from "./accounts.ts"
 
 const cookieName = "morvi-session"
 

@@ -1,5 +1,11 @@
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
+import { addressOf } from "../http/clientAddress.ts"
+import { json, type Reply, redirect } from "../http/exchange.ts"
+import { readBody } from "../http/readBody.ts"
+import { languagesOf } from "../http/requestLanguages.ts"
+import type { Route } from "../http/router.ts"
+import { perStore } from "../store/perStore.ts"
 import {
   type Account,
   createAccount,
@@ -8,15 +14,9 @@ import {
   sessionIdOf,
   signIn,
   startSession,
-} from "../store/accounts.ts"
-import { perStore } from "../store/perStore.ts"
-import { addressOf } from "./clientAddress.ts"
-import { json, type Reply, redirect } from "./exchange.ts"
+} from "./accounts.ts"
 import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
-import { readBody } from "./readBody.ts"
-import { languagesOf } from "./requestLanguages.ts"
-import type { Route } from "./router.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 

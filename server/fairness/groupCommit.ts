@@ -1,5 +1,5 @@
-import type { Store } from "./store/openStore.ts"
-import { perStore } from "./store/perStore.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 
 interface Write {
   readonly work: () => unknown

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
-import type { Store } from "./openStore.ts"
-import { perStore } from "./perStore.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** Who is signed in. `id` is also the id of the account's `users` row. */

@@ -1,5 +1,5 @@
 import type { Language } from "#model/i18n/languages.ts"
-import { maxNameLength, maxPasswordLength, type SignInProblem } from "../store/accounts.ts"
+import { maxNameLength, maxPasswordLength, type SignInProblem } from "./accounts.ts"
 
 type Texts = readonly [simplified: string, traditional: string, english: string]
 

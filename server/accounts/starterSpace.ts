@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
+import { installOwnTemplates } from "../store/officialTemplates.ts"
+import type { Store } from "../store/openStore.ts"
 import type { Account } from "./accounts.ts"
-import { installOwnTemplates } from "./officialTemplates.ts"
-import type { Store } from "./openStore.ts"
 
 const homeTitles: Readonly<Record<Language, string>> = {
   "zh-CN": "首页",

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { openStore, type Store } from "../store/openStore.ts"
 import { commitTogether } from "./groupCommit.ts"
-import { openStore, type Store } from "./store/openStore.ts"
 
 let folder: string
 let store: Store

@@ -1,0 +1,56 @@
+/** Packages of notes as people import them, and their way to the server. */
+import { buffer } from "node:stream/consumers"
+import { ZipFile } from "yazl"
+
+type Files = Readonly<Record<string, string | Buffer>>
+
+export const zipOf = (files: Files): Promise<Buffer> => {
+  const zip = new ZipFile()
+  for (const [path, content] of Object.entries(files)) zip.addBuffer(Buffer.from(content), path)
+  zip.end()
+  return buffer(zip.outputStream)
+}
+
+/** The folder of another application, as the browser packs it. */
+export const folderOf = (source: string, files: Files): Promise<Buffer> =>
+  zipOf({
+    "plenk-os-folder.json": JSON.stringify({ format: "plenk-os-folder", source, name: "v" }),
+    ...files,
+  })
+
+export interface ImportFile {
+  readonly source: string
+  readonly fileName: string
+  readonly content: Buffer
+}
+
+/** Sends all parts, after which the server looks into the package. Answers the id of the import. */
+export const uploadPackage = async (
+  request: (path: string, init: RequestInit) => Promise<Response>,
+  { source, fileName, content }: ImportFile,
+): Promise<string> => {
+  const ask = async (path: string, init: RequestInit): Promise<Response> => {
+    const answer = await request(path, init)
+    if (!answer.ok) throw new Error(`${path} answered ${answer.status}`)
+    return answer
+  }
+  const post = async <Answer>(path: string, body: object): Promise<Answer> => {
+    const headers = { "content-type": "application/json" }
+    const init = { method: "POST", headers, body: JSON.stringify(body) }
+    return (await (await ask(`/api/imports${path}`, init)).json()) as Answer
+  }
+  const file = { source, fileName, size: content.length }
+  const { id, partSize } = await post<{ id: string; partSize: number }>("", file)
+  const parts = []
+  for (let at = 0; at < content.length; at += partSize) {
+    const partNumber = at / partSize + 1
+    const { urls } = await post<{ urls: Readonly<Record<number, string>> }>(`/${id}/parts`, {
+      partNumbers: [partNumber],
+    })
+    const body = new Uint8Array(content.subarray(at, at + partSize))
+    const answer = await ask(urls[partNumber]!, { method: "PUT", body })
+    parts.push({ partNumber, etag: answer.headers.get("etag") })
+  }
+  await post(`/${id}/complete`, { parts })
+  return id
+}

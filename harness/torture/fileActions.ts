@@ -1,0 +1,81 @@
+/** What people do with files: those in their notes, and whole packages that come and go. */
+import { todayString } from "#model/dates/timeZone.ts"
+import { folderOf, type ImportFile, uploadPackage } from "../importPackages.ts"
+import { unlessRefused } from "./noteActions.ts"
+import type { User } from "./user.ts"
+import { placeOf, type UserAction } from "./writingActions.ts"
+
+const attach: UserAction = async user => {
+  const { data, random } = user
+  const place = placeOf(user)
+  const target = place && data.mediaTarget(place.id, place.pane)
+  if (!target) return
+  const text = `${random.below(1e9)} `.repeat(1 + random.below(5000))
+  const file = await data.fileAssetProps(new File([text], "notes.txt", { type: "text/plain" }))
+  await unlessRefused(user, async () => {
+    user.write("attaches a file", word => {
+      const props = { ...file, name: `${word}.txt` }
+      data.insertMediaBlocks(target, [{ kind: "file", content: [], props }])
+      return true
+    })
+  })
+}
+
+// Packages
+
+interface Job {
+  readonly id: string
+  readonly status: string
+}
+
+const lastJob = ({ data }: User, table: "import_jobs" | "export_jobs") =>
+  data.syncDatabase.getOptional<Job>(
+    `SELECT id, status FROM ${table} ORDER BY created_at DESC LIMIT 1`,
+  )
+
+const exportLibrary: UserAction = user => unlessRefused(user, user.data.startLibraryExport)
+
+/** Words of an import are there once it is done, and until then only in the name of its package. */
+export const importAuthor = "import"
+
+const newPackage = async ({ lives }: User): Promise<ImportFile> => {
+  const words = [1, 2, 3].map(() => lives.create(importAuthor))
+  const [title, line, day] = words
+  const content = await folderOf("obsidian", {
+    [`Idea ${title}.md`]: "---\ntags: [work]\n---\nSee [[Plan]] #home\n",
+    "Read later.md": `- one\n  - two ${line}\n  - [[Idea ${title}]]\n`,
+    [`${todayString()}.md`]: `met ${day}`,
+  })
+  return { source: "obsidian", fileName: `${words.join(" ")}.zip`, content }
+}
+
+const ownPackage = async ({ data }: User, { id }: Job): Promise<ImportFile> => {
+  const answer = await data.plainFetch(`/api/exports/${id}/package`)
+  if (!answer.ok) throw new Error(`the package answered ${answer.status}`)
+  const content = Buffer.from(await answer.arrayBuffer())
+  return { source: "plenk-os", fileName: "library.zip", content }
+}
+
+/** Any device goes on with what another one has begun. */
+const importNotes: UserAction = async user => {
+  const { data, random } = user
+  const job = await lastJob(user, "import_jobs")
+  if (job?.status === "ready") return unlessRefused(user, () => data.confirmImport(job.id))
+  if (job?.status === "uploading") return unlessRefused(user, () => data.cancelImport(job.id))
+  if (job && job.status !== "done") return
+  const done = await lastJob(user, "export_jobs")
+  try {
+    const isOwn = done?.status === "done" && random.next() < 0.5
+    const file = await (isOwn ? ownPackage(user, done) : newPackage(user))
+    await uploadPackage(data.plainFetch, file)
+  } catch (error) {
+    // Without a connection, or when somebody else was faster, nothing comes of it.
+    if (/answered 5/.test(String(error))) throw error
+  }
+}
+
+export const fileActions: readonly (readonly [UserAction, number])[] = [
+  [attach, 5],
+  [exportLibrary, 1],
+  [importNotes, 4],
+]

@@ -1,0 +1,64 @@
+/** What people do with tasks, through the same calls as the lists and the checkboxes make. */
+
+import { textToContent } from "#model/content/contentText.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { taskDateProperty } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isTask } from "#model/tasks/taskModel.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { notesOf, short } from "./noteActions.ts"
+import type { User } from "./user.ts"
+import { dispatch, placeOf, type UserAction } from "./writingActions.ts"
+
+/** A line becomes a task when the caret leaves it. */
+const writeTask: UserAction = async user => {
+  const place = placeOf(user)
+  if (!place) return
+  const { data, random } = user
+  const id = crypto.randomUUID()
+  const isWritten = user.write("writes a task", word => {
+    const blocks = [{ id, kind: "task", content: textToContent(`Call ${word}`) }]
+    return dispatch(user, { type: "insertAfter", afterId: place.id, blocks }, place.pane)
+  })
+  if (!isWritten) return
+  data.setEditing({ id, pane: place.pane, caret: "end" })
+  await pause(random.below(100))
+  data.setEditing(null)
+}
+
+const withTask =
+  (what: string, work: (user: User, task: ObjectRecord) => Promise<unknown>): UserAction =>
+  async user => {
+    const tasks = notesOf(user).filter(isTask)
+    if (!tasks.length) return
+    const task = user.random.pick(tasks)
+    user.lives.report(`${user.name} ${what} ${short(task.id)}`)
+    await work(user, task)
+  }
+
+const tick = withTask("ticks", ({ data }, task) => data.toggleTasks([task]))
+
+const skip = withTask("skips", ({ data }, task) => data.completeRepeatingTask(task, true))
+
+const repeat = withTask("repeats", ({ data, random }, task) => {
+  const rule = {
+    unit: random.pick(["day", "week", "month"] as const),
+    every: 1 + random.below(2),
+    basis: random.pick(["calendar", "completion"] as const),
+  }
+  return data.setTaskRepeat(task, random.next() < 0.8 ? rule : null, todayString())
+})
+
+const plan = withTask("plans", ({ data, random }, task) => {
+  const day = addDays(todayString(), random.below(5) - 2)
+  return data.setTaskProperties(task, { [taskDateProperty.id]: day })
+})
+
+export const taskActions: readonly (readonly [UserAction, number])[] = [
+  [writeTask, 5],
+  [tick, 5],
+  [skip, 1],
+  [repeat, 3],
+  [plan, 2],
+]
