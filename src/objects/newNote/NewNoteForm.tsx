@@ -123,7 +123,7 @@ const Found = ({ note }: { readonly note: ObjectRecord }) => (
 interface NewNoteFormProps {
   /** The form has done its work. */
   readonly onLeave: () => void
-  readonly openQuickAdd?: (() => void) | undefined
+  readonly openQuickAdd: () => void
 }
 
 export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
@@ -182,14 +182,12 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
           </p>
           <div className="-mx-1.5 -mb-1.5">
             <h3 className="menu-caption">{translate("appSidebar.newNoteDirect")}</h3>
-            {openQuickAdd && (
-              <NewNoteQuickRow
-                icon={<ColoredIcon classId={classIds.task} />}
-                label={translate("appSidebar.newNoteTask")}
-                keys={shortcutHint("pageTask")}
-                onClick={() => finish(openQuickAdd)}
-              />
-            )}
+            <NewNoteQuickRow
+              icon={<ColoredIcon classId={classIds.task} />}
+              label={translate("appSidebar.newNoteTask")}
+              keys={shortcutHint("pageTask")}
+              onClick={() => finish(openQuickAdd)}
+            />
             <NewNoteQuickRow
               icon={<ColoredIcon classId={classIds.dailyNote} />}
               label={translate("appSidebar.todayJournal")}

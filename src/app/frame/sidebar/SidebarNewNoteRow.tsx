@@ -9,6 +9,7 @@ import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { KeyCap } from "#shared/controls/KeyCap.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { NewNoteForm } from "../frameParts.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
@@ -50,7 +51,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         trigger
       )}
       <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
-        <NewNoteForm onLeave={closeSidebarSheet} />
+        <NewNoteForm onLeave={closeSidebarSheet} openQuickAdd={openQuickAdd} />
       </PopoverContent>
     </Popover>
   )
