@@ -13,7 +13,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { collatorOf } from "../views/sortObjects.ts"
@@ -89,12 +89,10 @@ export const CreateDatabaseDialog = ({
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
+    const direction = arrowDirection(event.key)
+    if (direction) {
       event.preventDefault()
-      // With a place of its own for "none of them".
-      const places = existing.length + 1
-      setHighlighted(((highlighted + 1 + step + places) % places) - 1)
+      setHighlighted(wrapIndex(highlighted, direction, existing.length, { none: true }))
     }
     if (event.key !== "Enter") return
     event.preventDefault()

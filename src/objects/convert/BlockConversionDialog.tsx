@@ -69,7 +69,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
         if (!isShown) return
         setLoaded(next)
         // What was typed stays when the note is read again.
-        setName(typed => typed ?? collapseSpace(next.text).trim())
+        setName(typed => typed ?? collapseSpace(next.text))
       },
       failure => isShown && setError(toIssue(failure)),
     )

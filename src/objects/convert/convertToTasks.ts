@@ -50,7 +50,7 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     : []
   const lines = candidates.map(async blockId => {
     const text = await contentToPlainText(tree!.blocks.get(blockId)!.content)
-    return { blockId, title: collapseSpace(text).trim() }
+    return { blockId, title: collapseSpace(text) }
   })
   const { items, skipped } = pickNewTasks(await Promise.all(lines))
   const tellSkipped = () => {

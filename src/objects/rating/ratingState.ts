@@ -1,4 +1,5 @@
 /** How the keys of the rating dialog move through its columns. */
+import { wrapIndex } from "#shared/lib/keyLayers.ts"
 
 export interface RatingState {
   /** The column that the keys act on. */
@@ -36,8 +37,7 @@ export const startRating = (start: Pick<RatingState, "picks" | "sizes" | "defaul
   enter({ ...start, column: 0, suggested: null }, 0)
 
 const moveColumn = (state: RatingState, step: 1 | -1): RatingState => {
-  const count = state.sizes.length
-  const next = (state.column + step + count) % count
+  const next = wrapIndex(state.column, step, state.sizes.length)
   return next === state.column ? state : enter(withoutSuggestion(state), next)
 }
 

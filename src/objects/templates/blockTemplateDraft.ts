@@ -36,7 +36,7 @@ export const draftBlockTemplate = (
     ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab"),
   )
   const first = tree.blocks.get(kept[0] ?? "")
-  const text = first ? collapseSpace(contentPlainText(first.content)).trim() : ""
+  const text = first ? collapseSpace(contentPlainText(first.content)) : ""
   return {
     specs: unfolded(specsFromTree(tree, kept)),
     name: [...text].slice(0, longestName).join("") || fallbackName,

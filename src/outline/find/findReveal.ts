@@ -5,6 +5,7 @@ import { treeKey } from "#model/blocks/block.ts"
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { wrapIndex } from "#shared/lib/keyLayers.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
 import { findStore } from "../state/findState.ts"
@@ -78,7 +79,7 @@ export const revealCurrentMatch = (host: FindHost): void => {
 export const stepToMatch = (host: FindHost, step: 1 | -1): void => {
   const matches = findInNote(host)
   if (!matches.length) return
-  const activeIndex = (currentIndex(matches) + step + matches.length) % matches.length
+  const activeIndex = wrapIndex(currentIndex(matches), step, matches.length)
   findStore.setState({ activeIndex })
   revealCurrentMatch(host)
 }

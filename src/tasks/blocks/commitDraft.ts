@@ -3,7 +3,7 @@ import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTaskObject } from "#data/objects/byTitle.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
-import { contentDisplayText } from "#model/content/contentText.ts"
+import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
 import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
@@ -20,9 +20,7 @@ const draftIn = (tree: string, blockId: string): Block | null => {
 
 const titleOf = ({ content }: Block): string => {
   const { objects } = outlineStore.getState()
-  return contentDisplayText(content, id => objects.get(id)?.title)
-    .replace(/\s+/g, " ")
-    .trim()
+  return collapseSpace(contentDisplayText(content, id => objects.get(id)?.title))
 }
 
 /** A task belongs to the day or the note that it is written in. */

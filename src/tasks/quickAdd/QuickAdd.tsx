@@ -18,7 +18,7 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { type TaskPreviewChip, taskPreviewChips } from "../dates/taskPreviewChips.ts"
 import { quadrantColor } from "../rows/taskLooks.ts"
@@ -146,14 +146,14 @@ const QuickAddForm = () => {
   const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return
     const isMod = event.metaKey || event.ctrlKey
-    const count = candidates.length
+    const direction = arrowDirection(event.key)
     if (event.key === "Enter") {
       const candidate = candidates[highlighted]
       if (candidate && !isMod) pick(candidate)
       else void submit(isMod)
-    } else if (count > 0 && event.key === "ArrowDown") setPicked((highlighted + 1) % count)
-    else if (count > 0 && event.key === "ArrowUp") setPicked((highlighted + count - 1) % count)
-    else return
+    } else if (direction && candidates.length) {
+      setPicked(wrapIndex(highlighted, direction, candidates.length))
+    } else return
     event.preventDefault()
   }
 

@@ -1,4 +1,5 @@
 /** Natural-language input of a task: one line with its title and, among it, when it is to be done. */
+import { collapseSpace } from "#model/content/contentText.ts"
 import { formatDateValue } from "#model/dates/dateValue.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import {
@@ -47,7 +48,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
     title += `${text.slice(at, start)} `
     at = end
   }
-  return (title + text.slice(at)).replace(/\s+/g, " ").trim()
+  return collapseSpace(title + text.slice(at))
 }
 
 type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } & {
