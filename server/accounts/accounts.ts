@@ -57,7 +57,7 @@ export interface NewAccount {
   readonly password: string
 }
 
-export type SignIn =
+type SignIn =
   | { readonly account: Account }
   | { readonly problem: SignInProblem }
   | { readonly newAccount: NewAccount }

@@ -14,7 +14,7 @@ export const isAssetId = (text: unknown): text is string =>
 
 export class AssetTooLarge extends Error {}
 
-export interface AssetInfo {
+interface AssetInfo {
   readonly size: number
   readonly mime: string
 }
@@ -29,7 +29,7 @@ interface AssetRow extends AssetInfo {
  * Uploaded files, each stored once under the SHA-256 of its bytes. An account reaches only what it
  * has uploaded itself: knowing a digest is no proof of ever having had the file.
  */
-export interface AssetStore {
+interface AssetStore {
   has(accountId: string, id: string): Promise<boolean>
   /** Announces an upload. */
   expect(accountId: string, id: string, info: AssetInfo): void

@@ -72,7 +72,7 @@ const enqueue = (store: Store, id: string): void => {
     .catch(error => console.error("export", id, error))
 }
 
-export type ExportRefusal = "export_running" | "too_soon"
+type ExportRefusal = "export_running" | "too_soon"
 
 /** Null once the export has been started; devices hear of it by its row. */
 export const startExport = (store: Store, accountId: string): ExportRefusal | null => {

@@ -27,7 +27,7 @@ import { addNoteFiles } from "./noteFiles.ts"
 export const packageFormat = "plenk-os-export"
 export const packageVersion = 1
 
-export interface LibraryManifest {
+interface LibraryManifest {
   readonly format: typeof packageFormat
   readonly version: typeof packageVersion
   /** ISO text. */
@@ -37,7 +37,7 @@ export interface LibraryManifest {
   readonly counts: LibraryCounts
 }
 
-export interface LibraryCounts {
+interface LibraryCounts {
   readonly objects: number
   readonly assets: number
 }

@@ -2,7 +2,7 @@
  * Counts the values of a JSON text without parsing it. A few megabytes of nothing but brackets take
  * many times as much memory as they are long, and seconds in which nobody else is answered.
  */
-export interface JsonSize {
+interface JsonSize {
   /** Takes the next piece. False once there are too many values, or too many within each other. */
   add(piece: Uint8Array): boolean
 }

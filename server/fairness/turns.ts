@@ -1,5 +1,5 @@
 /** Lets work of one key run one after another. */
-export interface Turns {
+interface Turns {
   take<T>(key: string, work: () => Promise<T>): Promise<T>
   /** How many have taken a turn and aren't done. */
   waiting(key: string): number

@@ -35,7 +35,7 @@ export interface HistoryEntry {
   readonly isText: boolean
 }
 
-export interface HistoryAuthor {
+interface HistoryAuthor {
   /** Empty for the server itself. */
   readonly clientId: string
   readonly kind: HistoryKind

@@ -33,7 +33,7 @@ export const readBody = async (
   return Buffer.concat(chunks)
 }
 
-export interface JsonLimits {
+interface JsonLimits {
   readonly bytes: number
   readonly values: number
 }

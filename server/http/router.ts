@@ -21,7 +21,7 @@ export type Route = { readonly method: string; readonly path: string } & (
   | { readonly handle: (exchange: Exchange) => Handled; readonly open: true }
 )
 
-export interface FoundRoute {
+interface FoundRoute {
   readonly route: Route
   readonly params: Readonly<Record<string, string>>
 }

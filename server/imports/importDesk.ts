@@ -20,7 +20,7 @@ function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += pieceBytes) yield bytes.subarray(at, at + pieceBytes)
 }
 
-export interface ImportedAsset {
+interface ImportedAsset {
   /** The SHA-256 of its bytes. */
   readonly id: string
   readonly mime: string

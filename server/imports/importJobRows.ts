@@ -79,7 +79,7 @@ export const createJob = (
   return id
 }
 
-export interface JobChange {
+interface JobChange {
   readonly status?: ImportJobStatus
   readonly progress?: ImportProgress
   readonly report?: Readonly<Record<string, unknown>>

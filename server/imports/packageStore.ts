@@ -9,7 +9,7 @@ import { perStore } from "../store/perStore.ts"
 
 export const partBytes = 8 * 1024 * 1024
 
-export interface ReceivedPart {
+interface ReceivedPart {
   readonly partNumber: number
   readonly etag: string
 }

@@ -12,13 +12,13 @@ import type { SourceContent, SourceNote } from "./noteSources.ts"
 import type { NoteText } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
-export interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
+interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
   readonly file: SourceNote
   /** Of the object; for a day's journal only where its blocks come from. */
   readonly id: string
 }
 
-export interface ImportPlan {
+interface ImportPlan {
   readonly notes: readonly PlannedNote[]
   readonly names: ImportNames
   readonly droppedAliases: readonly string[]
@@ -75,7 +75,7 @@ export const planImport = async (
   return { notes: named, names, droppedAliases }
 }
 
-export type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
+type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
 
 /** Hears of pictures that the package doesn't have. */
 export const blocksOf = (

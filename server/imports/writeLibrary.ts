@@ -10,7 +10,7 @@ import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, type Upload } from "../upload/uploadSession.ts"
 import type { Renamed } from "./writeNotes.ts"
 
-export interface LibraryTarget {
+interface LibraryTarget {
   readonly store: Store
   readonly userId: string
   readonly spaceId: string

@@ -3,7 +3,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Row } from "../store/buckets.ts"
 
-export interface ContentLinks {
+interface ContentLinks {
   /** Ids of linked objects, each once. */
   readonly objects: readonly string[]
   /** Ids of referenced blocks, each once. */

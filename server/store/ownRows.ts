@@ -37,7 +37,7 @@ export const findOwnRow = (
   return isSeen && isOwnRow(reachOf(store, userId), table, row) ? row : null
 }
 
-export interface RowName {
+interface RowName {
   readonly table: SyncedTable
   readonly id: string
 }

@@ -10,7 +10,7 @@ export interface BucketState {
 
 export const emptyBucket: BucketState = { checksum: 0, count: 0, lastOp: 0 }
 
-export interface DataLine {
+interface DataLine {
   /** A BSON document. */
   readonly line: Buffer
   readonly nextAfter: number

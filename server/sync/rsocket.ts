@@ -38,7 +38,7 @@ export interface RSocketHandlers<Session> {
   ): AsyncIterable<Buffer>
 }
 
-export interface StreamRequest {
+interface StreamRequest {
   readonly metadata: string
   readonly data: string
 }

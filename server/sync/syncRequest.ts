@@ -10,7 +10,7 @@ export interface SyncRequest {
   readonly subscriptions: readonly Subscription[]
 }
 
-export interface Subscription {
+interface Subscription {
   readonly stream: string
   readonly parameters: Readonly<Record<string, unknown>>
   readonly priority: number

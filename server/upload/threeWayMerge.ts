@@ -8,7 +8,7 @@ const setProperties: ReadonlySet<string> = new Set(["aliases", "tags", "iteratio
 
 type Properties = Readonly<Record<string, unknown>>
 
-export interface MergedProperties {
+interface MergedProperties {
   readonly merged: Properties
   /** The device's values of properties that both sides changed; the server's stand in `merged`. */
   readonly clashes: Properties

@@ -12,7 +12,7 @@ export interface UploadRequest {
   readonly quiet: boolean
 }
 
-export type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
+type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
 
 /** Why a change was refused. The device has a text for each. */
 export type RejectReason =

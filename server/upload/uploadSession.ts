@@ -38,7 +38,7 @@ interface Repeats {
   characters: number
 }
 
-export type UploadOptions = Omit<
+type UploadOptions = Omit<
   Upload,
   | "rows"
   | "outcomes"

@@ -43,7 +43,7 @@ export const captureInstallOffer = (): void => {
   })
 }
 
-export type InstallKind = "apple" | "chromium"
+type InstallKind = "apple" | "chromium"
 
 /** Null where the application is installed already, cannot be, or has a desktop version instead. */
 export const installKind = (): InstallKind | null => {

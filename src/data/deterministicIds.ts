@@ -76,7 +76,7 @@ const articleNamespace = "7c1f3a52-9d4e-4b8a-a6f0-2e5d81c4b937"
 const idOf = (parts: readonly string[], namespace = rowNamespace) =>
   deterministicId(JSON.stringify(parts), namespace)
 
-export interface BlockIdContext {
+interface BlockIdContext {
   readonly objectId: string
   readonly part: string
   /** Where the body comes from: `copy`, `blank`, a template's id, `official:…` or `skeleton:…`. */

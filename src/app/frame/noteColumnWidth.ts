@@ -1,6 +1,6 @@
 import { wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
 
-export type NoteColumnWidth = "full" | "table" | "standard"
+type NoteColumnWidth = "full" | "table" | "standard"
 
 /** The most that the reading column takes, written out for the style sheet to find. */
 export const columnWidthClass: Readonly<Record<NoteColumnWidth, string>> = {

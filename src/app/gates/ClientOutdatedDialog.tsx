@@ -17,7 +17,7 @@ import { useTicking } from "./useTicking.ts"
 const titleId = "client-outdated-title"
 
 /** What stands between pairs of "**" is emphasised. */
-export const renderEmphasis = (text: string) =>
+const renderEmphasis = (text: string) =>
   text.split("**").map((part, index) =>
     index % 2 ? (
       <strong key={index} className="font-semibold">

@@ -14,7 +14,7 @@ export const outdatedPlatform = (): OutdatedPlatform => {
   return "web"
 }
 
-export const canTellShellOutdated = (): boolean => {
+const canTellShellOutdated = (): boolean => {
   const desktop = desktopBridge()
   return desktop ? Boolean(desktop.feOutdated) : inAppShell() && shellApiLevel() >= 3
 }

@@ -25,7 +25,7 @@ const readId = (value: unknown): string | null =>
   typeof value === "string" && uuid.test(value) ? value.toLowerCase() : null
 
 /** Null for everything that is no request. */
-export const readRequest = (value: unknown): Request | null => {
+const readRequest = (value: unknown): Request | null => {
   if (!isRecord(value)) return null
   const { kind, blockId } = value
   if (kind === "today" || kind === "capture") return { kind }

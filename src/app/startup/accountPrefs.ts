@@ -25,7 +25,7 @@ import { languagePref } from "./language.ts"
 import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 
 /** The preferences that belong to the user and not to the device. */
-export const accountPrefList: readonly AnyPref[] = [
+const accountPrefList: readonly AnyPref[] = [
   colorThemePref,
   contrastPref,
   matrixRainPref,

@@ -39,7 +39,7 @@ export interface StartupContext {
 export type StartupTaskRunner = (context: StartupContext) => unknown
 
 /** Null: nothing in this build has a use for the task. */
-export type StartupTaskRunners = Readonly<Record<string, StartupTaskRunner | null>>
+type StartupTaskRunners = Readonly<Record<string, StartupTaskRunner | null>>
 
 /** What a task answers that has taken over the screen itself: nothing behind it runs. */
 export const startupHalt = Symbol("startup.halt")
@@ -90,7 +90,7 @@ export const groupStartupSteps = (tasks: readonly StartupTask[]): readonly Start
 }
 
 /** Calls the whole group at once; resolves with the answers that somebody waits for. */
-export const runStartupGroup = (
+const runStartupGroup = (
   group: readonly StartupTask[],
   runners: StartupTaskRunners,
   context: StartupContext,

@@ -11,7 +11,7 @@ export interface BacklinkTabView {
   readonly body?: ReactNode
 }
 
-export type ExtraTab = "tasks" | "period" | "day"
+type ExtraTab = "tasks" | "period" | "day"
 
 /** It may use hooks: all of them are called each time, in the same order. */
 type UseTab = (note: {
@@ -20,7 +20,7 @@ type UseTab = (note: {
   readonly objects: OutlineState["objects"]
 }) => BacklinkTabView
 
-export type ExtraTabs = Readonly<Partial<Record<ExtraTab, UseTab>>>
+type ExtraTabs = Readonly<Partial<Record<ExtraTab, UseTab>>>
 
 export let extraTabs: ExtraTabs = {}
 

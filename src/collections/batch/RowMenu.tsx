@@ -17,7 +17,7 @@ import {
   type SelectionActions,
 } from "./selectionActions.tsx"
 
-export interface RowMenuActions {
+interface RowMenuActions {
   readonly selected: ReadonlySet<string>
   readonly selection: SelectionActions
   readonly isProtected: (object: ObjectRecord) => boolean

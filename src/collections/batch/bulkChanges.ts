@@ -21,7 +21,7 @@ const idsIn = (value: unknown): string[] =>
 const isList = (kind: BulkKind): boolean => kind === "label" || kind === "object"
 
 /** Undefined stands for no value. */
-export const normalizeBulkValue = (kind: BulkKind, value: unknown): unknown => {
+const normalizeBulkValue = (kind: BulkKind, value: unknown): unknown => {
   if (isList(kind)) {
     const ids = idsIn(value)
     return ids.length ? ids : undefined

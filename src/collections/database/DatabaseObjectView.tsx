@@ -22,7 +22,7 @@ import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
 
 /** Nothing when it would no longer show anything. */
-export const saveDatabaseViews = (
+const saveDatabaseViews = (
   objectId: string,
   definition: DatabaseDefinition,
   views: readonly DatabaseView[],

@@ -35,7 +35,7 @@ const newClassFor = async (name: string): Promise<string | null> => {
   return (await persistClass(definition)) ? definition.id : null
 }
 
-export type DatabaseDraft = Partial<DatabaseDefinition>
+type DatabaseDraft = Partial<DatabaseDefinition>
 
 /** Null when the title is empty or taken, or the draft shows nothing. */
 export const createDatabase = async (

@@ -3,7 +3,7 @@ import { useEffect } from "react"
 import { matchRanges } from "./matchRanges.ts"
 
 /** The ranges of the page that show the query, also across bold and linked text. */
-export const hitRanges = (element: Element, query: string): Range[] => {
+const hitRanges = (element: Element, query: string): Range[] => {
   const nodes: { node: Text; start: number }[] = []
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   let text = ""

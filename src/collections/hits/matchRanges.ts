@@ -1,6 +1,6 @@
 /** Where a query occurs in a text, and the part of the text around its first place. */
 
-export type TextRange = readonly [start: number, end: number]
+type TextRange = readonly [start: number, end: number]
 
 export interface TextSegment {
   readonly text: string

@@ -6,7 +6,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 
-export interface NewItemFieldProps {
+interface NewItemFieldProps {
   readonly group: ViewGroup
   /** Only one group of a view has its field open. */
   readonly active: boolean

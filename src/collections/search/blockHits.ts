@@ -18,13 +18,13 @@ export interface PaletteHit {
 
 const limits = { asked: 24, shown: 12 }
 
-export const matchesAllTokens = (text: string, query: string): boolean => {
+const matchesAllTokens = (text: string, query: string): boolean => {
   const lower = text.toLowerCase()
   return queryTokens(query.toLowerCase()).every(token => lower.includes(token))
 }
 
 /** The open note's own hits are the fresher ones. */
-export const mergeBlockHits = (
+const mergeBlockHits = (
   own: readonly PaletteHit[],
   server: readonly PaletteHit[],
   noteId: string | null,

@@ -82,7 +82,7 @@ export const moveTags = async (
   return count
 }
 
-export const cleanTagPath = (title: string): string =>
+const cleanTagPath = (title: string): string =>
   title
     .split("/")
     .map(step => step.trim())

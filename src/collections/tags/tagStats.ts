@@ -88,7 +88,7 @@ export const isTagCalled = (tag: ObjectRecord, key: string): boolean => {
 const recentMs = 7 * 86_400_000
 const recentCount = 10
 
-export interface TagWallSections {
+interface TagWallSections {
   readonly recent: readonly TagEntry[]
   readonly flat: readonly TagEntry[]
   /** Tags with others below them. */

@@ -10,7 +10,7 @@ export interface TagPair {
   readonly merge: TagEntry
 }
 
-export interface TagTidyReport {
+interface TagTidyReport {
   /** The same name, but for spelling. */
   readonly duplicates: readonly TagPair[]
   /** A tag at the top level and one of the same name under another. */
@@ -21,7 +21,7 @@ export interface TagTidyReport {
   readonly missingParents: readonly { title: string; children: readonly TagEntry[] }[]
 }
 
-export const tidyKey = (text: string): string => text.toLowerCase().replace(/[\s_\-·.]/g, "")
+const tidyKey = (text: string): string => text.toLowerCase().replace(/[\s_\-·.]/g, "")
 
 const withoutNumber = (text: string): string => text.replace(/\d+$/, "")
 

@@ -15,7 +15,7 @@ export interface TagRefRow {
   readonly n: number
 }
 
-export interface TagUse {
+interface TagUse {
   readonly whole: Set<string>
   /** By note: the number of its blocks. */
   readonly inline: Map<string, number>

@@ -3,7 +3,7 @@ import { accountPref, jsonCodec, prefDerivedStore, setPref } from "#data/prefs/p
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { type TagSort, tagSorts } from "./tagStats.ts"
 
-export interface TagWallPrefs {
+interface TagWallPrefs {
   readonly sort: TagSort
   /** Tags whose notes are folded away on their page. */
   readonly collapsed: readonly string[]

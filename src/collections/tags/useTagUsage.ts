@@ -18,7 +18,7 @@ const tagRefsOf = (version: number): Promise<readonly TagRefRow[]> => {
   return rows
 }
 
-export interface TagRefs {
+interface TagRefs {
   /** Undefined until the first answer. */
   readonly rows: readonly TagRefRow[] | undefined
   readonly failed: boolean

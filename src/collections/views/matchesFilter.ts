@@ -28,7 +28,7 @@ export interface QueryContext {
 export const tagsOf = ({ properties: { tags } }: ObjectRecord): readonly string[] =>
   Array.isArray(tags) ? tags : []
 
-export const fieldValues = (
+const fieldValues = (
   object: ObjectRecord,
   field: ValueFilter["field"],
   properties: Properties,
@@ -47,10 +47,7 @@ export const fieldValues = (
 
 type DayRange = readonly [first: string, last: string]
 
-export const fieldDateRange = (
-  object: ObjectRecord,
-  field: DateFilter["field"],
-): DayRange | null => {
+const fieldDateRange = (object: ObjectRecord, field: DateFilter["field"]): DayRange | null => {
   if (field === "created" || field === "updated") {
     const day = dayOfTime(field === "created" ? object.createdAt : object.lastUpdated)
     return [day, day]

@@ -45,7 +45,7 @@ export interface QueryOptions {
   readonly keepEmpty?: boolean
 }
 
-export interface QuerySurroundings {
+interface QuerySurroundings {
   readonly today: string
   readonly titleOf: (id: string) => string
   readonly labels: GroupLabels
@@ -53,7 +53,7 @@ export interface QuerySurroundings {
 }
 
 /** Without a class, a scope shows tasks only when they are asked for, and never tags or templates. */
-export const isListedInNotes = (
+const isListedInNotes = (
   { objectClassId }: Pick<ObjectRecord, "objectClassId">,
   filters: readonly ViewFilter[],
 ): boolean => {

@@ -20,7 +20,7 @@ export const collatorOf = (language: Language): Intl.Collator => {
 }
 
 /** NaN for what has no value, which comes last. */
-export const sortValue = (
+const sortValue = (
   { createdAt, lastUpdated, properties: values }: ObjectRecord,
   field: ViewSort["field"],
   properties: Properties,

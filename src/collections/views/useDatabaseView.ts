@@ -72,7 +72,7 @@ export const isReadingLinks = (
   filters: readonly ViewFilter[],
 ): boolean => linking === noLinks && linkTargets(filters, thisId).length > 0
 
-export interface QueriedView {
+interface QueriedView {
   readonly groups: readonly ViewGroup[]
   readonly properties: readonly PropertyDefinition[]
   readonly group: string

@@ -26,7 +26,7 @@ export const availableColumns = (scope: CollectionScope, properties: Properties)
   "updated",
 ]
 
-export const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
+const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
   if (scope.classId) {
     return availableColumns(scope, properties).filter(column => column !== "created")
   }

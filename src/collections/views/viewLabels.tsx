@@ -51,7 +51,7 @@ export const fieldLabel = (field: string, properties: Properties): string => {
   return property ? propertyLabel(property) : field
 }
 
-export const fieldIcon = (field: string, properties: Properties): LucideIcon => {
+const fieldIcon = (field: string, properties: Properties): LucideIcon => {
   const property = propertyOfField(field, properties)
   return fixedField(field)?.[1] ?? (property ? kindIcon(property.kind) : Type)
 }

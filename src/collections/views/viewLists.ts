@@ -19,7 +19,7 @@ const plainView = (id: string, layout: DatabaseView["layout"]): DatabaseView => 
   group: null,
 })
 
-export const defaultScopeViews = (scopeKey: string): Views => [
+const defaultScopeViews = (scopeKey: string): Views => [
   plainView("all", "table"),
   ...(scopeKey === classIds.concept ? [plainView("board", "board")] : []),
   { ...plainView("recent", "list"), group: "day" },

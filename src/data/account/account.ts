@@ -79,13 +79,13 @@ export const fetchAccount = async (): Promise<AccountRecord | null> => {
 const dayMs = 86_400_000
 const trustedForMs = 30 * dayMs
 
-export type CachedAccountCheck =
+type CachedAccountCheck =
   | { readonly kind: "none" }
   | { readonly kind: "trusted"; readonly confirmedAt: number; readonly backfilled: boolean }
   | { readonly kind: "expired"; readonly confirmedAt: number }
 
 /** Whether a cached record still opens the application while the server cannot be asked. */
-export const cachedAccountCheck = (record: unknown, now: number): CachedAccountCheck => {
+const cachedAccountCheck = (record: unknown, now: number): CachedAccountCheck => {
   if (!isRecord(record) || record.access !== "ok" || !hasUserId(record)) return { kind: "none" }
   const { confirmedAt } = record
   if (typeof confirmedAt !== "number" || !Number.isFinite(confirmedAt)) {

@@ -7,7 +7,7 @@ import { storedJson } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
 /** The account whose notes the device database holds. */
-export type DbOwner = AccountUser
+type DbOwner = AccountUser
 
 const ownerOf = (user: Readonly<Record<string, unknown>>): DbOwner => {
   const text = (value: unknown) => (typeof value === "string" ? value : null)

@@ -4,9 +4,9 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { currentAccount, requestAccount } from "./account.ts"
 
 /** Which request met the 401. */
-export type ExpirySource = "upload" | "credentials" | "assets"
+type ExpirySource = "upload" | "credentials" | "assets"
 
-export interface SessionExpiryState {
+interface SessionExpiryState {
   readonly expired: boolean
   readonly source: ExpirySource | null
 }
@@ -34,9 +34,9 @@ export const markSessionExpired = (source: ExpirySource): boolean => {
   return true
 }
 
-export type UploadStatusClass = "expired" | "badRequest" | "retry"
+type UploadStatusClass = "expired" | "badRequest" | "retry"
 
-export const classifyUploadStatus = (status: number): UploadStatusClass =>
+const classifyUploadStatus = (status: number): UploadStatusClass =>
   status === 401 ? "expired" : status === 400 ? "badRequest" : "retry"
 
 const reportedUploads = new Set<string>()

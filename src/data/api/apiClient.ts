@@ -23,9 +23,9 @@ export const showServerBusy = (error: unknown): boolean => {
   return true
 }
 
-export type StatusClass = "ok" | "busy" | "unauthorized" | "outdated" | "failed"
+type StatusClass = "ok" | "busy" | "unauthorized" | "outdated" | "failed"
 
-export const classifyStatus = (status: number, busy503 = false): StatusClass => {
+const classifyStatus = (status: number, busy503 = false): StatusClass => {
   if (status >= 200 && status < 300) return "ok"
   if (status === 429 || (status === 503 && busy503)) return "busy"
   return status === 401 ? "unauthorized" : status === 426 ? "outdated" : "failed"
@@ -41,7 +41,7 @@ export const retryAfterDelay = (header: string | null, now = Date.now()): number
 const abortReason = (signal: AbortSignal): unknown =>
   signal.reason ?? new DOMException("The operation was aborted.", "AbortError")
 
-export const waitOrAbort = (ms: number, signal?: AbortSignal | null): Promise<void> =>
+const waitOrAbort = (ms: number, signal?: AbortSignal | null): Promise<void> =>
   new Promise((resolve, reject) => {
     if (signal?.aborted) return reject(abortReason(signal))
     const onAbort = () => {
@@ -55,7 +55,7 @@ export const waitOrAbort = (ms: number, signal?: AbortSignal | null): Promise<vo
     signal?.addEventListener("abort", onAbort, { once: true })
   })
 
-export interface PlainRequestInit extends RequestInit {
+interface PlainRequestInit extends RequestInit {
   readonly timeoutMs?: number
 }
 
@@ -70,7 +70,7 @@ export const plainFetch = (
   { timeoutMs, ...init }: PlainRequestInit = {},
 ): Promise<Response> => fetch(address, withTimeout(init, timeoutMs))
 
-export interface ApiFetchOptions {
+interface ApiFetchOptions {
   /** Only for requests without an abort signal of their own. */
   readonly timeoutMs?: number
   /** How often a busy answer (429) is tried again; 2 if unset. */
@@ -129,7 +129,7 @@ export const apiFetch = async (
   }
 }
 
-export interface ApiRequestOptions extends ApiFetchOptions {
+interface ApiRequestOptions extends ApiFetchOptions {
   /** The error to throw when the server cannot be reached. */
   readonly offline: () => Error
   /** "pass": the caller handles a busy answer itself. */

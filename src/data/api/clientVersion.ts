@@ -18,7 +18,7 @@ export const parseBuildNumber = (value: unknown): number | null => {
 }
 
 /** What the server says about the newest client. */
-export interface VersionRecord {
+interface VersionRecord {
   readonly build: number
   readonly commit: string
   readonly version: string
@@ -39,11 +39,11 @@ export const isNewerBuild = (
 ): boolean => record !== null && record.build > Math.max(running, dismissed ?? 0)
 
 /** How far a native shell is with updating itself. */
-export type ShellUpdateState = "checking" | "waiting" | "stopped"
+type ShellUpdateState = "checking" | "waiting" | "stopped"
 
 const shellStates: readonly unknown[] = ["checking", "waiting", "stopped"]
 
-export interface ClientVersionState {
+interface ClientVersionState {
   /** Once true it stays true until the page reloads. */
   readonly outdated: boolean
   /** The lowest build that the server accepts. */

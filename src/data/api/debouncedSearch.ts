@@ -4,10 +4,10 @@ export const normalizeSearchQuery = (text: string): string | null => {
   return [...query].length < 2 ? null : query
 }
 
-export const isAbortError = (error: unknown): boolean =>
+const isAbortError = (error: unknown): boolean =>
   typeof error === "object" && error !== null && (error as Error).name === "AbortError"
 
-export interface DebouncedSearch {
+interface DebouncedSearch {
   /** Whether the text is searched for. */
   search(text: string): boolean
   cancel(): void

@@ -5,7 +5,7 @@ import { blockRowFromServer, type HitBlockRow, toJsonText } from "../rows/rowMap
 import { type ApiAnswer, apiFetch, apiRequest, isServerBusy } from "./apiClient.ts"
 
 /** Questions about notes whose bodies are not on this device. */
-export const readEndpoint = async (
+const readEndpoint = async (
   name: string,
   body: unknown,
   signal?: AbortSignal,
@@ -27,7 +27,7 @@ export const readEndpoint = async (
 }
 
 /** For optional parts of a screen: only a busy server is worth telling, all else is null. */
-export const softRead = async (
+const softRead = async (
   name: string,
   body: unknown,
   signal?: AbortSignal,

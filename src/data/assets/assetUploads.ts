@@ -15,7 +15,7 @@ import {
 } from "./uploadState.ts"
 
 /** The server will not take this file, however often it is sent. */
-export class AssetApiError extends Error {
+class AssetApiError extends Error {
   override name = "AssetApiError"
   readonly code: string
 
@@ -155,7 +155,7 @@ const giveUp = (why: string, reason: string, mime: string) =>
 const isMissing = (error: unknown) =>
   error instanceof AppError || (error instanceof Error && error.name === "NotFoundError")
 
-export const uploadAsset = async (
+const uploadAsset = async (
   { id, mime }: PendingAsset,
   onProgress: (part: number) => void = () => {},
 ): Promise<void> => {

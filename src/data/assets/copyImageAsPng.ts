@@ -20,7 +20,7 @@ const drawAddress = async (address: string, { width, height }: BlockProps): Prom
   )
 }
 
-export const drawAsPng = async (picture: Blob, props: BlockProps): Promise<Blob> => {
+const drawAsPng = async (picture: Blob, props: BlockProps): Promise<Blob> => {
   const address = URL.createObjectURL(picture)
   try {
     return await drawAddress(address, props)

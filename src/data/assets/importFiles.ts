@@ -19,7 +19,7 @@ import { storeAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
 
 export const fileSizeLimit = 100 * 1024 * 1024
-export const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
+const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
 
 /** A place in an outline, kept while a dialog is open or files are being read. */
 export interface InsertTarget {
@@ -148,7 +148,7 @@ export const fileAssetProps = async (file: File) => {
  */
 const importerNames = { excalidraw: /\.excalidraw(?:\.md)?$/i }
 
-export type FileImporters = Readonly<
+type FileImporters = Readonly<
   Record<keyof typeof importerNames, (file: File) => Promise<BlockSpec>>
 >
 

@@ -37,11 +37,11 @@ export const fetchLinkMetadata = async (link: string): Promise<LinkMetadata | nu
   })
 }
 
-export type ArticlePreview = NonNullable<Awaited<ReturnType<typeof requestArticlePreview>>>
+type ArticlePreview = NonNullable<Awaited<ReturnType<typeof requestArticlePreview>>>
 
 const keepPreview = keepFound<ArticlePreview>()
 
-export const fetchArticlePreview = async (link: string): Promise<ArticlePreview | null> => {
+const fetchArticlePreview = async (link: string): Promise<ArticlePreview | null> => {
   const article = parseArticleUrl(link)
   return article && keepPreview(article.articleId, () => requestArticlePreview(link))
 }

@@ -1,12 +1,12 @@
 import { plainFetch } from "../api/apiClient.ts"
 
-export interface PutAnswer {
+interface PutAnswer {
   readonly ok: boolean
   readonly status: number
   readonly header: (name: string) => string | null
 }
 
-export interface PutOptions {
+interface PutOptions {
   readonly headers?: Readonly<Record<string, string>>
   readonly onProgress?: (sent: {
     readonly loaded: number

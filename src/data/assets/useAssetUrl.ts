@@ -62,7 +62,7 @@ export const useAssetUrl = (
   return { src, error: failed || !id }
 }
 
-export interface AssetLoader {
+interface AssetLoader {
   readonly src: string
   /** "remote": not on this device, and nobody has asked for it yet. */
   readonly status: "checking" | "ready" | "remote" | "loading" | "error"

@@ -11,7 +11,7 @@ export const recentReleaseMs = 600_000
 
 // Eviction
 
-export interface HeldBodies {
+interface HeldBodies {
   /** Followed since an earlier page and not used in this one, in the order to release them. */
   readonly carried: Iterable<string>
   /** Used in this page; `lastUsed` in epoch milliseconds. */
@@ -88,7 +88,7 @@ export const churnGuard = (
 
 // Reading
 
-export interface BodyRows<Row> {
+interface BodyRows<Row> {
   readonly rows: readonly Row[]
   /** No rows, and no way to tell an empty note from one that isn't on this device. */
   readonly bodyUnknown: boolean

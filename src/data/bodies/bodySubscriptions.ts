@@ -41,7 +41,7 @@ const defaultWaitMs = 25_000
 const offlineWaitMs = 1000
 const retryMs = 30_000
 
-export interface BodyOptions {
+interface BodyOptions {
   /** The user is waiting for this body. */
   readonly urgent?: boolean
   /** A read of the application's own wants it, and can do without. */
@@ -221,7 +221,7 @@ export const waitForBodyForever = async (objectId: string): Promise<void> => {
 
 let evictionTimer: ReturnType<typeof setTimeout> | undefined
 
-export const scheduleEviction = (): void => {
+const scheduleEviction = (): void => {
   if (evictionTimer !== undefined || isFrozen(churn, Date.now())) return
   evictionTimer = setTimeout(evictBodies, evictionDelayMs)
 }

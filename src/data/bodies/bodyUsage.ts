@@ -10,12 +10,12 @@ import { storedJson } from "../prefs/localValues.ts"
 import { followedStreams } from "./bodyStream.ts"
 
 /** `own`: the user has opened it, it wasn't only read along. `lastUsed` in seconds. */
-export type BodyUse = readonly [own: 0 | 1, lastUsed: number]
+type BodyUse = readonly [own: 0 | 1, lastUsed: number]
 
 const counterNames = ["memory", "cached", "wait", "stale", "beyond", "either", "unknown"] as const
-export type UsageCounts = Readonly<Record<(typeof counterNames)[number], number>>
+type UsageCounts = Readonly<Record<(typeof counterNames)[number], number>>
 
-export interface BodyUsageRecord {
+interface BodyUsageRecord {
   readonly v: 1
   readonly user: string
   /** When the counts began; epoch milliseconds. */
@@ -93,7 +93,7 @@ export const dropBodyUsage = (objectId: string): void => {
   scheduleFlush()
 }
 
-export interface BodyUsage {
+interface BodyUsage {
   /** In seconds. */
   readonly used: number
   /** 1 for the body used last. */
@@ -179,7 +179,7 @@ export const flushBodyUsage = (): void => {
 
 // The daily summary
 
-export interface BodyUsageConfig {
+interface BodyUsageConfig {
   readonly userId: string
   /** Which of the clients this is: "web", "ios" and so on. */
   readonly client: string
@@ -207,7 +207,7 @@ const reportPeriodMs = 86_400_000
 /** Bodies used so recently are kept in the record, followed or not. */
 const recentSeconds = 3600
 
-export const reportBodyUsage = (): void => {
+const reportBodyUsage = (): void => {
   const streams = config?.ready() ? config.streams() : undefined
   if (!config || !streams) return
   flushBodyUsage()
@@ -224,7 +224,7 @@ export const reportBodyUsage = (): void => {
   void reporter.timed("body usage", "sync.body_usage", async () => {}, summary)
 }
 
-export const bodyUsageSummary = (
+const bodyUsageSummary = (
   { ids, n, since }: BodyUsageRecord,
   subscribed: ReadonlySet<string>,
   now: number,

@@ -7,7 +7,7 @@ import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { followedStreams } from "./bodyStream.ts"
 
-export interface OfflineState {
+interface OfflineState {
   readonly offline: boolean
   /** The objects whose notes are on this device; null while that is unknown. */
   readonly cached: ReadonlySet<string> | null
@@ -41,7 +41,7 @@ const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
   return new Set([...rows, ...synced].map(({ id }) => id))
 }
 
-export const refreshCachedBodies = async (): Promise<void> => {
+const refreshCachedBodies = async (): Promise<void> => {
   if (!offlineStore.getState().offline) return
   const cached = await cachedBodyIds()
   if (offlineStore.getState().offline) offlineStore.setState({ cached })

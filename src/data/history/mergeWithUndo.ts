@@ -244,7 +244,7 @@ export const mergeWithUndo = async (
   })
 }
 
-export interface GuardedTransaction {
+interface GuardedTransaction {
   readonly objectId: string
   readonly options: () => GuardOptions
   /** Does the work, which is told whether it undoes. */

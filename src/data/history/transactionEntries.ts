@@ -110,7 +110,7 @@ export const pushToastTransactionEntry = ({
 }
 
 /** `run` undoes without the history; it is called when newer entries lie on top. */
-export const undoEntryFromToast = (entry: HistoryEntry, run: () => void): void => {
+const undoEntryFromToast = (entry: HistoryEntry, run: () => void): void => {
   const { undoStack } = getState()
   if (undoStack.at(-1) === entry) {
     undoNewest()

@@ -91,7 +91,7 @@ const freeTitles = (objects: readonly ObjectRecord[]): string[] => {
 // Many objects
 
 /** Why an object must not go to the trash together with others. */
-export type TrashProtection = "home" | "task" | "today"
+type TrashProtection = "home" | "task" | "today"
 
 export const trashProtection = (
   { id, objectClassId, properties }: ObjectRecord,
@@ -102,7 +102,7 @@ export const trashProtection = (
   return objectClassId === classIds.dailyNote && properties.date === today ? "today" : undefined
 }
 
-export interface TrashedObjects {
+interface TrashedObjects {
   readonly ids: readonly string[]
   readonly favoritesBefore: readonly string[]
 }

@@ -120,7 +120,7 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
 }
 
 /** Shows the body that arrives later, unless someone has begun to write in its place. */
-export const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<void> => {
+const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<void> => {
   if (!waitsForSync && syncedSpaceId()) return
   setBodyMark(rereadMarks, objectId, true)
   try {
@@ -134,7 +134,7 @@ export const scheduleReread = async (objectId: string, waitsForSync: boolean): P
   }
 }
 
-export const rereadPlaceholder = (objectId: string) =>
+const rereadPlaceholder = (objectId: string) =>
   inBodyLoadChain(async () => {
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
@@ -184,7 +184,7 @@ const writeOnceSettled = async (objectId: string, part: ObjectPart, tree: BlockT
 }
 
 /** Writes a part that nobody has edited, or shows the one that arrived meanwhile. */
-export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
+const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
   inBodyLoadChain(async () => {
     const key = treeKey(objectId, part)
     const isUnwritten = () => getState().trees.get(key) === tree && isObject(objectId)
@@ -203,7 +203,7 @@ export const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTr
 // Opening
 
 /** How long the note before may stay on screen; the next one is there by then when it is on the device. */
-export const OPEN_SWAP_MS = 150
+const OPEN_SWAP_MS = 150
 
 /** Puts the note into the main pane; resolves when its text is there, too. */
 type ShowNote = () => Promise<void>

@@ -6,7 +6,7 @@ interface MarkedBodies {
   readonly ids: ReadonlySet<string>
 }
 
-export type BodyMarks = StateStore<MarkedBodies>
+type BodyMarks = StateStore<MarkedBodies>
 
 const createMarks = (): BodyMarks => createStateStore<MarkedBodies>({ ids: new Set() })
 

@@ -51,7 +51,7 @@ export const resolveOrCreateId = (title: string, classId: string = classIds.conc
 }
 
 /** What already has the name; null when the title is empty. */
-export type TaskCreation =
+type TaskCreation =
   | { readonly task: ObjectRecord; readonly conflict?: undefined }
   | { readonly conflict: ObjectRecord | null; readonly task?: undefined }
 

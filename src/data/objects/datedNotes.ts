@@ -18,7 +18,7 @@ import { findNoteTitled, liveObjects } from "./findObjects.ts"
 const searches = new Map<string, Promise<string>>()
 
 /** Asked twice at once, it searches and creates once. */
-export const findOrCreateDated = (
+const findOrCreateDated = (
   key: string,
   findLoaded: () => string | undefined,
   findStored: () => Promise<string | undefined>,
@@ -62,7 +62,7 @@ const findDated = (classId: string, key: "date" | "period", value: string): stri
  * Today's note has the same id on every device, so that two devices make one note of it. Undefined
  * for other days, and while that id is not known or was used up.
  */
-export const dailyNoteIdFor = (date: string): string | undefined => {
+const dailyNoteIdFor = (date: string): string | undefined => {
   const spaceId = syncedSpaceId()
   if (!spaceId || date !== todayString()) return undefined
   const id = dailyNoteIdIn(spaceId, date)
@@ -129,12 +129,12 @@ export const ensureTodayOnceCaughtUp = (
 
 // Periods
 
-export const periodNoteProperties = ({ unit, key }: PeriodKey): ObjectProperties => ({
+const periodNoteProperties = ({ unit, key }: PeriodKey): ObjectProperties => ({
   period: key,
   [periodGranularityProperty.id]: [unit],
 })
 
-export const findPeriodNote = (key: string): ObjectRecord | undefined => {
+const findPeriodNote = (key: string): ObjectRecord | undefined => {
   const id = findDated(classIds.period, "period", key)
   return id === undefined ? undefined : outlineStore.getState().objects.get(id)
 }

@@ -144,7 +144,7 @@ export const countLayoutChanges = (
 
 // The notes' own layouts
 
-export interface LayoutOverride {
+interface LayoutOverride {
   readonly id: string
   /** The own layout that the note had. */
   readonly before: NoteLayout | null

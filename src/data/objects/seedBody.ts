@@ -15,7 +15,7 @@ import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "./templateChoice.ts"
 
-export interface InitialBody {
+interface InitialBody {
   readonly specs: readonly BlockSpec[]
   /** Says where the blocks come from; their ids depend on it. */
   readonly templateLabel: string

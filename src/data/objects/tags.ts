@@ -56,7 +56,7 @@ const parentPaths = (title: string): string[] =>
     .slice(0, -1)
     .map(step => step.path)
 
-export const tagPathTaken = (path: string): boolean => {
+const tagPathTaken = (path: string): boolean => {
   if (findTitled(path, true)) return true
   const key = titleKey(path)
   return liveTagsAmong(liveObjects()).some(tag => nameKeysOf(tag).aliases.includes(key))

@@ -21,7 +21,7 @@ export interface ObjectPatch {
 }
 
 /** Gets the names that are taken; nothing is written then. */
-export type OnTitleConflicts = (conflicts: readonly TitleConflict[]) => void
+type OnTitleConflicts = (conflicts: readonly TitleConflict[]) => void
 
 /** True when the change was written. What lies below a title follows a new one. */
 export const updateObjectFields = async (
@@ -84,7 +84,7 @@ const withoutAlias = (properties: ObjectProperties, title: string): ObjectProper
   return others.length === aliases.length ? properties : { ...properties, aliases: others }
 }
 
-export const renameWithCascade = (
+const renameWithCascade = (
   change: RecordChange,
   below: readonly { readonly id: string; readonly title: string }[],
   onConflicts?: OnTitleConflicts,

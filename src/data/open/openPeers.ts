@@ -10,13 +10,13 @@ import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "../sy
 
 type Count = number | "unknown"
 
-export interface OpenCounts {
+interface OpenCounts {
   readonly tabOpens: Count
   readonly deviceOpens: Count
   readonly lastClosed: "clean" | "unclean" | "unknown"
 }
 
-export interface OpenPeers {
+interface OpenPeers {
   readonly otherTabs: Count
   /** Those whose database is open. */
   readonly otherTabsOpen: Count
@@ -106,7 +106,7 @@ const openChannel = (): BroadcastChannel | null => {
 let isAnswering = false
 
 /** Answers the tabs that ask who is there; `isOpen` says whether the database is open here. */
-export const answerOpenPeers = (isOpen: () => boolean): void => {
+const answerOpenPeers = (isOpen: () => boolean): void => {
   if (isAnswering) return
   isAnswering = true
   const channel = openChannel()

@@ -13,14 +13,14 @@ import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from 
 
 export const openTimeoutName = "OpenTimeout"
 
-export interface StorageCapabilities {
+interface StorageCapabilities {
   /** The browser's private file system. */
   readonly opfs: boolean
   readonly sharedWorker: boolean
   readonly webLocks: boolean
 }
 
-export type OpenFailureKind =
+type OpenFailureKind =
   "unsupported" | "storageFull" | "storageBlocked" | "busy" | "background" | "timeout" | "other"
 
 export interface OpenFailure extends StorageCapabilities {
@@ -34,7 +34,7 @@ export interface OpenFailure extends StorageCapabilities {
   readonly kind: OpenFailureKind
 }
 
-export const storageCapabilities = (): StorageCapabilities => {
+const storageCapabilities = (): StorageCapabilities => {
   const { storage, locks } = (globalThis.navigator ?? {}) as Partial<Navigator>
   return {
     opfs: typeof storage?.getDirectory === "function",
@@ -45,7 +45,7 @@ export const storageCapabilities = (): StorageCapabilities => {
 
 // What it was
 
-export interface OpenFailureFacts {
+interface OpenFailureFacts {
   readonly name: string
   readonly message: string
   readonly timedOut: boolean
@@ -100,7 +100,7 @@ const errorMessage = (error: unknown): string =>
 /** As reports keep them; a stored one may lack members. */
 type Diagnostics = Partial<OpenDiagnostics>
 
-export const describeOpenFailure = (
+const describeOpenFailure = (
   error: unknown,
   attempt: number,
   shell = inAnyShell(),
@@ -116,7 +116,7 @@ export const describeOpenFailure = (
 
 // Across the reload
 
-export interface OpenRetryRecord {
+interface OpenRetryRecord {
   /** Epoch milliseconds. */
   readonly at: number
   readonly attempt: number
@@ -131,7 +131,7 @@ const freshMs = 120_000
 
 const isFresh = ({ at }: OpenRetryRecord) => Date.now() >= at && Date.now() - at < freshMs
 
-export const readRetryRecord = (): OpenRetryRecord | null => {
+const readRetryRecord = (): OpenRetryRecord | null => {
   try {
     const record = parseJsonText(safeSessionStorage()?.getItem(retryKey) ?? null)
     if (!isRecord(record)) return null
@@ -150,7 +150,7 @@ export const readRetryRecord = (): OpenRetryRecord | null => {
 }
 
 /** False as well when the storage only pretends to keep it: the page would reload for ever. */
-export const writeRetryRecord = (record: OpenRetryRecord): boolean => {
+const writeRetryRecord = (record: OpenRetryRecord): boolean => {
   try {
     safeSessionStorage()?.setItem(retryKey, JSON.stringify(record))
   } catch {}

@@ -38,20 +38,19 @@ import {
 } from "./openRecovery.ts"
 
 /** Readers of settings that the screens own. They run again whenever settings have changed. */
-export interface LayoutHooks {
+interface LayoutHooks {
   readonly beforeLayouts: readonly (() => Promise<unknown>)[]
   readonly afterLayouts: readonly (() => Promise<unknown>)[]
 }
 
-export interface OpenOptions {
+interface OpenOptions {
   /** The note to begin with when the address names none; asked for once the objects are known. */
   readonly noteInView?: () => string | null
   readonly afterTemplates?: () => unknown
   readonly featureSettings?: LayoutHooks
 }
 
-export type OpenOutcome =
-  { readonly ok: true } | { readonly ok: false; readonly failure: OpenFailure }
+type OpenOutcome = { readonly ok: true } | { readonly ok: false; readonly failure: OpenFailure }
 
 let layoutHooks: LayoutHooks = { beforeLayouts: [], afterLayouts: [] }
 

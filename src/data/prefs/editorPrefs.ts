@@ -7,7 +7,7 @@ import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "./preferen
 
 export type LinkStyle = "chip" | "link"
 
-export interface EditorPrefs {
+interface EditorPrefs {
   /** The property tables of all objects start collapsed. */
   readonly propertiesCollapsed: boolean
   /** Notes use the full width. */
@@ -18,7 +18,7 @@ export interface EditorPrefs {
   readonly agencyCollapsed: boolean
 }
 
-export const parseEditorPrefs = (text: string | null): EditorPrefs => {
+const parseEditorPrefs = (text: string | null): EditorPrefs => {
   const parsed = parseJsonText(text)
   const stored = isRecord(parsed) ? parsed : {}
   return {
@@ -35,7 +35,7 @@ export const editorPref = accountPref<EditorPrefs>(
   textCodec({ parse: parseEditorPrefs, serialize: prefs => JSON.stringify(prefs) }),
 )
 
-export interface EditorPrefsState extends EditorPrefs {
+interface EditorPrefsState extends EditorPrefs {
   /** The objects whose property tables the user opened or closed, until the page is left. */
   readonly toggled: ReadonlyMap<string, boolean>
 }
@@ -92,7 +92,7 @@ export const usePropertiesCollapsed = (objectId: string): boolean =>
 
 // The look of links
 
-export const applyLinkStyle = (style: LinkStyle): void =>
+const applyLinkStyle = (style: LinkStyle): void =>
   document.documentElement.setAttribute("data-link-style", style)
 
 /** For start-up, once. */

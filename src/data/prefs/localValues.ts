@@ -39,14 +39,14 @@ const attempt = (work: (storage: Storage) => void): boolean => {
   }
 }
 
-export interface StoredValue<T> {
+interface StoredValue<T> {
   read(): T
   /** Whether the value was stored. */
   write(value: T): boolean
   remove(): boolean
 }
 
-export interface StoredText extends StoredValue<string | null> {
+interface StoredText extends StoredValue<string | null> {
   /** Tells a missing text from a storage that cannot be read. */
   tryRead(): { ok: true; text: string | null } | { ok: false }
 }

@@ -124,7 +124,7 @@ export const tellFollowers = (changedKeys: Iterable<string>): void => {
 
 // Live values
 
-export type LivePref<T> = StateStore<{ readonly value: T }>
+type LivePref<T> = StateStore<{ readonly value: T }>
 
 const liveStores = new Map<string, LivePref<unknown>>()
 
@@ -142,7 +142,7 @@ export const currentPref = <T>(pref: PrefDefinition<T>): T =>
   liveStores.has(pref.key) ? livePref(pref).getState().value : pref.read()
 
 /** Stores the raw text here and, for a preference of the account, there too. */
-export const writePrefRaw = (pref: AnyPref, raw: string | null): void => {
+const writePrefRaw = (pref: AnyPref, raw: string | null): void => {
   pref.writeRaw(raw)
   if (pref.item !== null) void saveAccountPref(pref.key, pref.item, raw)
 }

@@ -5,7 +5,7 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
 import type { BlockRow } from "../rows/rowMappers.ts"
 
-export interface LocalEdits {
+interface LocalEdits {
   /** Blocks that the database has yet to get. */
   readonly unsaved: ReadonlySet<string>
   /** Those of them whose fold it has yet to get. */
@@ -14,7 +14,7 @@ export interface LocalEdits {
   readonly caret: string | null
 }
 
-export interface ProtectedBlocks {
+interface ProtectedBlocks {
   /** They stay as they are here. */
   readonly protectedIds: ReadonlySet<string>
   /** Those of them that are folded as the database has it. */

@@ -65,7 +65,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
   if (settingTables.some(table => tables.has(table))) await refreshSettings()
 }
 
-export const refreshSettings = async (): Promise<void> => {
+const refreshSettings = async (): Promise<void> => {
   await loadClasses()
   await loadDefaultTemplates()
   await loadRedirects()

@@ -1,5 +1,5 @@
 /** Files that are being put into notes: their blocks are still to come. */
-export interface AttachmentWrites {
+interface AttachmentWrites {
   readonly writing: () => boolean
   /** Resolves when those that run have ended. */
   readonly settle: () => Promise<unknown>

@@ -183,7 +183,7 @@ export const syncedTableEntries = Object.entries(syncedTables) as readonly (read
 ])[]
 
 /** What the sync client runs for downloaded rows of one table. */
-export interface RawTableStatements {
+interface RawTableStatements {
   put: { sql: string; params: ("Id" | { Column: string })[] }
   delete: { sql: string; params: "Id"[] }
   clear: string

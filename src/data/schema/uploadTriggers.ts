@@ -38,7 +38,7 @@ const objectExpression = (members: readonly Member[]) => {
 }
 
 /** The old values that the server compares with its own to find edits made elsewhere. */
-export const previousValuesJson = (spec: SyncedTableSpec, operation: "update" | "delete") =>
+const previousValuesJson = (spec: SyncedTableSpec, operation: "update" | "delete") =>
   objectExpression(
     (spec.writable ?? []).map(name => ({
       name,

@@ -13,7 +13,7 @@ import { isNewerThan, rebaseEdit } from "./lateEdits.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 
-export interface ClassRow {
+interface ClassRow {
   /** The id of the class, which is not that of its row. */
   readonly id: string
   /** JSON text. */

@@ -9,7 +9,7 @@ import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
  * Settings that several devices edit lie in one row per item, so that two devices changing
  * different items of one value both keep their change.
  */
-export interface SettingEntry {
+interface SettingEntry {
   readonly item: string
   readonly value: unknown
 }
@@ -117,7 +117,7 @@ export const joinSettingRows = (key: string, rows: readonly SettingEntry[]): str
   rows.length > 0 ? JSON.stringify(formOf(key).join(rows)) : null
 
 /** What to write and which items to remove so that the wanted entries stand. */
-export const diffSettingRows = (
+const diffSettingRows = (
   stored: readonly SettingEntry[],
   wanted: readonly SettingEntry[],
 ): { upserts: SettingEntry[]; deletes: string[] } => {

@@ -140,7 +140,7 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
  * Writes what differs between two snapshots, all of it or nothing. When any of it was changed
  * meanwhile, it fails with the code, and nobody's edit is overwritten.
  */
-export const writeSnapshotChanges = async (
+const writeSnapshotChanges = async (
   before: StoreSnapshot,
   after: StoreSnapshot,
   code: MessageKey,

@@ -29,7 +29,7 @@ export const readFavorites = async (db: RowReader = syncDatabase): Promise<strin
   JSON.parse((await readSetting(db, "favorites", "space")) ?? "[]")
 
 /** All outlines of the objects. One that exists and has no blocks gets an empty one. */
-export const readTreesOf = async (
+const readTreesOf = async (
   ids: readonly string[],
   objects: ReadonlyMap<string, unknown>,
   db?: RowReader,

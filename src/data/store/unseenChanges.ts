@@ -15,7 +15,7 @@ import { currentSpaceId } from "../sync/currentSpace.ts"
 import { type EditBase, queueEdit, tellEditBases } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
-export interface UnseenChange {
+interface UnseenChange {
   readonly seen: BlockRow
   /** Absent when the row has left the device. */
   readonly stored: BlockRow | undefined

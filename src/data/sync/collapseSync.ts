@@ -5,7 +5,7 @@ import { syncDatabase } from "./syncDatabase.ts"
  * Carries the folded state of blocks between devices. Triggers queue every change; here the queue
  * becomes user settings, one per folded block, which upload like any other.
  */
-export interface CollapseEntry {
+interface CollapseEntry {
   readonly seq: number
   readonly block_id: string
   readonly collapsed: number
@@ -14,7 +14,7 @@ export interface CollapseEntry {
 const migratedKey = "collapse_sync_migrated"
 
 /** Queues what was folded before folded blocks were synced, once per database. */
-export const migrateCollapseState = async (): Promise<void> => {
+const migrateCollapseState = async (): Promise<void> => {
   const isMigrated = "SELECT 1 FROM local_meta WHERE key = ?"
   if (await syncDatabase.getOptional(isMigrated, [migratedKey])) return
   await syncDatabase.writeTransaction(async tx => {
@@ -30,7 +30,7 @@ export const migrateCollapseState = async (): Promise<void> => {
 }
 
 /** The last entry of each block, in the order of the queue. */
-export const latestCollapseEntries = (entries: readonly CollapseEntry[]): CollapseEntry[] => {
+const latestCollapseEntries = (entries: readonly CollapseEntry[]): CollapseEntry[] => {
   const latest = new Map<string, CollapseEntry>()
   for (const entry of entries) {
     const known = latest.get(entry.block_id)
@@ -76,7 +76,7 @@ let running = false
 let runAgain = false
 let started = false
 
-export const syncCollapseState = async (): Promise<void> => {
+const syncCollapseState = async (): Promise<void> => {
   runAgain = true
   if (running) return
   running = true

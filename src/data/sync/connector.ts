@@ -33,7 +33,7 @@ const readResults = async (response: Response): Promise<readonly UploadResult[] 
 }
 
 /** The user is told of notes, not of blocks. */
-export const addResultObjectIds = async (
+const addResultObjectIds = async (
   database: CommonPowerSyncDatabase,
   results: readonly UploadResult[],
 ): Promise<UploadResult[]> => {

@@ -99,7 +99,7 @@ export const markNoticesRead = (): void => {
   if (items.some(({ read }) => !read)) setNotices(items.map(notice => ({ ...notice, read: true })))
 }
 
-export interface UploadFeedback {
+interface UploadFeedback {
   readonly errors: readonly MessageKey[]
   readonly notices: readonly Omit<NewNotice, "at">[]
 }

@@ -17,7 +17,7 @@ import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 /** The sync client together with the device database that it fills. */
 export type SyncDatabase = CommonPowerSyncDatabase
 
-export interface DatabaseOptions {
+interface DatabaseOptions {
   readonly schema: Schema
   readonly fileName: string
   readonly logger: PowerSyncLogger
@@ -30,7 +30,7 @@ export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
 const databaseFileName = "plenk-os-cloud.sqlite"
 
 /** The sync client counts its syncs in whole seconds. */
-export const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
+const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
 
 let factory: DatabaseFactory | null = null
 let opened: SyncDatabase | null = null

@@ -6,7 +6,7 @@ import type { SyncStatusState } from "./syncStatusStore.ts"
 
 // What the button shows
 
-export type SyncDisplayKind =
+type SyncDisplayKind =
   | "notSaved"
   | "sessionExpired"
   | "offline"
@@ -80,10 +80,10 @@ export const displayTone = ({ kind, count, percent }: SyncDisplay): DisplayTone 
 }
 
 /** Whoever writes is busy now and then, which is nothing to tell of. */
-export const busyDelayMs = 2000
+const busyDelayMs = 2000
 
 /** A busy state that was shown stays this long, so that the icon doesn't flicker. */
-export const busyHoldMs = 1000
+const busyHoldMs = 1000
 
 export interface HeldDisplay {
   readonly display: SyncDisplay
@@ -128,7 +128,7 @@ export const lookAgainAt = ({ display: shown, busySince }: HeldDisplay): number 
 
 // What the panel and the native shells say
 
-export type SyncState =
+type SyncState =
   | "synced"
   | "saving"
   | "syncing"
@@ -152,7 +152,7 @@ interface StateTexts {
   readonly detailWithCount?: MessageKey
 }
 
-export const syncStateTable: Readonly<
+const syncStateTable: Readonly<
   Record<SyncState, { readonly tone: SyncTone; readonly icon: SyncIcon } & StateTexts>
 > = {
   synced: {
@@ -272,7 +272,7 @@ export const syncViewFromDisplay = (
 export const lastSyncedText = (time: number | null): string | null =>
   time === null ? null : translate("syncStatus.lastSynced", { v0: timeStampLabel(time) })
 
-export type SyncSummaryKind =
+type SyncSummaryKind =
   | "saveError"
   | "notSaving"
   | "saving"
@@ -282,7 +282,7 @@ export type SyncSummaryKind =
   | "syncing"
   | "synced"
 
-export interface SyncSummary {
+interface SyncSummary {
   readonly kind: SyncSummaryKind
   readonly state: SyncState
   readonly percent: number
@@ -352,7 +352,7 @@ export const deriveSyncSummary = (input: SyncSummaryInput): SyncSummary => {
   }
 }
 
-export interface SyncSummaryView extends SyncStateView {
+interface SyncSummaryView extends SyncStateView {
   readonly lastSynced: string | null
   readonly rejected: string | null
 }

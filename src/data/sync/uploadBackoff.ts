@@ -3,7 +3,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
 /** Holds a failing upload back, longer each time, and tells when it is stuck. */
-export interface UploadBackoff {
+interface UploadBackoff {
   /** The `operationId` of the failing upload; null while none fails. */
   readonly key: string | null
   readonly failures: number

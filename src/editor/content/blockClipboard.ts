@@ -25,7 +25,7 @@ type Specs = readonly BlockSpec[]
 /** The flavour that holds blocks exactly. */
 export const blocksFlavor = "application/x-plenk-os-blocks"
 
-export interface BlocksClipboardPayload {
+interface BlocksClipboardPayload {
   readonly version: 1
   /** With their ids only after a cut. */
   readonly blocks: Specs
@@ -105,7 +105,7 @@ export const consumeCutToken = (token: string | undefined): boolean => {
   return true
 }
 
-export const stripBlockIds = (specs: Specs): BlockSpec[] =>
+const stripBlockIds = (specs: Specs): BlockSpec[] =>
   specs.map(({ id: _, children, ...spec }) =>
     children ? { ...spec, children: stripBlockIds(children) } : spec,
   )
@@ -130,7 +130,7 @@ export const pastedBlocks = (
 
 // Reading
 
-export interface ClipboardReadOptions {
+interface ClipboardReadOptions {
   /** Keep the ids and the token of a cut. */
   readonly cut?: boolean
   readonly bullets?: boolean

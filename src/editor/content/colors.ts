@@ -1,7 +1,7 @@
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { tablePalette } from "#model/kinds/table.ts"
 
-export interface HighlightColor {
+interface HighlightColor {
   readonly name: MessageKey
   /** As stored. Themes draw it through the CSS variable. */
   readonly value: string
@@ -60,7 +60,7 @@ const keywords: Record<TextColor, string> = {
   gray: "gray grey dimgray dimgrey darkgray darkgrey slategray slategrey silver",
 }
 
-export const cssColorNames: ReadonlyMap<string, TextColor> = new Map(
+const cssColorNames: ReadonlyMap<string, TextColor> = new Map(
   textColorNames.flatMap(color => keywords[color].split(" ").map(word => [word, color] as const)),
 )
 

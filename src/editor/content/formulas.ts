@@ -1,4 +1,4 @@
-export type MathPiece =
+type MathPiece =
   | { readonly text: string }
   | {
       readonly tex: string

@@ -7,9 +7,9 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { specCells } from "./specParts.ts"
 
 /** Finds an object by its title or makes one. May throw. */
-export type ResolveTitle = (title: string) => string
+type ResolveTitle = (title: string) => string
 
-export interface TagLookup {
+interface TagLookup {
   /** Existing tags only: not every word after a "#" is meant as one. */
   readonly find: (title: string) => string | null | undefined
   /** Makes the tag when there is none. May throw. */

@@ -1,9 +1,9 @@
 /** Sets the marks of a text, and groups and trims marked texts. */
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 
-export type HighlightMark = Extract<InlineMark, { type: "highlight" }>
+type HighlightMark = Extract<InlineMark, { type: "highlight" }>
 
-export interface HighlightRun {
+interface HighlightRun {
   readonly highlight: HighlightMark | null
   /** Without their own highlight marks when the run has one. */
   readonly nodes: readonly InlineNode[]
@@ -43,7 +43,7 @@ export const splitHighlightRuns = (content: InlineContent): HighlightRun[] => {
 }
 
 /** A node's text with the blanks around it apart, or a text of blanks alone as `plain`. */
-export type TrimmedText =
+type TrimmedText =
   | { readonly lead: string; readonly core: string; readonly trail: string }
   | { readonly plain: string }
 

@@ -12,13 +12,13 @@ import { markdownToInline } from "./markdownInlineReader.ts"
 import { readPipeTable } from "./pipeTable.ts"
 import { parseWikiLinkSyntax } from "./textScanners.ts"
 
-export interface MarkdownBlockOptions {
+interface MarkdownBlockOptions {
   /** List items without another kind become bullets; an outline has no need of them. */
   readonly bullets?: boolean
   readonly tags?: boolean
 }
 
-export interface LineKind {
+interface LineKind {
   readonly kind?: string
   readonly text: string
   readonly props?: BlockProps
@@ -31,7 +31,7 @@ const calloutMark = /^\[!([^\]]+)\]\s*/
 const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
 
 /** The kind that the beginning of a line asks for, and the text after it. */
-export const lineKindOf = (line: string): LineKind => {
+const lineKindOf = (line: string): LineKind => {
   if (divider.test(line.trim())) return { kind: "divider", text: "" }
   const title = heading.exec(line)
   if (title) return { kind: `h${Math.min(title[1]!.length, 4)}`, text: title[2]! }

@@ -28,7 +28,7 @@ const cellToMarkdown = (cell: InlineContent, options: MarkdownOptions): string =
 
 const columnRules: Readonly<Record<string, string>> = { center: ":---:", right: "---:" }
 
-export const tableToMarkdown = (spec: BlockSpec, options = plainMarkdown): string[] => {
+const tableToMarkdown = (spec: BlockSpec, options = plainMarkdown): string[] => {
   const align = Array.isArray(spec.props?.align) ? spec.props.align : []
   const toLine = (cells: readonly string[]) => `| ${cells.join(" | ")} |`
   const [header, ...rows] = specCells(spec).map(row =>
@@ -41,7 +41,7 @@ export const tableToMarkdown = (spec: BlockSpec, options = plainMarkdown): strin
 
 // Blocks
 
-export const codeBlockToMarkdown = (spec: BlockSpec, indent = ""): string[] => {
+const codeBlockToMarkdown = (spec: BlockSpec, indent = ""): string[] => {
   const code = contentPlainText(spec.content)
   const fence = codeFence(code, 3)
   const lang = textProp(spec, "lang")
@@ -144,7 +144,7 @@ const writeList = (
   }
 }
 
-export const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => {
+const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => {
   const lines: string[] = []
   writeList(specs, 0, options, lines)
   return lines.join("\n")

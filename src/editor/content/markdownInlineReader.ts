@@ -22,7 +22,7 @@ import {
 
 // Code spans
 
-export interface CodeSpan {
+interface CodeSpan {
   readonly text: string
   readonly length: number
 }
@@ -67,7 +67,7 @@ export const parseCodeSpan = (text: string): CodeSpan | null => codeSpanFinder(t
 
 // Content
 
-export interface MarkdownReadOptions {
+interface MarkdownReadOptions {
   /** Read "#word" and "#[[title]]" as tags. */
   readonly tags?: boolean
 }

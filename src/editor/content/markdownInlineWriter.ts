@@ -17,7 +17,7 @@ export const codeFence = (code: string, shortest: number): string =>
     (code.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length + 1), shortest),
   )
 
-export const markdownCodeSpan = (text: string): string => {
+const markdownCodeSpan = (text: string): string => {
   const fence = codeFence(text, 1)
   // The reader takes away one blank at both ends, and a backtick must not touch the fence.
   const isPadded =

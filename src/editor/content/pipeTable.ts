@@ -1,6 +1,6 @@
-export type ColumnAlignment = "left" | "center" | "right" | null
+type ColumnAlignment = "left" | "center" | "right" | null
 
-export interface PipeTable {
+interface PipeTable {
   /** As written, the header row first. All rows have one width. */
   readonly rows: readonly (readonly string[])[]
   readonly align: readonly ColumnAlignment[]

@@ -223,7 +223,7 @@ const marks = {
 
 export const contentSchema = new Schema({ nodes, marks })
 
-export interface EditorDocJson {
+interface EditorDocJson {
   readonly type: "doc"
   readonly content: readonly [
     {

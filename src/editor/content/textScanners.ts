@@ -9,7 +9,7 @@ import { findBareAddresses } from "./bareAddresses.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { withMarks } from "./markRuns.ts"
 
-export interface FoundLink {
+interface FoundLink {
   readonly start: number
   readonly end: number
   readonly href: string
@@ -238,7 +238,7 @@ export const parseMarkdownLink = (text: string): MarkdownLink | null => markdown
 
 // Wiki links and tags
 
-export interface WikiLinkSyntax {
+interface WikiLinkSyntax {
   readonly title: string
   /** As written, blanks included. */
   readonly label?: string
@@ -270,7 +270,7 @@ export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null
   return label === undefined ? { title, length } : { title, label, length }
 }
 
-export interface TypedTag {
+interface TypedTag {
   readonly title: string
   /** Written as a word, without brackets. */
   readonly bare: boolean

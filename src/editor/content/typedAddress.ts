@@ -2,7 +2,7 @@ import { isOpenableHref, normalizeEditedLink } from "#core/navigation/links/file
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { findLinks } from "./textScanners.ts"
 
-export interface TypedAddress {
+interface TypedAddress {
   /** Empty when nothing was typed. */
   readonly href: string
   /** Why it can't be a link. */

@@ -15,11 +15,11 @@ import { emojiPickState, takeEmojiPick } from "./emojiPick.ts"
 import { insertEmoji } from "./insertEmoji.ts"
 import { LazyEmojiPicker } from "./LazyEmojiPicker.tsx"
 
-export const closeEmojiPick = (view: EditorView): void => {
+const closeEmojiPick = (view: EditorView): void => {
   if (takeEmojiPick()) view.focus()
 }
 
-export const insertPickedEmoji = (view: EditorView, emoji: string): void => {
+const insertPickedEmoji = (view: EditorView, emoji: string): void => {
   const pick = takeEmojiPick()
   // The text may have been changed on another device meanwhile, or be gone.
   if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return

@@ -24,7 +24,7 @@ import { restoreWordLists } from "./wordLists.ts"
 const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[\s -~•▪]+/g, ""))
 
 /** Some applications leave HTML of an earlier copy beside the new text. */
-export const htmlMatchesText = (element: Element, text: string): boolean => {
+const htmlMatchesText = (element: Element, text: string): boolean => {
   const wanted = foreignCharacters(withoutListMarks(text))
   if (!wanted.size) return true
   // The plain text names the objects that its links lead to, also where they are called otherwise.

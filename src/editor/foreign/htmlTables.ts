@@ -135,7 +135,7 @@ const columnCount = (rows: readonly Element[]): number =>
     )
   }, 0)
 
-export interface ReadTable {
+interface ReadTable {
   readonly cells: TableCells
   /** How many rows the table had, when rows or columns were left out. */
   readonly cut?: number

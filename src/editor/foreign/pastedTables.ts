@@ -1,7 +1,7 @@
 import { pastedTableColumnLimit, pastedTableRowLimit } from "#model/kinds/table.ts"
 
 /** A stretch of ordinary text, or rows copied from a spreadsheet. */
-export type PastedPart = string | PastedRows
+type PastedPart = string | PastedRows
 
 export interface PastedRows {
   readonly rows: readonly (readonly string[])[]

@@ -84,7 +84,7 @@ const prefixKinds: readonly (readonly [prefix: RegExp, kind: string])[] = [
 ]
 
 /** What a space behind the text makes of the block. */
-export const markdownPrefixKind = (text: string): string | null =>
+const markdownPrefixKind = (text: string): string | null =>
   prefixKinds.find(([prefix]) => prefix.test(text))?.[1] ?? null
 
 const prefixKind = ({ state }: KeyPress): string | null => markdownPrefixKind(textBefore(state))

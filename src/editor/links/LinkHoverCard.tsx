@@ -36,7 +36,7 @@ export interface LinkCard extends CardAnchor {
   readonly spot: LinkSpot | null
 }
 
-export const linkCardStore = createStateStore<LinkCard>({
+const linkCardStore = createStateStore<LinkCard>({
   open: false,
   mode: "card",
   href: "",

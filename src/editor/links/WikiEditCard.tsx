@@ -26,7 +26,7 @@ import {
 import { returnToText } from "./returnToText.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
-export interface WikiEdit extends CardAnchor {
+interface WikiEdit extends CardAnchor {
   readonly open: boolean
   readonly mode: CardMode
   /** The id of the note that the link leads to. */

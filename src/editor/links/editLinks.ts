@@ -40,7 +40,7 @@ const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
 }
 
 /** Answers whether the link was still there. */
-export const editBlockContent = (spot: LinkSpot, edit: ContentEdit): boolean => {
+const editBlockContent = (spot: LinkSpot, edit: ContentEdit): boolean => {
   const { blockId: id, objectId, part } = spot
   const { editing } = outlineStore.getState()
   const isEdited = activeEditor?.id === id && editing?.id === id
@@ -87,7 +87,7 @@ const editedWikiLink = (node: InlineNode, change: WikiLinkChange): InlineNode[] 
 }
 
 /** "unlink" leaves the text that the link showed. */
-export type WikiLinkChange = "unlink" | { readonly label: string }
+type WikiLinkChange = "unlink" | { readonly label: string }
 
 /** One step to undo. */
 export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean => {

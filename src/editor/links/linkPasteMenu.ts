@@ -43,14 +43,14 @@ export const openLinkMenu = (view: EditorView, id: string, address: string): voi
   setState({ open: true, id, src, options, index: 0, x, y })
 }
 
-export type LinkMenuStep =
+type LinkMenuStep =
   | { readonly type: "move"; readonly index: number }
   | { readonly type: "choose"; readonly option: LinkDisplay }
   | { readonly type: "close" }
   /** The key is for the text. */
   | { readonly type: "pass" }
 
-export const linkMenuKey = ({ open, options, index }: LinkPasteMenu, key: string): LinkMenuStep => {
+const linkMenuKey = ({ open, options, index }: LinkPasteMenu, key: string): LinkMenuStep => {
   if (!open) return { type: "pass" }
   const direction = arrowDirection(key)
   if (direction) return { type: "move", index: wrapIndex(index, direction, options.length) }

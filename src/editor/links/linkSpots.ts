@@ -132,7 +132,7 @@ export const linkAtCaret = (view: EditorView, state: EditorState): LinkAtCaret |
 
 // Links to notes
 
-export interface WikiLinkPlace {
+interface WikiLinkPlace {
   /** The id of the note. */
   readonly target: string
   /** What is shown in place of its title; empty when nothing is. */
@@ -145,7 +145,7 @@ const isTagId = (id: string): boolean => {
   return object !== undefined && isTag(object)
 }
 
-export const wikiLinksOf = (content: InlineContent): WikiLinkNode[] =>
+const wikiLinksOf = (content: InlineContent): WikiLinkNode[] =>
   content.filter(node => node.type === "wikiLink")
 
 const placeOf = (

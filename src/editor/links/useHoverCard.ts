@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef } from "react"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { returnToText } from "./returnToText.ts"
 
-export interface HoverCardOptions {
+interface HoverCardOptions {
   /** The elements that have a card. */
   readonly selector: string
   readonly accepts: (element: Element) => boolean

@@ -26,7 +26,7 @@ export const openDatePick = (view: EditorView, from: number): void => {
 }
 
 /** Links the note of the day, of the selected one by default. */
-export const insertDayLink = (view: EditorView, day?: string): void => {
+const insertDayLink = (view: EditorView, day?: string): void => {
   const { date } = suggestMenuState.getState()
   if (!date) return
   closeSuggestions()

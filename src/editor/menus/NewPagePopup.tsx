@@ -27,7 +27,7 @@ import {
 import type { CaretAnchor } from "./suggestState.ts"
 
 /** Where the link to the new page will stand. */
-export const newPagePickState = createStateStore<{ readonly pick: CaretAnchor | null }>({
+const newPagePickState = createStateStore<{ readonly pick: CaretAnchor | null }>({
   pick: null,
 })
 
@@ -40,11 +40,11 @@ const takePick = (): CaretAnchor | null => {
 export const openNewPagePick = (view: EditorView, from: number): void =>
   newPagePickState.setState({ pick: caretAnchorAt(view, from) })
 
-export const closeNewPagePick = (view: EditorView): void => {
+const closeNewPagePick = (view: EditorView): void => {
   if (takePick()) view.focus()
 }
 
-export const insertNewPageLink = (view: EditorView, page: LinkedObject): void => {
+const insertNewPageLink = (view: EditorView, page: LinkedObject): void => {
   const pick = takePick()
   // The text may have been changed on another device meanwhile, or be gone.
   if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return

@@ -54,10 +54,7 @@ const shellBottom = (): number =>
   parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--shell-bottom")) || 0
 
 /** On phones the keyboard covers a part of the window. */
-export const placeSuggestPopup = (
-  { x, top, y: bottom }: CaretAnchor,
-  width: number,
-): PopupPosition => {
+const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): PopupPosition => {
   const viewTop = visualViewport?.offsetTop ?? 0
   const viewHeight = visualViewport?.height ?? innerHeight
   return placePopup(

@@ -8,7 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
-export interface BlockStyle {
+interface BlockStyle {
   /** Null for plain text. */
   readonly kind: string | null
   readonly labelKey: MessageKey

@@ -28,7 +28,7 @@ export const withCreatedFlag = (resolve: () => string): LinkedObject => {
   return { id, created: !objects.has(id) }
 }
 
-export const emitLinkCreated = (targetId: string, createdTarget: boolean): void => {
+const emitLinkCreated = (targetId: string, createdTarget: boolean): void => {
   const state = outlineStore.getState()
   const pane = resolvePane(state, currentPane(state))
   if (pane) emitEvent("link.created", { objectId: pane.objectId, targetId, createdTarget })
@@ -103,7 +103,7 @@ export const insertSuggestion = (
 }
 
 /** Code has no links. */
-export const canInsertWikiLink = ({ state }: EditorView): boolean => {
+const canInsertWikiLink = ({ state }: EditorView): boolean => {
   const { $head } = state.selection
   return $head.parent.canReplaceWith($head.index(), $head.index(), contentSchema.nodes.wikiLink)
 }

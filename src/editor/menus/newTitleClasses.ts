@@ -3,7 +3,7 @@ import { isDayString } from "#model/dates/dayMath.ts"
 import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { classesInCreateMenu, classIds } from "#model/objects/builtinClasses.ts"
 
-export interface TitleClasses {
+interface TitleClasses {
   /** Trimmed, and for a week, month or quarter in its stored form. */
   readonly title: string
   /** The classes to offer at once. */

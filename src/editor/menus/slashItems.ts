@@ -7,7 +7,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { currentLanguage, translatorFor } from "#model/i18n/translate.ts"
 import { blockStyleHint, blockStyles } from "./blockStyles.ts"
 
-export type SlashAction =
+type SlashAction =
   | { readonly type: "kind"; readonly kind: string | null; readonly lang?: string }
   /** Links the note of a day, counted from today. */
   | { readonly type: "day"; readonly offset: number }

@@ -279,7 +279,7 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 
 // Keys
 
-export const suggestKeyHandled = (key: string): boolean => {
+const suggestKeyHandled = (key: string): boolean => {
   const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
   if (key === "Enter" && (kind === "slash" || kind === "emoji") && index < 0) return false
@@ -298,7 +298,7 @@ const dismiss = ({ kind, from }: SuggestMenu): void => {
   closeSuggestions()
 }
 
-export const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
+const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   const menu = getState()
   const { items, index, from, moreFor } = menu
   const item = items[index]

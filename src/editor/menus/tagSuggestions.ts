@@ -26,7 +26,7 @@ export interface TagUsage {
   readonly tags: readonly ObjectRecord[]
 }
 
-export const tagPropertyUsage = oncePerObjects((objects): TagUsage => {
+const tagPropertyUsage = oncePerObjects((objects): TagUsage => {
   const usage = new Map<string, number>()
   const tags: ObjectRecord[] = []
   for (const object of objects.values()) {

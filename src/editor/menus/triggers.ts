@@ -65,7 +65,7 @@ export const isInFormula = (text: string): boolean => {
 
 // Links that are typed to their end
 
-export interface TypedWikiLink {
+interface TypedWikiLink {
   readonly at: number
   readonly title: string
   readonly label?: string

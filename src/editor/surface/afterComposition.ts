@@ -1,6 +1,6 @@
 import type { EditorView } from "prosemirror-view"
 
-export interface AfterComposition {
+interface AfterComposition {
   readonly start: (view: EditorView) => void
   /** Does it now if it still waits. */
   readonly settle: (view: EditorView) => void

@@ -45,7 +45,7 @@ import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused } from "./viewInternals.ts"
 import "./editor.css"
 
-export interface ActiveEditor {
+interface ActiveEditor {
   readonly id: string
   readonly view: EditorView
 }

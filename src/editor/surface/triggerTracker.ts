@@ -4,7 +4,7 @@ import { objectCharacter } from "#model/content/contentText.ts"
 import { textEnd, textStart } from "./editorText.ts"
 
 /** A place of the text with the characters that can open a menu. */
-export interface TriggerMatch {
+interface TriggerMatch {
   readonly from: number
   readonly text: string
   /** The user brought it here, so that it may open its menu. */
@@ -14,7 +14,7 @@ export interface TriggerMatch {
 /** Set on the transactions of our own pastes. */
 export const pastedMeta = "plenk-os:pasted"
 
-export const isPastedTransaction = (transaction: Transaction): boolean =>
+const isPastedTransaction = (transaction: Transaction): boolean =>
   Boolean(transaction.getMeta(pastedMeta)) ||
   ["paste", "drop"].includes(transaction.getMeta("uiEvent"))
 
@@ -23,7 +23,7 @@ const documentText = (doc: Node): string =>
   doc.textBetween(textStart, textEnd(doc), null, objectCharacter)
 
 /** The pattern must be global. */
-export const triggerMatches = (doc: Node, pattern: RegExp): TriggerMatch[] =>
+const triggerMatches = (doc: Node, pattern: RegExp): TriggerMatch[] =>
   [...documentText(doc).matchAll(pattern)].map(({ 0: text, index }) => ({
     from: index + 1,
     text,

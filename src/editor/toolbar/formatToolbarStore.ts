@@ -11,7 +11,7 @@ import type { TextColor } from "../content/colors.ts"
 import { holdsCode } from "../surface/editorText.ts"
 import { isMarked, selectedLink, selectedTextColor } from "../surface/markCommands.ts"
 
-export type ToolbarMode = "main" | "link" | "color" | "kind" | "mention"
+type ToolbarMode = "main" | "link" | "color" | "kind" | "mention"
 
 /** The text that is to become a link to a note, as it was when the choice of notes opened. */
 export interface SuperLinkSnapshot {

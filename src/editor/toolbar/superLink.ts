@@ -87,7 +87,7 @@ export const currentSuperLink = ({ state }: EditorView): SuperLinkSnapshot | nul
 }
 
 /** Closes the choice and gives back the selection. */
-export const cancelSuperLink = (view: EditorView): void => {
+const cancelSuperLink = (view: EditorView): void => {
   const snapshot = currentSuperLink(view)
   closeFormatToolbar()
   if (!snapshot) return
@@ -123,7 +123,7 @@ export const keepTyped = (view: EditorView, typed: string): void => {
 
 // The link
 
-export type LinkObstacle = "break" | "link" | "url" | "code" | "empty"
+type LinkObstacle = "break" | "link" | "url" | "code" | "empty"
 
 export type SelectionLink =
   | { readonly ok: false; readonly reason: LinkObstacle }

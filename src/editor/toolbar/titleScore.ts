@@ -9,7 +9,7 @@ import { firstOf, type Objects, oncePerObjects } from "../menus/nameMatches.ts"
 import { newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
 
-export interface TitleTokens {
+interface TitleTokens {
   readonly key: string
   /** Words and numbers, each once. */
   readonly tokens: readonly string[]
@@ -73,7 +73,7 @@ const compare = (a: Candidate, b: Candidate): number =>
   b.object.lastUpdated - a.object.lastUpdated ||
   (a.object.id < b.object.id ? -1 : 1)
 
-export const superLinkCandidates = (
+const superLinkCandidates = (
   objects: Objects,
   query: string,
   limit = 8,

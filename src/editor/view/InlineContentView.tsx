@@ -153,7 +153,7 @@ const drawNode = (node: InlineNode, depth: number, seekTo: SeekTo | undefined): 
   }
 }
 
-export interface InlineContentViewProps {
+interface InlineContentViewProps {
   readonly content: InlineContent
   /** How many block references this content stands in. */
   readonly depth?: number

@@ -6,7 +6,7 @@ import { createListeners } from "#shared/lib/listeners.ts"
 
 type Highlighter = typeof import("./codeGrammars.ts").highlighter
 
-export interface CodeToken {
+interface CodeToken {
   readonly text: string
   readonly className?: string
 }

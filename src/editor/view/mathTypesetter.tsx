@@ -52,8 +52,7 @@ const subscribe = (listener: () => void): (() => void) => {
 const loaded = (): Typesetter | null => typesetter
 
 /** Null until it is there. */
-export const useMathTypesetter = (): Typesetter | null =>
-  useSyncExternalStore(subscribe, loaded, loaded)
+const useMathTypesetter = (): Typesetter | null => useSyncExternalStore(subscribe, loaded, loaded)
 
 type Typeset = { readonly html: string } | { readonly problem: string }
 

@@ -8,8 +8,7 @@ import { type FlatView, fitView, largestScale, smallestScale } from "../shared/v
 const kept = 0.85
 const driftKept = 0.9
 
-export const limitScale = (scale: number): number =>
-  Math.min(largestScale, Math.max(smallestScale, scale))
+const limitScale = (scale: number): number => Math.min(largestScale, Math.max(smallestScale, scale))
 
 /** A point of the graph is drawn at its place times `scale`, plus the pan. */
 export class Camera2D implements ScreenView {

@@ -136,7 +136,7 @@ const createProgram = (gl: WebGL2RenderingContext, vertex: string, fragment: str
   return { choose, place }
 }
 
-export interface LayerFrame {
+interface LayerFrame {
   readonly camera: Camera2D
   readonly discCount: number
   readonly lineCount: number

@@ -8,7 +8,7 @@ import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGrap
 import type { Camera2D } from "./camera2D.ts"
 import { GraphLayer } from "./graphLayer.ts"
 
-export interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes" | "view"> {
+interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes" | "view"> {
   readonly graph: SceneGraph
   readonly camera: Camera2D
   /** Stays clear beside the one that is looked at. */

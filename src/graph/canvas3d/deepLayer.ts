@@ -137,7 +137,7 @@ class Table {
 
 const fraction = ([red, green, blue]: Rgb) => [red / 255, green / 255, blue / 255] as const
 
-export interface DeepFrame {
+interface DeepFrame {
   readonly camera: DeepCamera
   readonly discCount: number
   readonly lineCount: number

@@ -10,7 +10,7 @@ import type { DeepCamera } from "./deepCamera.ts"
 import { DeepLayer } from "./deepLayer.ts"
 import { ScreenPlaces } from "./screenPlaces.ts"
 
-export interface DeepPicture
+interface DeepPicture
   extends Omit<OverlayFrame, "palette" | "nodes" | "view" | "clarity" | "home" | "all"> {
   readonly graph: SceneGraph
   readonly camera: DeepCamera

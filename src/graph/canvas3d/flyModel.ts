@@ -18,7 +18,7 @@ export interface FlyState {
 }
 
 /** Each part is -1, 0 or 1. */
-export interface FlyIntent {
+interface FlyIntent {
   readonly forward: number
   readonly right: number
   readonly up: number
@@ -60,7 +60,7 @@ const shortened = (vector: Vector3, most: number): Vector3 => {
 
 // Directions
 
-export const clampPitch = (pitch: number): number => clamp(pitch, -steepest, steepest)
+const clampPitch = (pitch: number): number => clamp(pitch, -steepest, steepest)
 
 export const forwardOf = (yaw: number, pitch: number): Vector3 => [
   -Math.sin(yaw) * Math.cos(pitch),

@@ -38,7 +38,7 @@ const largestInFlight = 60
 const manyNotes = 10_000
 const coarseTheta = 1.2
 
-export interface DeepHooks extends GraphCanvasHooks, FlyHooks {
+interface DeepHooks extends GraphCanvasHooks, FlyHooks {
   /** The graph looks like the flat one now, which can take its place. */
   readonly onFlattened: (layout: FlatLayout) => void
 }

@@ -1,7 +1,7 @@
 /** Reads outlines drawn as SVG paths, and tells what lies inside them. */
 
 export type Point = readonly [x: number, y: number]
-export type Polygon = readonly Point[]
+type Polygon = readonly Point[]
 
 /** A point is inside when it is inside any of the polygons. */
 export type Shape = readonly Polygon[]
@@ -62,7 +62,7 @@ export const parsePathPolygons = (path: string): Shape => {
 }
 
 /** By the even-odd rule. */
-export const pointInPolygon = (polygon: Polygon, x: number, y: number): boolean => {
+const pointInPolygon = (polygon: Polygon, x: number, y: number): boolean => {
   let isIn = false
   let from = polygon.at(-1)
   for (const to of polygon) {

@@ -56,11 +56,11 @@ export const buildGraphPalette = (style: Style, dark: boolean): GraphPalette => 
   return palette
 }
 
-export const classNodeColour = (classId: string, style: Style): Rgb =>
+const classNodeColour = (classId: string, style: Style): Rgb =>
   cssColourToRgb(style.getPropertyValue(classNodeColorVariable(classId)).trim())
 
 /** On a light ground ideas are gold with a rim, since plain gold would be too faint. */
-export const isIdeaOutlined = (classId: string, dark: boolean): boolean =>
+const isIdeaOutlined = (classId: string, dark: boolean): boolean =>
   !dark && classId === classIds.idea
 
 export const nodeLooks = (

@@ -28,10 +28,7 @@ export interface LabelOptions {
 }
 
 /** Its `y` is the upper edge of the text. */
-export type PlacedLabel = Pick<
-  LabelCandidate,
-  "text" | "x" | "y" | "width" | "strong" | "dim" | "alpha"
->
+type PlacedLabel = Pick<LabelCandidate, "text" | "x" | "y" | "width" | "strong" | "dim" | "alpha">
 
 interface Box {
   readonly left: number

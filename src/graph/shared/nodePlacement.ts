@@ -64,7 +64,7 @@ export const placeNewNodes3D = (
 /** What is beyond it on any axis is lost. */
 export const farthestPlace = 1e6
 
-export const isOutlierPoint = ({ x, y, z = 0 }: Point & { readonly z?: number }): boolean =>
+const isOutlierPoint = ({ x, y, z = 0 }: Point & { readonly z?: number }): boolean =>
   Math.max(Math.abs(x), Math.abs(y), Math.abs(z)) > farthestPlace
 
 /** A layout that flew apart is better begun anew. */

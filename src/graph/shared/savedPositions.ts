@@ -10,7 +10,7 @@ export interface SavedPoint {
   readonly z?: number
 }
 
-export interface SavedLayout {
+interface SavedLayout {
   readonly positions: ReadonlyMap<string, SavedPoint>
   /** The heat that was left when it was saved; 0 at rest. */
   readonly alpha: number
@@ -20,14 +20,14 @@ export interface SavedLayout {
 
 const key = "plenk-os:graph-positions"
 
-export const graphPositionStores = {
+const graphPositionStores = {
   classic: storedText(key),
   brain: storedText(`${key}:brain`),
   "3d": storedText(`${key}:3d`),
 } as const satisfies Readonly<Record<GraphLayout, unknown>>
 
 /** Under which brains were kept before. The second one was never read again. */
-export const legacyBrainStores = [storedText(`${key}:brain1`), storedText(`${key}:brain2`)] as const
+const legacyBrainStores = [storedText(`${key}:brain1`), storedText(`${key}:brain2`)] as const
 
 const version = 4
 
@@ -84,7 +84,7 @@ export const saveGraphPositions = (
 
 // Graphs of one note keep their places only until the page closes.
 
-export type FlatPositions = ReadonlyMap<string, { readonly x: number; readonly y: number }>
+type FlatPositions = ReadonlyMap<string, { readonly x: number; readonly y: number }>
 
 const localLayoutCache = new Map<string, FlatPositions>()
 const mostLocalLayouts = 40

@@ -10,7 +10,7 @@ export interface SceneNodeLook {
   readonly outlined: boolean
 }
 
-export interface SceneLinkEnds {
+interface SceneLinkEnds {
   readonly source: string
   readonly target: string
 }

@@ -16,7 +16,7 @@ export type SelectionEvent<Node> =
   /** Selected from outside, as by the search. */
   | { readonly type: "walk"; readonly node: Node | null }
 
-export interface SelectionStep<Node> {
+interface SelectionStep<Node> {
   readonly next: SelectionState<Node>
   /** The node that the camera goes to. */
   readonly fly: Node | null

@@ -25,7 +25,7 @@ export interface GraphCanvasProps
   readonly handoff?: HandoffSlot | undefined
 }
 
-export interface CanvasPlace {
+interface CanvasPlace {
   readonly container: HTMLElement
   readonly overlay: HTMLCanvasElement
   readonly hooks: GraphCanvasHooks

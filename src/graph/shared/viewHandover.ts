@@ -34,7 +34,7 @@ export const smallestScale = 1 / 128
 export const largestScale = 8
 
 /** The air around a graph that fits the screen, in pixels. */
-export const fitMargin = 56
+const fitMargin = 56
 
 /** Shows all points, but none of them larger than life. A point is its places on the axes. */
 export const fitView = (

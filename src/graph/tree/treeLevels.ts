@@ -27,7 +27,7 @@ export const foldToLevel = (root: TreeNode, level: number): ShownTree => {
 }
 
 /** The levels that hide anything. */
-export const expandableLevels = (root: TreeNode): number[] => {
+const expandableLevels = (root: TreeNode): number[] => {
   const count = countTreeNodes(root)
   const levels = new Set([1, ...treeNodes(root).flatMap(({ level }) => level ?? [])])
   return [...levels]

@@ -13,7 +13,7 @@ interface TreeRow {
   readonly depth: number
 }
 
-export const visibleTreeRows = (node: TreeNode, folded: Folded, depth = 0): TreeRow[] => [
+const visibleTreeRows = (node: TreeNode, folded: Folded, depth = 0): TreeRow[] => [
   { node, depth },
   ...(folded.has(node.id)
     ? []

@@ -29,12 +29,12 @@ const filterLabels: Readonly<Record<keyof GraphFilter, MessageKey>> = {
 
 const filterNames = Object.keys(filterLabels) as (keyof GraphFilter)[]
 
-export const setGraphFilter = (scope: GraphScope, patch: Partial<GraphFilter>): void => {
+const setGraphFilter = (scope: GraphScope, patch: Partial<GraphFilter>): void => {
   const filters = currentPref(graphFiltersPref)
   setPref(graphFiltersPref, { ...filters, [scope]: { ...filters[scope], ...patch } })
 }
 
-export const graphShapeLabels: Readonly<Record<GraphShape, MessageKey>> = {
+const graphShapeLabels: Readonly<Record<GraphShape, MessageKey>> = {
   classic: "graphView.shapeClassic",
   brain: "graphView.shapeBrain",
   "3d": "graphView.shape3d",

@@ -5,7 +5,7 @@ import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
-export const flyModeStore = createStateStore({ on: false })
+const flyModeStore = createStateStore({ on: false })
 
 export const useFlyMode = (): boolean => useStateStore(flyModeStore, ({ on }) => on)
 

@@ -5,7 +5,7 @@ import { graphModeOf } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
 
-export interface GraphEdge {
+interface GraphEdge {
   /** The id that comes first in the alphabet. */
   readonly source: string
   readonly target: string

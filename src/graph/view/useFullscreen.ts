@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 
-export interface Fullscreen {
+interface Fullscreen {
   readonly fullscreen: boolean
   readonly enter: () => void
   readonly exit: () => void

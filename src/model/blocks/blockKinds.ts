@@ -41,7 +41,7 @@ interface BlockKindValues {
   readonly enterNext?: string
 }
 
-export type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> & BlockKindValues
+type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> & BlockKindValues
 
 const noFlags: Record<BlockFlag, boolean> = {
   container: false,

@@ -26,7 +26,7 @@ export const subtreeHasContent = (tree: TreeView, id: string): boolean =>
 export const treeHasContent = (tree: TreeView | undefined): boolean =>
   tree !== undefined && someHasContent(tree, childrenOf(tree, null))
 
-export interface OutlineSummaryEntry {
+interface OutlineSummaryEntry {
   /** The heading that the text stands under, or empty. */
   readonly label: string
   readonly text: string

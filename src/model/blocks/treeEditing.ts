@@ -94,7 +94,7 @@ export const placeBlock = (
 ): void => placeBlocks(tree, now, [id], parentId, index, noJitter)
 
 /** Gives new keys to the placed block and to those that are invalid or out of order, to no others. */
-export const repairSortKeys = (
+const repairSortKeys = (
   tree: TreeDraft,
   parentId: string | null,
   placedId: string,

@@ -10,7 +10,7 @@ export interface TextNode {
   readonly marks?: readonly InlineMark[]
 }
 
-export interface HardBreakNode {
+interface HardBreakNode {
   readonly type: "hardBreak"
   readonly marks?: readonly InlineMark[]
 }
@@ -32,7 +32,7 @@ export interface WikiLinkAttrs {
   readonly tag?: "bare" | "explicit"
 }
 
-export interface BlockRefNode {
+interface BlockRefNode {
   readonly type: "blockRef"
   readonly attrs: { readonly id: string }
   readonly marks?: readonly InlineMark[]

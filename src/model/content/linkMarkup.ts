@@ -11,7 +11,7 @@ export const isTagStop = (character: string): boolean => tagStop.test(character)
 
 export const isTagGlue = (character: string): boolean => tagGlue.test(character)
 
-export const escapeLinkText = (text: string): string => text.replace(/[\\[\]|]/g, "\\$&")
+const escapeLinkText = (text: string): string => text.replace(/[\\[\]|]/g, "\\$&")
 
 const linkMarkup = (title: string, label?: string): string =>
   `[[${escapeLinkText(title)}${label ? `|${escapeLinkText(label)}` : ""}]]`

@@ -39,9 +39,9 @@ export const parseDateValue = (text: unknown): DateValue | null => {
   return { ...start, endDay: end.day, ...(end.time && { endTime: end.time }) }
 }
 
-export const dateValueStart = (value: DateValue): string => textOf(value)
+const dateValueStart = (value: DateValue): string => textOf(value)
 
-export const dateValueEnd = (value: DateValue): string =>
+const dateValueEnd = (value: DateValue): string =>
   value.endDay
     ? textOf({ day: value.endDay, ...(value.endTime && { time: value.endTime }) })
     : textOf(value)

@@ -2,7 +2,7 @@
 import { createListeners } from "#shared/lib/listeners.ts"
 import { dayFromParts } from "./dayMath.ts"
 
-export interface WallClock {
+interface WallClock {
   readonly year: number
   /** 1 to 12. */
   readonly month: number
@@ -78,7 +78,7 @@ const offsetAt = (time: number, timeZone: string): number => {
   return offset
 }
 
-export const wallClock = (time: number): WallClock => {
+const wallClock = (time: number): WallClock => {
   if (!userZone) {
     const date = new Date(time)
     return {

@@ -1,7 +1,7 @@
 /** Weeks, and the keys that name the notes of weeks, months, quarters and years. */
 import { addDays, dayFromParts, dayNumber, dayParts, daysInMonth, weekdayIndex } from "./dayMath.ts"
 
-export interface WeekNumber {
+interface WeekNumber {
   readonly year: number
   readonly week: number
   /** Such as w2601. */

@@ -3,7 +3,7 @@ import { contentPlainText, isContentEmpty } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { type EventName, type EventPayloads, emitEvent } from "./eventsBus.ts"
 
-export type EditEvent = {
+type EditEvent = {
   [Name in EventName]: { readonly name: Name; readonly payload: EventPayloads[Name] }
 }["block.edited" | "block.indented"]
 

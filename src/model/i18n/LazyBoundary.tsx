@@ -10,7 +10,7 @@ export const setReloadAfterUpdate = (reload: () => void): void => {
   reloadPage = reload
 }
 
-export const ModuleUpdatedNotice = () => {
+const ModuleUpdatedNotice = () => {
   useLanguage()
   return (
     <div

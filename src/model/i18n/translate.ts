@@ -76,7 +76,7 @@ const textIn = (language: Language, key: string, params: MessageParams = {}): st
   return fillTemplate(forms[form] ?? forms.other ?? key, values)
 }
 
-export type Translate = (key: MessageKey, params?: MessageParams) => string
+type Translate = (key: MessageKey, params?: MessageParams) => string
 
 export const translate: Translate = (key, params) => textIn(current, key, params)
 

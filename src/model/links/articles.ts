@@ -34,7 +34,7 @@ export const parseArticleUrl = (
 const categorySlugs = ["article", "video", "podcast", "tweet", "repo", "pdf", "book", "ai-daily"]
 
 /** The category options in the order of the slugs that the service uses for them. */
-export const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
+const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
   categorySlugs.map((slug, index) => [slug, articleCategoryProperty.options[index]!.id]),
 )
 
@@ -68,7 +68,7 @@ export const articleSeed = ({ id, properties }: ObjectRecord): string => {
   return (typeof link === "string" && parseArticleUrl(link, true)?.articleId) || id
 }
 
-export const articleBannerUrl = ({ properties }: ObjectRecord): string | null =>
+const articleBannerUrl = ({ properties }: ObjectRecord): string | null =>
   normalizeHttpUrl(properties.zevrinBanner)
 
 export type ObjectVisual =

@@ -29,7 +29,7 @@ export const splitTimestamps = (text: string): TimestampRun[] => {
 
 export const hasTimestamp = (text: string): boolean => text.search(timestamp) >= 0
 
-export const isVideoBlock = (block: Block | undefined): boolean =>
+const isVideoBlock = (block: Block | undefined): boolean =>
   block?.kind === "video" || isVideoFileBlock(block)
 
 /** The video that the time stamps of a block belong to: the nearest one above it. */

@@ -1,7 +1,7 @@
 import { parseHttpUrl } from "./httpUrl.ts"
 import { isOnHost, serviceHosts } from "./serviceHosts.ts"
 
-export interface VideoRef {
+interface VideoRef {
   readonly provider: "youtube" | "bilibili" | "vimeo"
   readonly videoId: string
   /** Whole seconds. */

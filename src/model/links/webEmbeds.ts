@@ -123,7 +123,7 @@ export const oembedUrl = (text: string): string | null => {
 }
 
 /** A text from outside, trimmed and cut; a character is never cut in half. */
-export const clipText = (value: unknown, limit = 300): string | undefined =>
+const clipText = (value: unknown, limit = 300): string | undefined =>
   typeof value === "string"
     ? value
         .trim()

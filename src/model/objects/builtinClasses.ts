@@ -57,7 +57,7 @@ interface CommonCaps {
   readonly notesPage: "listed" | "whenFiltered" | "hidden"
 }
 
-export interface ClassCaps extends CommonCaps {
+interface ClassCaps extends CommonCaps {
   /** The place in the new-note form; `moreIfYear` only for a title that is a year. */
   readonly createMenu: "direct" | "more" | "moreIfYear" | null
   /** Shown among the object types of the settings. */
@@ -202,7 +202,7 @@ const capsById: ReadonlyMap<string, ClassCaps> = new Map(Object.entries(capsTabl
 
 export const classCapsOf = (classId: string): ClassCaps | undefined => capsById.get(classId)
 
-export const classesWith = (test: (caps: ClassCaps) => boolean): readonly BuiltinClassId[] =>
+const classesWith = (test: (caps: ClassCaps) => boolean): readonly BuiltinClassId[] =>
   builtinClassIds.filter(id => test(capsTable[id]))
 
 export const classesOrderedBy = (

@@ -140,7 +140,7 @@ export const periodGranularityProperty = label(
   { locked: true },
 )
 
-export const taskStatusOptions: readonly PropertyOption[] = [
+const taskStatusOptions: readonly PropertyOption[] = [
   option("next", "下一步", "blue"),
   option("doing", "进行中", "amber"),
   option("waiting", "等待", "purple"),

@@ -189,7 +189,7 @@ const parseOptions = (stored: unknown): PropertyOption[] => {
 }
 
 /** Null for anything that is no property of a custom kind. */
-export const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => {
+const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => {
   if (!isRecord(stored)) return null
   const { id, kind, multiple, targetClassId, defaultOption } = stored
   const name = trimmedText(stored.name)

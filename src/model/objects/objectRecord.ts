@@ -15,7 +15,7 @@ export interface ObjectRecord {
   readonly deletedAt?: number
 }
 
-export interface SystemProperties {
+interface SystemProperties {
   readonly aliases?: readonly string[]
   readonly tags?: readonly string[]
   /** Days on which the object was iterated, as YYYY-MM-DD. */

@@ -44,7 +44,7 @@ export interface ObjectProperty extends PropertyDefinition {
   readonly targetClassId: string
 }
 
-export interface PropertyKindInfo {
+interface PropertyKindInfo {
   /** Users may create properties of the kind; the other kinds are the system's own. */
   readonly custom: boolean
   /** The shape of the stored value; `objectField` stores none. */
@@ -129,7 +129,7 @@ export const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   iteration: kind({ value: "iteration" }),
 }
 
-export const defaultKindInfo: PropertyKindInfo = kind({})
+const defaultKindInfo: PropertyKindInfo = kind({})
 
 const isPropertyKind = (name: unknown): name is PropertyKind =>
   typeof name === "string" && Object.hasOwn(propertyKinds, name)

@@ -56,7 +56,7 @@ export const objectsLinkingTo = (objects: Objects, ids: Iterable<string>): strin
   return linking
 }
 
-export interface PropertyEdge {
+interface PropertyEdge {
   readonly source: string
   readonly target: string
 }
@@ -94,7 +94,7 @@ export const replaceObjectReference = (
   return Object.keys(changes).length > 0 ? { ...object.properties, ...changes } : null
 }
 
-export interface LinkedObjectState {
+interface LinkedObjectState {
   /** `missing`: not here, but remembered by title. `gone`: trashed or unknown, and not shown. */
   readonly kind: "object" | "missing" | "gone"
   readonly id: string

@@ -52,7 +52,7 @@ const cannotHold = (
 ): boolean => isContainerKind(kind) && (id === scope || hasChildren(tree, id))
 
 /** Inserts blocks at a block, which becomes the first of them when it is an empty line. */
-export const insertSpecsAt = (
+const insertSpecsAt = (
   tree: TreeDraft,
   now: number,
   id: string,

@@ -50,7 +50,7 @@ const siblingRuns = (tree: TreeView, ids: readonly string[]): string[][] => {
 }
 
 /** The selected blocks when they stand next to each other under one parent. */
-export const siblingRun = (tree: TreeView, ids: readonly string[]): string[] | null => {
+const siblingRun = (tree: TreeView, ids: readonly string[]): string[] | null => {
   const runs = siblingRuns(tree, topLevelBlocks(tree, ids))
   return runs.length === 1 ? runs[0]! : null
 }

@@ -51,7 +51,7 @@ export const keepsFirstBlock = (content: InlineContent): boolean =>
  * The notes of a block's new object: what stood under the block, else the template. The block stays
  * behind without its children; text that would be lost as a title becomes the first block.
  */
-export const extractSubtree = (
+const extractSubtree = (
   tree: TreeDraft,
   now: number,
   blockId: string,
@@ -141,7 +141,7 @@ export const convertBlockToObject = (
   }
 }
 
-export interface NewTask {
+interface NewTask {
   readonly blockId: string
   /** The id of the new task. */
   readonly targetId: string

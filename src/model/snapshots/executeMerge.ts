@@ -27,7 +27,7 @@ import { renamedDescendants } from "../titles/titleTree.ts"
 import { type MergeChoices, type MergePlan, planMerge, tagsOf } from "./mergePlan.ts"
 
 /** What a merge needs beside the decisions of the user. */
-export interface MergeMaterial {
+interface MergeMaterial {
   readonly now: number
   /** The text of the block that the source's blocks go under. */
   readonly branchTitle: string

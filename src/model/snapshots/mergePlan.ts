@@ -31,7 +31,7 @@ export const defaultMergeChoices: MergeChoices = {
   convertEmbeds: false,
 }
 
-export interface PropertyConflict {
+interface PropertyConflict {
   readonly key: string
   readonly source: unknown
   readonly target: unknown

@@ -1,7 +1,7 @@
 import { createStateStore } from "./stateStore.ts"
 
 /** The walk of the right panel's graph: it begins at the first object seen and stays centred there. */
-export interface GraphWalk {
+interface GraphWalk {
   readonly started: boolean
   readonly center?: string
   readonly seen?: string

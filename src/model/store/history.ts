@@ -255,7 +255,7 @@ const keepCaret = (
 }
 
 /** The caret fields for a snapshot, in whichever pane shows its outline now. */
-export const restoreCaret = (
+const restoreCaret = (
   snapshot: CaretSnapshot,
   state: Pick<OutlineState, "panes" | "trees">,
   objectId: string,

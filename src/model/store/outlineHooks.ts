@@ -9,7 +9,7 @@ type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => vo
 type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
 type ShowBlock = (pane: string, id: string) => void
 
-export interface HistoryFailure {
+interface HistoryFailure {
   readonly error: unknown
   readonly objectId: string
   readonly part: ObjectPart

@@ -62,7 +62,7 @@ export const exposeStoreForDebug = (): void => {
 // Caret, selection and panes
 
 /** A caret whose pane defaults to the current one. */
-export type EditingTarget = Omit<EditingState, "pane"> & { readonly pane?: string }
+type EditingTarget = Omit<EditingState, "pane"> & { readonly pane?: string }
 
 export const setEditing = (editing: EditingTarget | null): void =>
   setState(state => editingState(editing && inPane(editing, currentPane(state))))

@@ -55,7 +55,7 @@ export const normalizeRepeatRule = (value: unknown): RepeatRule | null => {
   }
 }
 
-export type RepeatPresetId = "daily" | "workdays" | "weekly" | "monthly" | "yearly"
+type RepeatPresetId = "daily" | "workdays" | "weekly" | "monthly" | "yearly"
 
 const workdays: readonly number[] = [0, 1, 2, 3, 4]
 
@@ -123,7 +123,7 @@ export const nextOccurrence = (rule: RepeatRule, day: string): string => {
   }
 }
 
-export const addRepeatInterval = (rule: RepeatRule, day: string): string => {
+const addRepeatInterval = (rule: RepeatRule, day: string): string => {
   switch (rule.unit) {
     case "day":
       return addDays(day, rule.every)

@@ -18,7 +18,7 @@ export const repeatUnitKeys: Readonly<Record<RepeatUnit, MessageKey>> = {
 }
 
 /** Month and day, never the year. */
-export const monthDayLabel = (day: string): string =>
+const monthDayLabel = (day: string): string =>
   dayLabel(day, `${day.slice(0, 4)}-01-01`, currentLanguage()).label
 
 const describeInterval = (rule: RepeatRule, day: string): string => {

@@ -27,7 +27,7 @@ const freeSlashes = (title: string): number[] => {
 
 const isBlank = (text: string): boolean => text.trim() === ""
 
-export interface TitleSegments {
+interface TitleSegments {
   readonly segments: readonly string[]
   /** The index of each separating slash. */
   readonly seps: readonly number[]

@@ -33,7 +33,7 @@ export interface TitleTree {
 
 type Draft = { -readonly [K in keyof TitleTreeNode]: TitleTreeNode[K] } & { children: string[] }
 
-export const titleTreeScope = (object: Pick<ObjectRecord, "objectClassId">): TitleScope =>
+const titleTreeScope = (object: Pick<ObjectRecord, "objectClassId">): TitleScope =>
   isTag(object) ? "tags" : "notes"
 
 interface ObjectPath {

@@ -13,7 +13,7 @@ export const dateFields = [
 export type DateField = (typeof dateFields)[number]
 
 /** A property is named by `p:` and its id. */
-export type ValueField = "class" | "tag" | "title" | "links" | `p:${string}`
+type ValueField = "class" | "tag" | "title" | "links" | `p:${string}`
 
 const daysOfView = ["today", "yesterday", "this"] as const
 const valueOps = ["is", "not", "contains", "empty", "notEmpty"] as const
@@ -89,7 +89,7 @@ export const parseFilter = (raw: unknown): ViewFilter | null => {
 export const parseFilters = (raw: unknown): ViewFilter[] =>
   Array.isArray(raw) ? raw.flatMap(entry => parseFilter(entry) ?? []) : []
 
-export const parseSort = (raw: unknown): ViewSort | null => {
+const parseSort = (raw: unknown): ViewSort | null => {
   if (!isRecord(raw)) return null
   const { field, desc } = raw
   const isKnown =

@@ -56,7 +56,7 @@ interface PropertyNameInputProps {
   readonly select?: boolean
 }
 
-export const PropertyNameInput = ({
+const PropertyNameInput = ({
   def: { id: classId },
   property: { id, name },
   select = false,

@@ -58,7 +58,7 @@ export const conversionSnapshot = async (
  * Shows what was written: `ids` are the notes that it tells of. Panes, tabs and the address follow
  * the blocks that they show; where theirs is gone, they show the fallback.
  */
-export const applyConversionSnapshot = (
+const applyConversionSnapshot = (
   snapshot: StoreSnapshot,
   ids: readonly string[],
   fallbackId: string,
@@ -144,7 +144,7 @@ export const writeConversion = async (
   pushConversionUndo(before, after, ids, sourceId)
 }
 
-export interface BlockConversion {
+interface BlockConversion {
   readonly sourceId: string
   readonly blockId: string
   readonly pane: string

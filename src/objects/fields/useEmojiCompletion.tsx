@@ -22,7 +22,7 @@ interface Choice {
   readonly index: number
 }
 
-export interface EmojiCompletion {
+interface EmojiCompletion {
   readonly isOpen: () => boolean
   /** Called after every change of the text or the caret. */
   readonly update: (field: Field) => void

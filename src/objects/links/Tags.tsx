@@ -86,7 +86,7 @@ interface TagPickerProps {
   readonly onAdd: (id: string) => void
 }
 
-export const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
+const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
   const recentIds = useStateStore(recentTagsStore, ({ ids }) => ids)
   const pick = (id: string) => {
     recordRecentTag(id)

@@ -10,8 +10,7 @@ type Recency = (object: ObjectRecord) => number
 
 const { compare } = new Intl.Collator("zh")
 
-export const compareTitlesZh = (a: ObjectRecord, b: ObjectRecord): number =>
-  compare(a.title, b.title)
+const compareTitlesZh = (a: ObjectRecord, b: ObjectRecord): number => compare(a.title, b.title)
 
 /** The first ones in order; sorting ten thousand titles would take longer than a press may. */
 const firstSorted = <T>(

@@ -31,7 +31,7 @@ const showInPlace = (href: string): void => {
 }
 
 /** Where an object went; with the block that the place is about, if there is one. */
-export type FindObject = (objectId: string, blockId: string | null) => string
+type FindObject = (objectId: string, blockId: string | null) => string
 
 export const moveWorkspace = (find: FindObject): void => {
   const moveHref = (href: string): string => {

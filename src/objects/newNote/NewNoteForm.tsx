@@ -30,7 +30,7 @@ interface NewNoteQuickRowProps {
   readonly onClick: () => void
 }
 
-export const NewNoteQuickRow = ({ icon, label, keys, onClick }: NewNoteQuickRowProps) => (
+const NewNoteQuickRow = ({ icon, label, keys, onClick }: NewNoteQuickRowProps) => (
   <button type="button" onClick={onClick} className="menu-row w-full hover:bg-accent">
     {icon}
     <span className="min-w-0 flex-1 truncate">{label}</span>

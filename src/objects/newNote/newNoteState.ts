@@ -2,7 +2,7 @@
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
-export interface NewNotePopoverState {
+interface NewNotePopoverState {
   readonly open: boolean
   /** How many rows can show it. */
   readonly mounted: number

@@ -58,7 +58,7 @@ const shownObject = ({ objectId }: { readonly objectId: string }) => objectId
 /** In the height of the title's first line. */
 const taskCheckboxLook = "mt-2 size-6 rounded-md border-[2.5px]"
 
-export const pageSlotTable = {
+const pageSlotTable = {
   trashBanner: slot({
     place: "navigation",
     order: 0,
@@ -128,10 +128,10 @@ export const pageSlotTable = {
   }),
 }
 
-export type PageSlotId = keyof typeof pageSlotTable
+type PageSlotId = keyof typeof pageSlotTable
 
 /** What fills the places; those without a section stay empty. */
-export type PageSections = {
+type PageSections = {
   readonly [Id in PageSlotId]?: ComponentType<ReturnType<(typeof pageSlotTable)[Id]["props"]>>
 }
 

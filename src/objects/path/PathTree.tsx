@@ -14,7 +14,7 @@ interface PathTreeRowProps {
   readonly depth: number
 }
 
-export const PathTreeRow = ({ node, depth }: PathTreeRowProps) => {
+const PathTreeRow = ({ node, depth }: PathTreeRowProps) => {
   const { path, label, children, count, objectId } = node
   const [isOpen, setOpen] = useState(false)
   const object = useOutlineStore(({ objects }) => (objectId ? objects.get(objectId) : undefined))

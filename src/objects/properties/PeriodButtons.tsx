@@ -17,7 +17,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { PropertyRow } from "./PropertyGrid.tsx"
 
-export interface PeriodItem {
+interface PeriodItem {
   readonly key: PeriodUnit
   /** The period's key, such as w2610; also the title of its note. */
   readonly name: string
@@ -32,7 +32,7 @@ const unitIcons: Readonly<Record<PeriodUnit, LucideIcon>> = {
   year: CalendarRange,
 }
 
-export const usePeriodItems = (day: string): PeriodItem[] => {
+const usePeriodItems = (day: string): PeriodItem[] => {
   const periods = useOutlineStore(periodsWithNote)
   const names = periodKeysOf(day)
   return periodUnits.map(key => ({
@@ -64,7 +64,7 @@ interface PeriodButtonProps {
   readonly label?: string
 }
 
-export const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProps) => {
+const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProps) => {
   const hint = translate(exists ? "propertyList.openPeriod" : "propertyList.createPeriod", { name })
   return (
     <HintTooltip label={label ? `${label} · ${hint}` : hint}>

@@ -22,7 +22,7 @@ import { taskPropertyEditorKey, taskPropertyEditors } from "./taskPropertyEditor
 import { UrlValue } from "./UrlValue.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
 
-export interface PropertyValueProps {
+interface PropertyValueProps {
   readonly object: ObjectRecord
   readonly property: PropertyDefinition
 }

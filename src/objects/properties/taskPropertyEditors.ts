@@ -14,7 +14,7 @@ interface EditorProps {
   readonly property: PropertyDefinition
 }
 
-export interface TaskPropertyEditors {
+interface TaskPropertyEditors {
   readonly taskDate?: ComponentType<EditorProps>
   readonly taskCompleted?: ComponentType<EditorProps>
   readonly taskRepeat?: ComponentType<Pick<EditorProps, "object">>

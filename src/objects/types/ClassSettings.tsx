@@ -29,7 +29,7 @@ const Section = ({ title, hint, children }: SectionProps) => (
   </section>
 )
 
-export const TypeBreadcrumb = ({ def }: { readonly def: ClassDefinition }) => (
+const TypeBreadcrumb = ({ def }: { readonly def: ClassDefinition }) => (
   <nav
     aria-label={translate("objectTypes.path")}
     data-settings-crumbs=""

@@ -53,7 +53,7 @@ interface PropertyProps {
 
 const textClass = "flex min-h-9 min-w-0 flex-1 items-center gap-2 rounded-md px-1.5 text-start"
 
-export const PropertyEditButton = ({ def, property }: PropertyProps) => {
+const PropertyEditButton = ({ def, property }: PropertyProps) => {
   const [isOpen, setOpen] = useState(false)
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>

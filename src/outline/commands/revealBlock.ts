@@ -12,7 +12,7 @@ import { whenPaneShows } from "./partPanes.ts"
 const { getState } = outlineStore
 
 /** The pane that shows a block, its drawer being opened when needed; `ready` once it is there. */
-export const paneForBlock = (pane: string, blockId: string): { pane: string; ready: boolean } => {
+const paneForBlock = (pane: string, blockId: string): { pane: string; ready: boolean } => {
   const base = basePaneKey(pane)
   const { panes, trees } = getState()
   const shown = panes.get(base)

@@ -12,7 +12,7 @@ const matchName = "note-find"
 const currentName = "note-find-current"
 
 /** The current match as far as it is on the page. */
-export interface DrawnMatch {
+interface DrawnMatch {
   readonly range: Range | null
   readonly block: Element | null
   readonly isReady: boolean

@@ -17,7 +17,7 @@ const treeOf = (objectId: string, { part }: FindMatch) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))
 
 /** Opens all that hides the block; answers the pane whose rows it stands among. */
-export const revealMatch = (host: FindHost, match: FindMatch): string => {
+const revealMatch = (host: FindHost, match: FindMatch): string => {
   const { part, blockId } = match
   const { objectId } = host
   const zoom = zoomOf(host)

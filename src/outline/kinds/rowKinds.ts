@@ -18,7 +18,7 @@ export const rowLayout = (kind: string | undefined, part: ObjectPart): RowLayout
 }
 
 /** A kind that is drawn by a layer above the outline. */
-export interface KindWidget extends Omit<RowKind, "body"> {
+interface KindWidget extends Omit<RowKind, "body"> {
   /** In place of the text box, for the blocks that it owns. */
   readonly widget?: { readonly owns: (block: Block) => boolean; readonly body: DrawPart }
 }

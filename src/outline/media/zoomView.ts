@@ -12,7 +12,7 @@ export interface ZoomView {
   readonly y: number
 }
 
-export const clampZoomScale = (scale: number): number => Math.min(8, Math.max(0.1, scale))
+const clampZoomScale = (scale: number): number => Math.min(8, Math.max(0.1, scale))
 
 export const centeredView = (viewport: Size, size: Size, wanted: number): ZoomView => {
   const scale = clampZoomScale(wanted)

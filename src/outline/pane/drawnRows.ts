@@ -11,7 +11,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { forgetHeight, rememberHeight } from "./rowSketch.ts"
 
 /** A mounted stretch. */
-export interface WatchedStretch {
+interface WatchedStretch {
   readonly pane: string
   readonly ids: readonly string[]
   readonly element: Element

@@ -16,7 +16,7 @@ interface RowSource {
   readonly subscribe: (listener: () => void) => () => void
 }
 
-export type PaneRows = (id: string) => RowSource
+type PaneRows = (id: string) => RowSource
 
 interface DrawnRow {
   view: RowView | null

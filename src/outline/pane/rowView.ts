@@ -39,7 +39,7 @@ const numbersOf = (tree: BlockTree): Map<string, number> => {
 }
 
 /** Counts the numbered blocks that stand together, up to this one. */
-export const listNumber = (tree: BlockTree, id: string): number => {
+const listNumber = (tree: BlockTree, id: string): number => {
   const numbers = numbersOf(tree)
   const siblings = siblingsOf(tree, id)
   const index = indexInParent(tree, id)

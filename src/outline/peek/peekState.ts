@@ -6,7 +6,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { readAttribute } from "#shared/lib/domAttributes.ts"
 import { type PopupPosition, placeMenuAtAnchor } from "#shared/lib/placePopup.ts"
 
-export interface PeekTarget {
+interface PeekTarget {
   readonly kind: "object" | "block"
   readonly id: string
 }
@@ -44,7 +44,7 @@ export const closeAllPeeks = (): void => {
 }
 
 /** Null for a link to a note that isn't there. */
-export const peekTargetOf = (link: Element): PeekTarget | null => {
+const peekTargetOf = (link: Element): PeekTarget | null => {
   const objectId = readAttribute(link, "wikiLink")
   if (objectId) {
     const object = outlineStore.getState().objects.get(objectId)

@@ -27,7 +27,7 @@ const linkedObject = (id: string) => {
 }
 
 /** How links to the notes of this space are written for other programs. */
-export const appMarkdownOptions: MarkdownOptions = {
+const appMarkdownOptions: MarkdownOptions = {
   objectTitle: id => linkedObject(id)?.title ?? id,
   isTag: id => {
     const object = linkedObject(id)

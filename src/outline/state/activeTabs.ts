@@ -1,7 +1,7 @@
 /** Which tab of each tabs block is open; for the life of the page. */
 import { createStateStore } from "#model/store/stateStore.ts"
 
-export interface ActiveTabState {
+interface ActiveTabState {
   /** Tab id by tabs block id. */
   readonly active: ReadonlyMap<string, string>
 }

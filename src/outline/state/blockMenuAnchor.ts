@@ -3,7 +3,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 
 /** Where the menu of a block is open. */
-export interface BlockMenuAnchor {
+interface BlockMenuAnchor {
   /** Null while the menu is closed. */
   readonly id: string | null
   readonly pane: string

@@ -8,7 +8,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
 // What the keys do on selected blocks
 
-export interface EnterHandler {
+interface EnterHandler {
   readonly acceptsEnter: (block: Block) => boolean
   readonly enter: (blockId: string) => void
   /** Answers whether there was anything to toggle. */
@@ -33,7 +33,7 @@ export const toggleTaskLinks = (objectId: string, blocks: readonly Block[]): voi
 
 // What the block menu offers
 
-export interface BlockActions {
+interface BlockActions {
   readonly convertToObject: (objectId: string, blockId: string, pane: string) => void
   readonly convertToTask: (objectId: string, ids: readonly string[], pane: string) => void
   readonly saveBlockTemplate: (pane: string, ids: readonly string[]) => void

@@ -10,7 +10,7 @@ export interface DropTarget {
   readonly line: { readonly top: number; readonly left: number; readonly width: number }
 }
 
-export interface DragState {
+interface DragState {
   readonly pane: string
   /** From top to bottom; empty while nothing is dragged. */
   readonly ids: readonly string[]

@@ -2,7 +2,7 @@ import { createContext, useContext } from "react"
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 
 /** The outline that a row, or anything drawn inside one, belongs to. */
-export interface OutlineContext {
+interface OutlineContext {
   readonly pane: string
   /** Empty outside of any outline. */
   readonly objectId: string

@@ -6,7 +6,7 @@ import { editorPrefsStore, setAgencyCollapsed } from "#data/prefs/editorPrefs.ts
 import type { ObjectPart } from "#model/blocks/block.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
-export interface PartDrawerState {
+interface PartDrawerState {
   /** Agency drawers opened here although they are closed by preference. */
   readonly opened: ReadonlySet<string>
   /** Reference drawers closed here. */

@@ -50,7 +50,7 @@ const colorItems = (active: TextColor | null): NativeMenuItem[] => [
   { title: translate("formatToolbar.clear"), action: "clearColor", symbol: "xmark" },
 ]
 
-export const nativeToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
+const nativeToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
   // The page itself shows the choice of notes.
   open: toolbar.open && toolbar.mode !== "mention",
   active: activeToolbarItems(toolbar),

@@ -4,9 +4,9 @@ import type { Language } from "#model/i18n/languages.ts"
 /** The Simplified Chinese text stands in for missing ones. */
 type LocalText = Readonly<Partial<Record<Language, string>>> & { readonly "zh-CN": string }
 
-export const changelogPlatforms = ["web", "mac", "windows", "ios", "android"] as const
+const changelogPlatforms = ["web", "mac", "windows", "ios", "android"] as const
 
-export type ChangelogPlatform = (typeof changelogPlatforms)[number]
+type ChangelogPlatform = (typeof changelogPlatforms)[number]
 
 export interface ChangelogItem {
   readonly type: "add" | "improve" | "fix"

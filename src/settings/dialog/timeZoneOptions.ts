@@ -1,7 +1,7 @@
 /** Time zones as people look for them: by offset, name or city. */
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 
-export interface TimeZoneOption {
+interface TimeZoneOption {
   readonly zone: string
   readonly label: string
   /** Minutes east of Greenwich. */

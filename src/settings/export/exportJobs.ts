@@ -38,7 +38,7 @@ export const isExportDownloadable = (
   now: number = Date.now(),
 ): boolean => status === "done" && expiresAt !== null && now < expiresAt
 
-export interface ExportAvailability {
+interface ExportAvailability {
   readonly canExport: boolean
   readonly running?: ExportJob
   /** When the next export may begin. */
@@ -132,7 +132,7 @@ interface ExportJobRow {
   readonly expires_at: string | null
 }
 
-export const loadExportJobs = async (): Promise<void> => {
+const loadExportJobs = async (): Promise<void> => {
   const rows = await queuedSql.rows<ExportJobRow>(
     `SELECT id, status, size, error, created_at, finished_at, expires_at
      FROM export_jobs ORDER BY created_at DESC LIMIT 20`,

@@ -12,7 +12,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { objectToMarkdown } from "./noteMarkdown.ts"
 import { readNoteRows, readReferencedRows, waitUntilWritten } from "./readWholeNote.ts"
 
-export interface TextFile {
+interface TextFile {
   readonly name: string
   readonly text: string
 }
@@ -41,7 +41,7 @@ export const exportObjectMarkdown = async (objectId: string): Promise<TextFile |
   return { name: exportFileName("", object.title, "untitled", "md"), text }
 }
 
-export const exportNoteMarkdown = async (objectId: string): Promise<void> => {
+const exportNoteMarkdown = async (objectId: string): Promise<void> => {
   const file = await exportObjectMarkdown(objectId)
   if (!file) return
   downloadTextFile(file.name, file.text, "text/markdown;charset=utf-8")

@@ -31,7 +31,7 @@ export const propertyMarkdown = (
   propertyInWords(properties, property, { language, titleOf: id => `[[${titleOf(id)}]]` })
 
 /** What the note is, then its description and its other names. */
-export const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly string[] => {
+const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly string[] => {
   const { language, titleOf } = writing
   const { objectClassId, properties } = object
   const translate = translatorFor(language)
@@ -62,7 +62,7 @@ export const exportMetaLines = (object: ObjectRecord, writing: TextWriting): rea
   ]
 }
 
-export interface ExportedNote {
+interface ExportedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
   /** The blocks of other notes that are shown in this one. */

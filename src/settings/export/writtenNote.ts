@@ -67,7 +67,7 @@ export const referenceWriter = (
   }
 }
 
-export interface WrittenPart {
+interface WrittenPart {
   readonly part: ObjectPart
   readonly specs: readonly BlockSpec[]
 }

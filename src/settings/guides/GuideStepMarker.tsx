@@ -14,12 +14,7 @@ interface GuideStepCheckboxProps {
 }
 
 /** Ticks itself when the step is done; nobody else can. */
-export const GuideStepCheckbox = ({
-  guide,
-  step,
-  className,
-  onContextMenu,
-}: GuideStepCheckboxProps) => {
+const GuideStepCheckbox = ({ guide, step, className, onContextMenu }: GuideStepCheckboxProps) => {
   const isDone = useStateStore(
     guidesStore,
     state =>

@@ -20,7 +20,7 @@ interface PreparedNote {
   readonly created: boolean
 }
 
-export const requestGuideStart = async (guideId: string): Promise<PreparedNote> => {
+const requestGuideStart = async (guideId: string): Promise<PreparedNote> => {
   const { ok, status, body } = await apiRequest(
     `/api/guides/${encodeURIComponent(guideId)}/start`,
     { method: "POST", credentials: "same-origin" },
@@ -33,7 +33,7 @@ export const requestGuideStart = async (guideId: string): Promise<PreparedNote> 
 }
 
 /** Whether the object is there within the time. */
-export const waitForLiveObject = (objectId: string, limitMs: number): Promise<boolean> => {
+const waitForLiveObject = (objectId: string, limitMs: number): Promise<boolean> => {
   const isThere = ({ objects } = outlineStore.getState()) => {
     const object = objects.get(objectId)
     return object !== undefined && isLive(object)

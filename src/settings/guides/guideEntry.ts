@@ -16,7 +16,7 @@ import type { Guide } from "./parseGuides.ts"
 /** The dialog and its section load first. */
 const settingsWaitMs = 10_000
 
-export const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
+const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
   switch (landing.kind) {
     case "doc":
       await startDocGuide(id)

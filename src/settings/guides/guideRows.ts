@@ -39,7 +39,7 @@ const toldGuides = storedJson("plenk-os:guides-completed-told", (value): readonl
 )
 
 /** Each completion is told once on a device, and none that was there when the page opened. */
-export const announceCompletedGuides = (
+const announceCompletedGuides = (
   previous: GuidesState["states"],
   states: GuidesState["states"],
   guides: readonly Guide[],

@@ -13,7 +13,7 @@ interface OpenStep extends Pick<Guide, "startsAt" | "endsAt">, Pick<GuideStep, "
 }
 
 /** By the name of the event that completes them. */
-export type StepIndex = ReadonlyMap<string, readonly OpenStep[]>
+type StepIndex = ReadonlyMap<string, readonly OpenStep[]>
 
 export const buildStepIndex = (
   state: Pick<GuidesState, "guides" | "states" | "optimistic">,
@@ -33,7 +33,7 @@ export const buildStepIndex = (
   return index
 }
 
-export const matchStepWhere = (where: GuideStep["where"], payload: unknown): boolean => {
+const matchStepWhere = (where: GuideStep["where"], payload: unknown): boolean => {
   const fields = isRecord(payload) ? payload : {}
   return Object.entries(where ?? {}).every(
     ([name, value]) => Object.hasOwn(fields, name) && fields[name] === value,

@@ -12,7 +12,7 @@ export interface GuideModalTexts {
   readonly skip?: string
 }
 
-export interface GuideEntry {
+interface GuideEntry {
   /** `auto` is offered once after the start, `whatsNew` in the sidebar, and all others by nobody. */
   readonly trigger: string
   readonly label?: string
@@ -122,7 +122,7 @@ const parseEntry = (value: unknown): GuideEntry | null => {
   }
 }
 
-export const parseGuideLanding = (value: unknown): GuideLanding | null => {
+const parseGuideLanding = (value: unknown): GuideLanding | null => {
   if (!isRecord(value)) return null
   const { title, path, href, anchor } = textsOf(value, ["title", "path", "href", "anchor"])
   const at = anchor ? { anchor } : {}

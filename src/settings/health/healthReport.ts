@@ -31,7 +31,7 @@ export const healthLists = [
 
 export type HealthList = (typeof healthLists)[number]
 
-export interface NextStep {
+interface NextStep {
   readonly count: number
   /** In points. */
   readonly gain: number
@@ -48,7 +48,7 @@ export interface HealthReport {
   readonly indegrees: ReadonlyMap<string, number>
 }
 
-export interface HealthInput {
+interface HealthInput {
   readonly objects: ReadonlyMap<string, ObjectRecord>
   readonly connections: readonly { readonly source: string; readonly target: string }[]
   readonly hasContent: (objectId: string) => boolean

@@ -31,7 +31,7 @@ const readContents = (version: number): Promise<Contents> => {
   return contents
 }
 
-export interface ShownHealth {
+interface ShownHealth {
   readonly report: HealthReport | null
   readonly isPartial: boolean
   readonly hasFailed: boolean

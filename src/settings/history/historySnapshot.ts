@@ -34,7 +34,7 @@ interface PastText {
   readonly kind?: string
 }
 
-export interface PastBlock extends PastText {
+interface PastBlock extends PastText {
   readonly id: string
   readonly parentId: string | null
   readonly part: ObjectPart

@@ -39,7 +39,7 @@ export interface RejectedContext {
   readonly objectOfBlock: (blockId: string) => string | undefined
 }
 
-export const rejectedReasons: Readonly<Record<string, MessageKey>> = {
+const rejectedReasons: Readonly<Record<string, MessageKey>> = {
   name_conflict: "pending.reason.name_conflict",
   edited_elsewhere: "pending.reason.edited_elsewhere",
   invalid_parent: "pending.reason.invalid_parent",

@@ -21,7 +21,7 @@ import { hasImportResumeRecord } from "./importUpload.ts"
 const ratio = (done = 0, total = 1): number => done / Math.max(1, total)
 
 /** The blocks take most of the time. */
-export const importedShare = (progress: ImportProgress): number => {
+const importedShare = (progress: ImportProgress): number => {
   const { stage, assetsDone, assetsTotal, notesDone, notesTotal, blocksDone, blocksTotal } =
     progress
   if (stage === "assets") return 0.2 * ratio(assetsDone, assetsTotal)

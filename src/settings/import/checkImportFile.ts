@@ -41,7 +41,7 @@ const checkZip = async (source: "plenk-os" | "flomo", file: Blob): Promise<void>
   }
 }
 
-export const precheckImportFile = async (source: ImportSourceId, file: Blob): Promise<void> => {
+const precheckImportFile = async (source: ImportSourceId, file: Blob): Promise<void> => {
   if (isFolderSource(source)) return
   await (source === "tamblesorin" ? checkJson(file) : checkZip(source, file))
 }

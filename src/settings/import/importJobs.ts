@@ -119,7 +119,7 @@ export const importJobNotices = (
   return [...ofStatus, ...ofImages]
 }
 
-export const loadImportJobs = async (): Promise<void> => {
+const loadImportJobs = async (): Promise<void> => {
   const rows = await syncDatabase.getAll<JobRow>(
     `SELECT id, source, file_name, size, status, progress, report, error, error_detail, created_at,
      confirmed_at, finished_at FROM import_jobs ORDER BY created_at DESC LIMIT 20`,

@@ -54,7 +54,7 @@ export const imageProblem = "image_not_moved"
 const listedCodes = ["file_too_large", "asset_too_large", imageProblem] as const
 const warningKinds = ["html"] as const
 
-export interface ProblemGroups {
+interface ProblemGroups {
   readonly listed: readonly {
     readonly code: (typeof listedCodes)[number]
     readonly items: readonly string[]
@@ -69,7 +69,7 @@ export interface ProblemGroups {
   readonly others: readonly ImportProblem[]
 }
 
-export const importProblemLabel = ({ detail }: ImportProblem): string => {
+const importProblemLabel = ({ detail }: ImportProblem): string => {
   const name = [detail.name, detail.path].find(text => typeof text === "string")
   if (name === undefined) return typeof detail.url === "string" ? detail.url : ""
   return typeof detail.size === "number"

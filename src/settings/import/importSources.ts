@@ -69,7 +69,7 @@ export interface ImportProgress {
 }
 
 /** Why an import was refused or stopped. Each has a text. */
-export const importReasonCodes = [
+const importReasonCodes = [
   "not_plenkos_export",
   "newer_version",
   "corrupt_package",

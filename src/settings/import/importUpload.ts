@@ -31,7 +31,7 @@ const resumeRecord = storedJson("plenk-os:import-upload", (value): ImportResumeR
 export const hasImportResumeRecord = (jobId: string): boolean => resumeRecord.read()?.id === jobId
 
 /** Answers the part's ETag. */
-export const putImportPart = async (
+const putImportPart = async (
   address: string,
   bytes: Blob,
   onProgress: (loaded: number) => void,
@@ -47,12 +47,7 @@ export const putImportPart = async (
 
 type DoneParts = Map<number, string>
 
-export const uploadImportParts = async (
-  jobId: string,
-  file: Blob,
-  partSize: number,
-  done: DoneParts,
-) => {
+const uploadImportParts = async (jobId: string, file: Blob, partSize: number, done: DoneParts) => {
   const total = file.size
   const count = Math.ceil(total / partSize)
   const numbers = Array.from({ length: count }, (_, index) => index + 1)
@@ -115,7 +110,7 @@ export const uploadImportParts = async (
   return numbers.map(partNumber => ({ partNumber, etag: done.get(partNumber)! }))
 }
 
-export const finishImportUpload = async (
+const finishImportUpload = async (
   jobId: string,
   file: Blob,
   partSize: number,

@@ -26,7 +26,7 @@ import { usePrintContext } from "./printContext.ts"
 const mostObjects = 20
 const mostColumns = 4
 
-export const printCellText = (
+const printCellText = (
   object: ObjectRecord,
   column: string,
   properties: readonly PropertyDefinition[],

@@ -23,7 +23,7 @@ const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
 const isStepDone = ({ guide, step }: BlockProps = {}): boolean =>
   typeof guide === "string" && typeof step === "string" && isGuideStepDone(guide, step)
 
-export const markerOf = (
+const markerOf = (
   { kind, content, props }: BlockSpec,
   number: number,
   { objects, isDocument }: Pick<PrintContext, "objects" | "isDocument">,

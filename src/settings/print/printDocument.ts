@@ -40,7 +40,7 @@ export interface PrintDocumentModel {
   readonly embeds: ReadonlyMap<string, readonly BlockSpec[]>
 }
 
-export const printPropertyRows = (object: ObjectRecord, writing: TextWriting): PropertyRow[] => {
+const printPropertyRows = (object: ObjectRecord, writing: TextWriting): PropertyRow[] => {
   const { language, titleOf } = writing
   const { objectClassId, properties } = object
   const translate = translatorFor(language)
@@ -112,7 +112,7 @@ const printedBlocks = (blocks: readonly BlockSpec[], write: WriteReference): Blo
     }
   })
 
-export interface PrintedNote {
+interface PrintedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
   /** The blocks of other notes that are referred to. */

@@ -3,7 +3,7 @@ import type { Language } from "#model/i18n/languages.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 
 /** A text as a string of a style sheet, whatever signs it holds. */
-export const cssString = (text: string): string => {
+const cssString = (text: string): string => {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: These are what would end the string.
   const escaped = text.replace(/["\\\u0000-\u001f\u007f]/g, sign => {
     const code = sign.codePointAt(0)!

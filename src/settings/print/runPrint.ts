@@ -20,7 +20,7 @@ import { buildPrintDocument, expandedEmbedIds, type PrintDocumentModel } from ".
 import { footerRule } from "./printFooter.ts"
 import { waitForFonts, waitForImage, waitUntilDrawn } from "./printWaits.ts"
 
-export interface PrintOptions {
+interface PrintOptions {
   readonly withProperties: boolean
 }
 

@@ -89,7 +89,7 @@ export interface ReadingFontChoice {
   readonly latin: (typeof latinChoices)[number]
 }
 
-export const defaultReadingFont: ReadingFontChoice = { zh: "system", latin: "auto" }
+const defaultReadingFont: ReadingFontChoice = { zh: "system", latin: "auto" }
 
 export const autoLatinFont = (zh: ReadingFontChoice["zh"]): string =>
   readingFontsLatin[readingFontsZh.find(({ id }) => id === zh)!.latin]
@@ -104,7 +104,7 @@ export const parseReadingFontChoice = (text: string | null): ReadingFontChoice =
   }
 }
 
-export const sameReadingFont = (a: ReadingFontChoice, b: ReadingFontChoice): boolean =>
+const sameReadingFont = (a: ReadingFontChoice, b: ReadingFontChoice): boolean =>
   a.zh === b.zh && a.latin === b.latin
 
 const readingFontPref = devicePref<ReadingFontChoice>(

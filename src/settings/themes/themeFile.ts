@@ -27,7 +27,7 @@ export type ThemeFileError = "json" | "kind" | "version" | "values"
 
 type ReadTheme = Omit<UserTheme, "id">
 
-export type ThemeFileResult =
+type ThemeFileResult =
   | { readonly ok: true; readonly theme: ReadTheme }
   | { readonly ok: false; readonly error: ThemeFileError }
 

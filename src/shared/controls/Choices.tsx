@@ -1,7 +1,7 @@
 import { RadioGroup } from "radix-ui"
 import { classNames } from "#shared/lib/classNames.ts"
 
-export interface ChoiceOption<Value extends string> {
+interface ChoiceOption<Value extends string> {
   readonly value: Value
   readonly label: string
   /** Of the label, when it is in a language of its own. */

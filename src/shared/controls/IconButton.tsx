@@ -8,7 +8,7 @@ const sizes = {
   md: "size-7.5 rounded-md",
 } as const
 
-export interface IconButtonProps
+interface IconButtonProps
   extends Omit<ComponentProps<"button">, "aria-label" | "title">,
     Pick<HintTooltipProps, "keys" | "detail" | "side"> {
   /** What it does; also its tooltip. */

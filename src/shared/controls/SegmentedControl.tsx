@@ -10,7 +10,7 @@ const tones = {
   primary: "aria-checked:bg-primary aria-checked:text-primary-foreground",
 } as const
 
-export interface SegmentOption<Value extends string> {
+interface SegmentOption<Value extends string> {
   readonly value: Value
   readonly label: ReactNode
   /** Shown when the pointer rests on it. */
@@ -18,7 +18,7 @@ export interface SegmentOption<Value extends string> {
   readonly ariaLabel?: string
 }
 
-export interface SegmentedControlProps<Value extends string> {
+interface SegmentedControlProps<Value extends string> {
   label: string
   value: Value
   options: readonly SegmentOption<Value>[]

@@ -4,14 +4,14 @@ import { type ReactNode, useEffect } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
 
-export interface SelectOption<Value extends string> {
+interface SelectOption<Value extends string> {
   readonly value: Value
   readonly label: ReactNode
   readonly icon?: ReactNode
   readonly disabled?: boolean
 }
 
-export interface SelectProps<Value extends string> {
+interface SelectProps<Value extends string> {
   /** Its name for screen readers; left out where a label points at `id`. */
   label?: string
   id?: string

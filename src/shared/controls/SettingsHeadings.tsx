@@ -18,7 +18,7 @@ export const SettingsPageHeading = ({ children, hint }: HeadingProps) => (
   </header>
 )
 
-export const SettingsSubheading = ({ children, hint }: HeadingProps) => (
+const SettingsSubheading = ({ children, hint }: HeadingProps) => (
   <header className="mb-2.5">
     <h3 className="font-medium">{children}</h3>
     <Hint>{hint}</Hint>

@@ -1,7 +1,7 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useRef, useState } from "react"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 
-export interface DropMarker {
+interface DropMarker {
   readonly id: string
   /** Behind the item instead of before it. */
   readonly after: boolean

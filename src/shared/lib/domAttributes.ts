@@ -32,7 +32,7 @@ export const markControl = (action: string, place: string) => ({
   "data-control-place": place,
 })
 
-export type DomRole = keyof typeof domAttributes
+type DomRole = keyof typeof domAttributes
 
 const quoted = (value: string) =>
   `"${value.replace(/["\\]/g, "\\$&").replace(/[\n\r\f]/g, char => `\\${char.charCodeAt(0).toString(16)} `)}"`

@@ -4,9 +4,9 @@ import { composesEveryWord } from "./platform.ts"
  * One key press passes the layers in this order, so that a dialog comes before the page and the
  * page before late fallbacks. A handler that stops the event hides it from the later layers.
  */
-export type KeyLayer = "first" | "page" | "last"
+type KeyLayer = "first" | "page" | "last"
 
-export interface KeyLayerOptions {
+interface KeyLayerOptions {
   /** Whether keys that belong to an input-method composition reach the handler; "skip" if unset. */
   composing?: "skip" | "pass"
 }

@@ -1,4 +1,4 @@
-export interface Listeners {
+interface Listeners {
   /** Answers the function that unsubscribes. */
   readonly add: (listener: () => void) => () => void
   readonly tell: () => void

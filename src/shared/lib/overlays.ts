@@ -1,5 +1,5 @@
 /** What may lie above or around the outline; keys and presses are decided by these names. */
-export const overlaySelectors = {
+const overlaySelectors = {
   // One that is fading away is closed: the next key is for what lies below it.
   dialog: '[role="dialog"]:not([data-state="closed"])',
   alertdialog: '[role="alertdialog"]:not([data-state="closed"])',
@@ -30,7 +30,7 @@ export type OverlayName = keyof typeof overlaySelectors
 /** Where typed keys are text. */
 export const textEntry: readonly OverlayName[] = ["input", "textarea", "select", "editable"]
 
-export const overlaySelector = (names: readonly OverlayName[]): string =>
+const overlaySelector = (names: readonly OverlayName[]): string =>
   names.map(name => overlaySelectors[name]).join(", ")
 
 export const isOverlayOpen = (names: readonly OverlayName[]): boolean =>

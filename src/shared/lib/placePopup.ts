@@ -1,16 +1,16 @@
 /** All values are in viewport pixels; `top` and `bottom` bound the thing the popup belongs to. */
-export interface PopupAnchor {
+interface PopupAnchor {
   readonly x: number
   readonly top: number
   readonly bottom: number
 }
 
-export interface ViewportSize {
+interface ViewportSize {
   readonly width: number
   readonly height: number
 }
 
-export type VerticalPlacement =
+type VerticalPlacement =
   | {
       readonly kind: "fixed"
       readonly offset: number

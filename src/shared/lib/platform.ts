@@ -105,7 +105,7 @@ export const isElectron = (): boolean => /\bElectron\//.test(userAgent())
 
 export const isMac = (): boolean => /Macintosh|Mac OS X/.test(userAgent()) && touchPoints() <= 1
 
-export const isWindows = (): boolean => /Windows NT/.test(userAgent())
+const isWindows = (): boolean => /Windows NT/.test(userAgent())
 export const isMacBrowser = (): boolean => isMac() && !isElectron()
 
 /** A browser on a system that has a desktop application to hand links to. */

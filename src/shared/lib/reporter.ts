@@ -13,7 +13,7 @@ export interface Breadcrumb {
   readonly timestamp: number
 }
 
-export interface ReportSpan {
+interface ReportSpan {
   readonly name: string
   readonly op: string
   readonly attributes: ReportData

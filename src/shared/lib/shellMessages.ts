@@ -33,7 +33,7 @@ export interface NativeToolbarState {
 }
 
 /** In pixels of the page's view. */
-export interface ShellRect {
+interface ShellRect {
   readonly x: number
   readonly y: number
   readonly width: number
@@ -74,7 +74,7 @@ interface MessageFields {
   outdated: object
 }
 
-export type ShellMessage = {
+type ShellMessage = {
   [Type in keyof MessageFields]: { readonly type: Type } & MessageFields[Type]
 }[keyof MessageFields]
 

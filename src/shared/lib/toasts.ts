@@ -4,9 +4,9 @@
  */
 import { createListeners } from "./listeners.ts"
 
-export type ToastKind = "plain" | "info" | "success" | "warning" | "error" | "loading"
+type ToastKind = "plain" | "info" | "success" | "warning" | "error" | "loading"
 
-export interface ToastOptions {
+interface ToastOptions {
   /** A second toast with the same id takes the place of the first. */
   readonly id?: string
   readonly kind?: ToastKind

@@ -32,7 +32,7 @@ const levelText = (name: string, { scale, level }: RatingLevel) => {
   }
 }
 
-export const LabelChipContent = ({ option }: LabelChipProps) => {
+const LabelChipContent = ({ option }: LabelChipProps) => {
   const name = optionLabel(option, useLanguage())
   const rating = ratingLevelOf(option.id)
   const text = rating && levelText(name, rating)

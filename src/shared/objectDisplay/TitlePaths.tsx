@@ -19,7 +19,7 @@ type Objects = OutlineState["objects"]
 const indexes = new Map<TitleScope, { readonly objects: Objects; readonly tree: TitleTree }>()
 
 /** Built at most once for each change of the objects, however many ask. */
-export const titlePathIndexOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree => {
+const titlePathIndexOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree => {
   const known = indexes.get(scope)
   if (known?.objects === objects) return known.tree
   const tree = buildTitleTree(objects.values(), scope)

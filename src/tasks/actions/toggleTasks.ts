@@ -9,7 +9,7 @@ import { hasRepeatRule, occurrenceDoneOn } from "../log/taskLog.ts"
 import { completeRepeatingTask, undoOccurrence } from "./occurrences.ts"
 import { setTaskStatus } from "./taskWrites.ts"
 
-export const toggleTaskDone = async (task: ObjectRecord): Promise<void> => {
+const toggleTaskDone = async (task: ObjectRecord): Promise<void> => {
   if (isTaskClosed(task)) await setTaskStatus(task, null)
   else if (hasRepeatRule(task)) await completeRepeatingTask(task)
   else await setTaskStatus(task, "done")

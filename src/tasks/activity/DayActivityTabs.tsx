@@ -24,7 +24,7 @@ interface DayActivityGridProps {
   readonly objects: readonly ObjectRecord[]
 }
 
-export const DayActivityGrid = ({ kind, objects }: DayActivityGridProps) => {
+const DayActivityGrid = ({ kind, objects }: DayActivityGridProps) => {
   const [count, setCount] = useState(shownAtFirst)
   return (
     <div data-day-activity={kind}>

@@ -14,14 +14,14 @@ export interface DoneItem {
 }
 
 /** Compares as text; empty for a task that was closed at an unknown time. */
-export const doneItemTime = ({ task, entry }: DoneItem): string => {
+const doneItemTime = ({ task, entry }: DoneItem): string => {
   if (entry) return entry.at
   const completed = taskCompletedOf(task)
   return completed ? `${completed.day}T${completed.time ?? ""}` : ""
 }
 
 /** Adds the occurrences to the closed tasks, the earliest first. Those of deleted tasks are left out. */
-export const mergeDoneItems = (
+const mergeDoneItems = (
   items: readonly DoneItem[],
   tasks: Iterable<ObjectRecord>,
   entries: readonly TaskLogEntry[],
@@ -34,7 +34,7 @@ export const mergeDoneItems = (
   return [...items, ...logged].sort((a, b) => compareTexts(doneItemTime(a), doneItemTime(b)))
 }
 
-export interface DayNotes {
+interface DayNotes {
   readonly iterated: readonly ObjectRecord[]
   readonly created: readonly ObjectRecord[]
   /** Without those that were created on the day. */

@@ -4,7 +4,7 @@ import { dayActivityOf } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays } from "#model/objects/propertyValues.ts"
 
-export interface NoteDays {
+interface NoteDays {
   readonly created: string
   readonly updated: string
   readonly iterated: readonly string[]

@@ -102,7 +102,7 @@ const followCaret = ({ editing }: OutlineState, previous: OutlineState): void =>
 }
 
 /** Runs on every change of the store, so whatever is the same as before costs a comparison. */
-export const syncTaskBlocks = (
+const syncTaskBlocks = (
   state: OutlineState,
   previous: OutlineState,
   source: ChangeSource,

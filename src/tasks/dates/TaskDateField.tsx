@@ -54,7 +54,7 @@ const TimeInput = ({ label, value = "", ...props }: TimeInputProps) => (
 )
 
 /** Every change is saved at once, and the picker stays open. */
-export const TaskDatePicker = ({ object, property }: TaskDateProps) => {
+const TaskDatePicker = ({ object, property }: TaskDateProps) => {
   const today = useToday()
   const value = parseDateValue(object.properties[property.id])
   const [edge, setEdge] = useState<"start" | "end">("start")

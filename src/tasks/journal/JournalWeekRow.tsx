@@ -6,7 +6,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { openPeriodNote } from "#objects/properties/PeriodButtons.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 
-export interface JournalWeekRowProps {
+interface JournalWeekRowProps {
   /** Seven days, Monday first. */
   readonly week: readonly string[]
   /** Whether the week has a note. */

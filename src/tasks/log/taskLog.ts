@@ -57,10 +57,7 @@ export const loadTaskLog = async (): Promise<void> => {
 export const watchTaskLog = (): (() => void) => watchTable("task_log", loadTaskLog)
 
 /** The log of a task that was merged into another one counts for that one. */
-export const mapLogRedirects = (
-  entries: Entries,
-  redirects: ReadonlyMap<string, string>,
-): Entries => {
+const mapLogRedirects = (entries: Entries, redirects: ReadonlyMap<string, string>): Entries => {
   if (!redirects.size) return entries
   let isMapped = false
   const mapped = entries.map(entry => {
@@ -94,7 +91,7 @@ const currentLog = () =>
   mappedLog(taskLogStore.getState().entries, outlineStore.getState().redirects)
 
 /** With the tasks that they count for now. */
-export const currentTaskLog = (): Entries => currentLog().mapped
+const currentTaskLog = (): Entries => currentLog().mapped
 
 export const logOfTask = (taskId: string): Entries => currentLog().byTask.get(taskId) ?? []
 

@@ -22,7 +22,7 @@ export interface TaskToken {
   readonly kind: TaskPreviewChip["kind"]
 }
 
-export interface TaskQuickParse extends TypedTaskParts {
+interface TaskQuickParse extends TypedTaskParts {
   readonly title: string
   readonly tokens: readonly TaskToken[]
 }

@@ -3,7 +3,7 @@ import { addDays, dayFromParts, isDayString, weekdayIndex } from "#model/dates/d
 import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
 
 /** What was read, and where it ends. */
-export interface Phrase<Value> {
+interface Phrase<Value> {
   readonly value: Value
   readonly end: number
 }
@@ -30,7 +30,7 @@ const chineseDigits: Readonly<Record<string, number>> = {
 }
 
 /** "12", "十二" and "二十一"; null for what is no number, such as "三四". */
-export const readNumeral = (text: string): number | null => {
+const readNumeral = (text: string): number | null => {
   if (/^\d+$/.test(text)) return Number(text)
   const parts = /^([一二两三四五六七八九])?(十)?([一二三四五六七八九])?$/.exec(text)
   if (!parts) return null

@@ -48,7 +48,7 @@ interface WenguGroupProps {
 /** An import makes thousands in a day: more than these are shown only when asked for. */
 const mostUnasked = 200
 
-export const WenguGroup = ({ group, objects }: WenguGroupProps) => {
+const WenguGroup = ({ group, objects }: WenguGroupProps) => {
   const [wasFolded] = useState(foldPrefs[group].read)
   const [chosen, setFolded] = useState<boolean | null>(null)
   const isFolded = chosen ?? (wasFolded || objects.length > mostUnasked)

@@ -15,7 +15,7 @@ export interface DayCount {
 export const reviewTargets: DayCount = { iterated: 5, created: 10 }
 
 /** Days without an entry have counts of 0. */
-export type DayCounts = ReadonlyMap<string, DayCount>
+type DayCounts = ReadonlyMap<string, DayCount>
 
 const nothing: DayCount = { iterated: 0, created: 0 }
 
@@ -41,7 +41,7 @@ export const reviewDayCounts = (objects: Iterable<ObjectRecord>): DayCounts => {
 }
 
 /** From 0 for an empty day to 3 for one that met both targets. */
-export type ReviewLevel = 0 | 1 | 2 | 3
+type ReviewLevel = 0 | 1 | 2 | 3
 
 export const reviewLevel = ({ iterated, created }: DayCount): ReviewLevel => {
   const met = [iterated >= reviewTargets.iterated, created >= reviewTargets.created]
@@ -79,7 +79,7 @@ export interface HeatCell {
   readonly future: boolean
 }
 
-export interface ReviewGrid {
+interface ReviewGrid {
   /** A week each, from Monday to Sunday; the last is the current one. */
   readonly columns: readonly (readonly HeatCell[])[]
   /** The month, as YYYY-MM, that begins with the column; null without a label. */

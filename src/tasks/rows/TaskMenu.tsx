@@ -55,7 +55,7 @@ interface QuickDatesProps {
 }
 
 /** Stands inside a menu. */
-export const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
+const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
   const days = [
     ["dates.today", today],
     ["dates.tomorrow", addDays(today, 1)],

@@ -31,12 +31,12 @@ const classKinds: ReadonlyMap<string, string> = new Map<BuiltinClassId, string>(
 
 export const classKind = (classId: string): string => classKinds.get(classId) ?? "custom"
 
-export interface ClassLook {
+interface ClassLook {
   readonly typeIcon: ClassIconName
   readonly typeColor: { readonly light: string; readonly dark: string }
 }
 
-export const classLook = (classId: string): ClassLook => ({
+const classLook = (classId: string): ClassLook => ({
   typeIcon: classIconName(classId),
   typeColor: classColors(classId),
 })

@@ -12,7 +12,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { type NoteMenuActionId, noteMenuActions } from "#settings/export/noteActions.ts"
 
 /** What the menu of a page says and offers, for the shells that draw it themselves. */
-export interface ShellPageInfo {
+interface ShellPageInfo {
   readonly title: string
   /** The day of a daily note. */
   readonly date: string | null

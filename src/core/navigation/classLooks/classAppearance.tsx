@@ -81,7 +81,7 @@ const reservedIcons = {
   hash: Hash,
 } as const satisfies Readonly<Record<string, LucideIcon>>
 
-export type ChosenIconName = keyof typeof chosenIcons
+type ChosenIconName = keyof typeof chosenIcons
 export type ClassIconName = ChosenIconName | keyof typeof reservedIcons
 
 /** In the order in which they are offered. */

@@ -2,7 +2,7 @@
 import type { Issue } from "#model/errors/appError.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 
-export interface DialogTarget<Field extends string> {
+interface DialogTarget<Field extends string> {
   readonly store: StateStore<{ readonly [Name in Field]: string | null }>
   readonly open: (target: string) => void
   readonly close: () => void
@@ -23,7 +23,7 @@ export const dialogTargetStore = <Field extends string>(field: Field): DialogTar
 // Settings
 
 /** In display order. */
-export const settingsSections = [
+const settingsSections = [
   "appearance",
   "language",
   "editor",
@@ -38,7 +38,7 @@ export type SettingsSection = (typeof settingsSections)[number]
 export const isSettingsSection = (name: unknown): name is SettingsSection =>
   settingsSections.includes(name as SettingsSection)
 
-export interface SettingsDialogState {
+interface SettingsDialogState {
   readonly open: boolean
   readonly section: SettingsSection
   /** The class that the section of types shows, and one of its properties. */
@@ -96,7 +96,7 @@ export const mergePickerStore = mergePicker.store
 export const openMergePicker = mergePicker.open
 export const closeMergePicker = mergePicker.close
 
-export interface ObjectMergeState {
+interface ObjectMergeState {
   readonly sourceId: string | null
   readonly targetId: string | null
 }

@@ -89,7 +89,7 @@ let sequenceDeadline = 0
 /** Meanwhile the single keys of the selection are not commands. */
 export const sequencePending = (now = Date.now()): boolean => now < sequenceDeadline
 
-export interface SequenceTracker {
+interface SequenceTracker {
   readonly reset: () => void
   /** The context says where the user is; a sequence must begin and end in the same. */
   readonly press: (

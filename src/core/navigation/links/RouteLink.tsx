@@ -5,7 +5,7 @@ import { openMainTab } from "../tabs/mainTabs.ts"
 import { ClickLink } from "./ClickLink.tsx"
 import { isNewTabGesture, isPlainWeb } from "./linkClicks.tsx"
 
-export interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
+interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
   /** A place of the application that is not a note: a path with its query. */
   readonly to: string
 }

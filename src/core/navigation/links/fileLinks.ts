@@ -5,7 +5,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
  * "local" is text that a person typed or pasted; "markup" is the address of a link in HTML or
  * Markdown, where a text that begins with "/" is a path on some website.
  */
-export type LinkInputMode = "local" | "markup"
+type LinkInputMode = "local" | "markup"
 
 export interface LinkInput {
   readonly href: string
@@ -21,13 +21,13 @@ const unusable = /[\p{Cc}\p{Cs}]/u
 /** No system has longer paths. */
 const longestPath = 32_767
 
-export const encodePathSegments = (path: string): string =>
+const encodePathSegments = (path: string): string =>
   path
     .split("/")
     .map(segment => encodeURIComponent(segment).replaceAll("%3A", ":"))
     .join("/")
 
-export const pathToFileUrl = (text: string, mode: LinkInputMode): string | null => {
+const pathToFileUrl = (text: string, mode: LinkInputMode): string | null => {
   if (text.length > longestPath || unusable.test(text)) return null
   const drive = /^([a-z]):[\\/]/i.exec(text)
   if (drive) {
@@ -37,7 +37,7 @@ export const pathToFileUrl = (text: string, mode: LinkInputMode): string | null 
   return mode === "local" && /^\/(?!\/)/.test(text) ? `file://${encodePathSegments(text)}` : null
 }
 
-export const looksLikeFileUrl = (text: string): boolean => /^\s*file:/i.test(text)
+const looksLikeFileUrl = (text: string): boolean => /^\s*file:/i.test(text)
 
 export const isFileLink = (href: string): boolean => /^file:/i.test(href)
 
@@ -64,7 +64,7 @@ export const fileLinkProblem = (href: string): MessageKey | null => {
 const withoutDriveSlash = (path: string): string => path.replace(/^\/(?=[a-z]:[\\/])/i, "")
 
 /** Rebuilds half-encoded addresses; what cannot be saved stays as it is. */
-export const repairFileUrl = (url: string): string => {
+const repairFileUrl = (url: string): string => {
   if (!fileLinkProblem(url)) return url
   const path = url.replace(/^file:\/\/(?:localhost(?=\/))?/i, "")
   return pathToFileUrl(withoutDriveSlash(decodePath(path)), "local") ?? url

@@ -19,7 +19,7 @@ export interface ClickKeys {
 }
 
 /** A click of the browser or of React. */
-export interface LinkClick extends ClickKeys {
+interface LinkClick extends ClickKeys {
   readonly target: EventTarget | null
   readonly preventDefault: () => void
   readonly stopPropagation: () => void
@@ -35,7 +35,7 @@ const openPathInBrowserTab = (path: string): void => {
   window.open(hashLink(path), "_blank", "noopener")
 }
 
-export const openInBrowserTab = (objectId: string, blockId?: string | null): void =>
+const openInBrowserTab = (objectId: string, blockId?: string | null): void =>
   openPathInBrowserTab(objectPath(objectId, blockId))
 
 const openInBackgroundTab = (href: string): void => openMainTab(routeKey(href), "new", false)
@@ -144,7 +144,7 @@ export const handleJournalLinkClick = (
   } else navigateToHref(href)
 }
 
-export interface ObjectLinkProps extends Omit<ComponentProps<"a">, "href"> {
+interface ObjectLinkProps extends Omit<ComponentProps<"a">, "href"> {
   readonly objectId: string
   readonly blockId?: string | null
 }

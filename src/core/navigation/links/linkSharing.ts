@@ -50,7 +50,7 @@ const openInAppPref = devicePref<boolean>(
 
 export const openInAppStore = createStateStore({ openInApp: openInAppPref.read() })
 
-export const readOpenInApp = (): boolean => openInAppPref.read()
+const readOpenInApp = (): boolean => openInAppPref.read()
 
 export const setOpenInApp = (on: boolean): void => {
   openInAppPref.write(on)
@@ -59,7 +59,7 @@ export const setOpenInApp = (on: boolean): void => {
 
 // Handing over
 
-export interface HandOffState {
+interface HandOffState {
   readonly handedOff: { readonly objectId: string; readonly blockId?: string } | null
 }
 

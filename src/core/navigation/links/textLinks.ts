@@ -59,7 +59,7 @@ export const followLinkTarget = async (
   else await openBlock(target.id, source, keys)
 }
 
-export interface TextLink {
+interface TextLink {
   readonly element: Element
   readonly target: LinkTarget
 }

@@ -37,7 +37,7 @@ export const dayOfNote = (object: ObjectRecord | null | undefined): string | nul
   return isDayString(date) ? date : null
 }
 
-export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
+const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
   const notes = new Map<string, ObjectRecord>()
   for (const object of objects) {
     const day = isLive(object) && dayOfNote(object)
@@ -50,7 +50,7 @@ export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, O
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
 /** Periods that have a note. In earlier versions it was an ordinary one, known by its title. */
-export const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string> => {
+const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string> => {
   const keys = new Set<string>()
   for (const object of objects) {
     if (!isLive(object)) continue
@@ -105,7 +105,7 @@ export const routeDay = (
 
 // The note in view
 
-export const currentNoteId = (view: {
+const currentNoteId = (view: {
   readonly side: Side
   readonly path: string
   readonly mainId: string | null
@@ -125,7 +125,7 @@ const journalNoteId = (path: string, state: OutlineState): string | null => {
   return (day && journalNotes(state).get(day)) || null
 }
 
-export const panelNoteId = (): string | null => {
+const panelNoteId = (): string | null => {
   const panel = panelStore.getState()
   return (panel.open && activePanelTab(panel)?.objectId) || null
 }
@@ -198,7 +198,7 @@ const today = () => todayString()
 
 export const useToday = (): string => useSyncExternalStore(followToday, today)
 
-export interface PanelNoteTarget {
+interface PanelNoteTarget {
   /** Mobile shells have no room for the panel on a phone. */
   readonly visible: boolean
   readonly path: string

@@ -9,7 +9,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
-export interface RecentVisit {
+interface RecentVisit {
   readonly id: string
   readonly at: number
 }
@@ -18,12 +18,12 @@ export interface RecentVisit {
 export type RecentMode = "viewed" | "modified" | "combined"
 
 /** The user asked to see an object. The number tells a new request from one already answered. */
-export interface VisitRequest {
+interface VisitRequest {
   readonly id: string
   readonly sequence: number
 }
 
-export interface RecentVisitsState {
+interface RecentVisitsState {
   readonly visits: readonly RecentVisit[]
   readonly mode: RecentMode
   /** The object seen last, listed or not. */

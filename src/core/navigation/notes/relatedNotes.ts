@@ -13,7 +13,7 @@ const relatedNotesPref = devicePref(
   jsonCodec(stored => stored === true),
 )
 
-export const relatedNotesStore = createStateStore({ on: relatedNotesPref.read() })
+const relatedNotesStore = createStateStore({ on: relatedNotesPref.read() })
 
 export const relatedNotesOn = (): boolean => relatedNotesStore.getState().on
 

@@ -94,7 +94,7 @@ export const treeFormPref = accountPref<TreeForm>(
 )
 
 /** How many levels are unfolded, 0 for all of them; null as long as the user hasn't chosen. */
-export type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
+type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
 
 const treeLevels = [0, 1, 2, 3, 4] as const
 
@@ -119,7 +119,7 @@ export const setTreeForm = (form: TreeForm): void => {
 
 // Opening the tree
 
-export type KnowledgeTreeMode = "focus" | "fullscreen"
+type KnowledgeTreeMode = "focus" | "fullscreen"
 
 const treeEvent = "plenk-os:tree"
 

@@ -32,7 +32,7 @@ export const navigateToObject = (objectId: string, blockId?: string | null): voi
   navigateToHref(objectPath(objectId, blockId))
 
 /** A zoom shows another part of the same note and is no new visit. */
-export const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
+const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
   go(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId))
 
 const isPanelPane = (pane: string): boolean => basePaneKey(pane).startsWith("panel:")

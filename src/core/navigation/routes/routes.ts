@@ -149,7 +149,7 @@ export const readLegacyNotesSearch = (search: RouteSearch): NotesSearch => {
 export const dayOfJournalPath = (path: string): string | null =>
   journalDayRoute.exec(path)?.[1] ?? null
 
-export type RouteEvent = {
+type RouteEvent = {
   [Name in "graph.opened" | "journal.opened"]: {
     readonly name: Name
     readonly payload: EventPayloads[Name]

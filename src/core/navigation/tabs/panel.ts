@@ -140,11 +140,11 @@ export const panelView = (
 }
 
 /** What the notes view opens on. */
-export const lastNoteTab = (state: PanelTabs): string =>
+const lastNoteTab = (state: PanelTabs): string =>
   hasTab(state, state.lastNote) ? state.lastNote : (state.tabs[0]?.id ?? "notes")
 
 /** What a closed panel opens on. */
-export const openingActive = ({ active, tabs }: PanelTabs): string =>
+const openingActive = ({ active, tabs }: PanelTabs): string =>
   active === "notes" && !tabs.length ? "tree" : active
 
 /** The active tab, unless one of the views is showing. */

@@ -12,7 +12,7 @@ const releaseDistance = 36
 const clamp = (value: number, least: number, most: number): number =>
   Math.max(least, Math.min(most, value))
 
-export const clampRatio = (ratio: number): number => clamp(ratio, 0.05, 0.95)
+const clampRatio = (ratio: number): number => clamp(ratio, 0.05, 0.95)
 
 export const panelWidthBounds = (total: number): { min: number; max: number } => ({
   min: narrowest,
@@ -25,14 +25,14 @@ export const clampPanelWidth = (width: number, total: number): number => {
 }
 
 /** The panel's share of the total width. */
-export const ratioOfWidth = (width: number, total: number): number => clampRatio(width / total)
+const ratioOfWidth = (width: number, total: number): number => clampRatio(width / total)
 
 const defaultRatio = (total: number): number =>
   ratioOfWidth(clampPanelWidth(defaultWidth, total), total)
 
 const evenWidth = (total: number): number => clampPanelWidth(total / 2, total)
 
-export interface DraggedSplit {
+interface DraggedSplit {
   readonly ratio: number
   readonly snapped: boolean
 }
@@ -68,7 +68,7 @@ export const storedPanelRatio = (
 export const defaultSplitTotal = (): number =>
   typeof window === "undefined" ? 1400 : Math.max(800, window.innerWidth - 280)
 
-export interface PanelSplit {
+interface PanelSplit {
   readonly width: number
   readonly total: number
   /** Where the handle stands when the columns are equal. */

@@ -19,7 +19,7 @@ import {
 } from "./panel.ts"
 import { moveTabInList, type TabRecord } from "./tabList.ts"
 
-export const openObjectInNewMainTab = (objectId: string): void => {
+const openObjectInNewMainTab = (objectId: string): void => {
   const href = objectPath(objectId)
   openMainTab(routeKey(href), "new")
   navigateToHref(href)

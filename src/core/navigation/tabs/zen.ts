@@ -7,7 +7,7 @@ import { getRouter } from "../routes/router.ts"
 import type { Side } from "./focusSide.ts"
 import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
 
-export interface ZenState {
+interface ZenState {
   readonly on: boolean
   readonly side: Side
 }

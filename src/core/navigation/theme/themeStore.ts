@@ -43,7 +43,7 @@ export const colorThemePref = accountPref<string>(
   }),
 )
 
-export interface ThemeState {
+interface ThemeState {
   readonly mode: ColorMode
   readonly contrast: ContrastChoice
   readonly theme: string
@@ -72,7 +72,7 @@ export const setUserThemeDefs = (defs: readonly UserThemeDef[]): void => {
   applyTheme()
 }
 
-export const applyTheme = (): void => {
+const applyTheme = (): void => {
   const { mode, contrast, theme } = themeStore.getState()
   showTheme(themeById(theme, allThemes()), mode, contrast)
 }

@@ -19,7 +19,7 @@ const previewBlob = async (props: BlockProps | undefined): Promise<Blob> => {
   return new Blob([await readAsset(props.previewId)], { type: svgMime })
 }
 
-export const diagramPngBlob = async (props: BlockProps | undefined): Promise<Blob> => {
+const diagramPngBlob = async (props: BlockProps | undefined): Promise<Blob> => {
   const address = URL.createObjectURL(await previewBlob(props))
   try {
     const image = new Image()
@@ -44,10 +44,7 @@ export const copyDiagramPng = (props: BlockProps | undefined): Promise<void> =>
   // Safari allows the write only right after the click, so it must not wait for the picture.
   navigator.clipboard.write([new ClipboardItem({ "image/png": diagramPngBlob(props) })])
 
-export const serializeDrawing = (
-  { elements, background, files }: DiagramScene,
-  now: number,
-): string => {
+const serializeDrawing = ({ elements, background, files }: DiagramScene, now: number): string => {
   const complete = Object.entries(files).map(([id, { mimeType, dataURL, created = now }]) => [
     id,
     { id, mimeType, dataURL, created },

@@ -19,7 +19,7 @@ const restMs = 2000
 const longestWaitMs = 10_000
 
 /** `resumed`: the canvas shows a draft. `other`: there is one of another version of the drawing. */
-export type DraftNotice =
+type DraftNotice =
   { readonly kind: "resumed" } | { readonly kind: "other"; readonly draft: DiagramDraft }
 
 export interface DrawingSession {

@@ -31,7 +31,7 @@ export interface DiagramScene {
 
 export type PreviewRenderer = (scene: DiagramScene) => Promise<string>
 
-export const emptyScene: DiagramScene = { elements: [], files: {} }
+const emptyScene: DiagramScene = { elements: [], files: {} }
 
 const dataUrlOf = (content: Blob): Promise<string> =>
   new Promise((resolve, reject) => {

@@ -2,7 +2,7 @@
  * Stands in for the part of the canvas's package that cuts fonts down to the letters of a preview: it
  * makes code out of text, which the policy of the page forbids. Fonts are in small files anyway.
  */
-export const toBase64 = (font: ArrayBuffer): Promise<string> =>
+const toBase64 = (font: ArrayBuffer): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(reader.result as string)

@@ -11,7 +11,7 @@ import { CopyLinkButton, OpenInBrowserButton, openInBrowser } from "../../media/
 import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
 import { copyPicture, copyPictureLink } from "./pictureActions.ts"
 
-export interface PictureSource {
+interface PictureSource {
   readonly props: BlockProps | undefined
   /** Of a picture on the web. */
   readonly url: string | undefined

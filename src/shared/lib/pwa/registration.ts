@@ -5,7 +5,7 @@ import { inShellForServiceWorker } from "../platform.ts"
 import { reporter } from "../reporter.ts"
 import { cachePrefix } from "./requestRules.ts"
 
-export interface ServiceWorkerEnvironment {
+interface ServiceWorkerEnvironment {
   readonly dev: boolean
   readonly supported: boolean
   /** The native shells keep the application themselves. */
@@ -15,7 +15,7 @@ export interface ServiceWorkerEnvironment {
   readonly search: string
 }
 
-export const serviceWorkerEnvironment = (): ServiceWorkerEnvironment => ({
+const serviceWorkerEnvironment = (): ServiceWorkerEnvironment => ({
   dev: import.meta.env.DEV,
   supported: "serviceWorker" in navigator && isSecureContext,
   shell: inShellForServiceWorker(),
@@ -38,7 +38,7 @@ const scope = "/app/"
 
 const note = (message: string): void => reporter.breadcrumb("pwa", message)
 
-export const registerServiceWorker = async (): Promise<void> => {
+const registerServiceWorker = async (): Promise<void> => {
   try {
     await navigator.serviceWorker.register(`${scope}sw.js`, { scope, updateViaCache: "none" })
   } catch (error) {
@@ -46,7 +46,7 @@ export const registerServiceWorker = async (): Promise<void> => {
   }
 }
 
-export const unregisterServiceWorkers = async (): Promise<void> => {
+const unregisterServiceWorkers = async (): Promise<void> => {
   try {
     for (const registration of await navigator.serviceWorker.getRegistrations()) {
       if (new URL(registration.scope).pathname.startsWith(scope)) await registration.unregister()
@@ -58,7 +58,7 @@ export const unregisterServiceWorkers = async (): Promise<void> => {
 }
 
 /** Browsers clear the storage of sites when they run out of space, unless they promised not to. */
-export const requestPersistentStorage = async (
+const requestPersistentStorage = async (
   storage: Partial<Pick<StorageManager, "persist" | "persisted">> | undefined,
 ): Promise<"unsupported" | "already" | "granted" | "denied"> => {
   try {
@@ -118,7 +118,7 @@ const eventBefore = async (
 }
 
 /** Lets a new build's worker serve the next load of the page; answers whether one took over. */
-export const applyWaitingServiceWorker = async ({
+const applyWaitingServiceWorker = async ({
   update = 15_000,
   takeover = 3000,
 }: Partial<TakeoverLimits> = {}): Promise<boolean> => {

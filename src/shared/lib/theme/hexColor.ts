@@ -1,5 +1,5 @@
 /** Red, green and blue from 0 to 255, alpha from 0 to 1. */
-export type ColorChannels = readonly [red: number, green: number, blue: number, alpha: number]
+type ColorChannels = readonly [red: number, green: number, blue: number, alpha: number]
 
 const hexColorPattern = /^#(?:[0-9a-f]{6}|[0-9a-f]{8})$/i
 

@@ -114,9 +114,9 @@ const tokenGroups = {
 
 export type ThemeTokenGroup = keyof typeof tokenGroups
 export type ColorTokenName = (typeof tokenGroups)[Exclude<ThemeTokenGroup, "shape">][number]
-export type ThemeTokenName = ColorTokenName | (typeof tokenGroups)["shape"][number]
+type ThemeTokenName = ColorTokenName | (typeof tokenGroups)["shape"][number]
 
-export interface ThemeToken {
+interface ThemeToken {
   /** The custom property without its two leading hyphens. */
   readonly name: ThemeTokenName
   readonly group: ThemeTokenGroup

@@ -29,8 +29,8 @@ export const builtInThemes = [
   { id: "dracula", labelKey: "themeMenu.themeDracula", schemes: darkOnly, fonts: false },
 ] as const satisfies readonly (ThemeBase & { labelKey: string })[]
 
-export type BuiltInTheme = (typeof builtInThemes)[number]
-export type BuiltInThemeId = BuiltInTheme["id"]
+type BuiltInTheme = (typeof builtInThemes)[number]
+type BuiltInThemeId = BuiltInTheme["id"]
 
 export interface UserThemeDef extends ThemeBase {
   readonly name: string

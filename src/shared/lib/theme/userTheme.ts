@@ -37,7 +37,7 @@ const tint = (
   make: colors => mixColors(colors.foreground, colors[surface], weight),
 })
 
-export const readableOnPrimary = (colors: ThemeColors): string | undefined =>
+const readableOnPrimary = (colors: ThemeColors): string | undefined =>
   contrastRatio(colors.primary, colors.background) >=
   contrastRatio(colors.primary, colors.foreground)
     ? colors.background
@@ -50,7 +50,7 @@ const onPrimary = (target: ColorTokenName): TokenDerivation => ({
 })
 
 /** In this order, since a derived token may be the source of a later one. */
-export const tokenDerivations: readonly TokenDerivation[] = [
+const tokenDerivations: readonly TokenDerivation[] = [
   ...copies("background", "card", "popover"),
   ...copies(
     "foreground",
@@ -112,20 +112,20 @@ export const editThemeToken = (theme: UserTheme, token: string, value: unknown):
   return { ...theme, colors, edited }
 }
 
-export interface ContrastRequirement {
+interface ContrastRequirement {
   readonly fg: ColorTokenName
   readonly bg: ColorTokenName
   readonly min: number
 }
 
-export const contrastRequirements: readonly ContrastRequirement[] = [
+const contrastRequirements: readonly ContrastRequirement[] = [
   { fg: "foreground", bg: "background", min: 4.5 },
   { fg: "muted-foreground", bg: "background", min: 4.5 },
   { fg: "foreground", bg: "sidebar", min: 4.5 },
   { fg: "primary", bg: "background", min: 3 },
 ]
 
-export interface ContrastIssue extends ContrastRequirement {
+interface ContrastIssue extends ContrastRequirement {
   readonly ratio: number
 }
 

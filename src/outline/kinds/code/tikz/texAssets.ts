@@ -19,7 +19,7 @@ const unpack = async (buffer: ArrayBuffer): Promise<Uint8Array<ArrayBuffer>> => 
 
 const blockSize = 512
 
-export const readTar = (tar: Uint8Array): Map<string, Uint8Array> => {
+const readTar = (tar: Uint8Array): Map<string, Uint8Array> => {
   const files = new Map<string, Uint8Array>()
   const decoder = new TextDecoder()
   for (let at = 0; at + blockSize <= tar.length; ) {
