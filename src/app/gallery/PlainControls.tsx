@@ -1,4 +1,4 @@
-import { Bell, List, Network, PanelRight, Plus, Search, Star } from "lucide-react"
+import { Bell, PanelRight, Plus, Search, Star } from "lucide-react"
 import { useState } from "react"
 import { Button, type ButtonProps } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
@@ -8,7 +8,6 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Select } from "#shared/controls/Select.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { Tab, TabList, TabPanel, Tabs } from "#shared/controls/Tabs.tsx"
-import { ToggleGroup, ToggleGroupItem } from "#shared/controls/ToggleGroup.tsx"
 import { Row, Section } from "./GallerySection.tsx"
 
 const looks: NonNullable<ButtonProps["look"]>[] = [
@@ -86,14 +85,6 @@ export const Choices = () => {
         <Checkbox aria-label="部分" checked="indeterminate" />
         <Checkbox aria-label="完成" defaultChecked faded />
         <Checkbox aria-label="停用" disabled />
-        <ToggleGroup type="multiple" defaultValue={["list"]} label="视图">
-          <ToggleGroupItem value="list" aria-label="列表">
-            <List aria-hidden />
-          </ToggleGroupItem>
-          <ToggleGroupItem value="graph" aria-label="图谱">
-            <Network aria-hidden />
-          </ToggleGroupItem>
-        </ToggleGroup>
       </Row>
       <Tabs defaultValue="links">
         <TabList label="相关内容">

@@ -18,7 +18,6 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
-import { ContextMenu } from "#shared/controls/ContextMenu.tsx"
 import { Dialog, DialogClose, DialogContent, DialogTrigger } from "#shared/controls/Dialog.tsx"
 import { TextField } from "#shared/controls/Field.tsx"
 import {
@@ -116,11 +115,6 @@ export const Popups = () => {
           </MenuTrigger>
           <MenuContent className="w-64">{menuItems()}</MenuContent>
         </Menu>
-        <ContextMenu items={menuItems} label="笔记">
-          <Button look="outline" data-open="context">
-            右键
-          </Button>
-        </ContextMenu>
         <Popover>
           <PopoverTrigger asChild>
             <Button data-open="popover">弹出框</Button>

@@ -9,6 +9,7 @@ import { deriveSyncSummary, percentOf, summaryView } from "#data/sync/syncStatus
 import { uploadStuckStore } from "#data/sync/uploadBackoff.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
+import { reportText } from "#shared/lib/reporter.ts"
 import { diagLine, postToShell } from "#shared/lib/shellMessages.ts"
 
 // The summary
@@ -56,13 +57,6 @@ export const tellSyncSummary = async (): Promise<never> => {
 
 const logPauseMs = 5000
 
-/** Addresses carry tokens behind their question mark. */
-const errorText = (error: unknown): string | undefined => {
-  if (error === undefined || error === null) return undefined
-  const text = error instanceof Error ? error.message : String(error)
-  return text.split("?", 1)[0]!.slice(0, 200)
-}
-
 const logSync = async (reason: "tick" | "change" | "visibility" | "start"): Promise<void> => {
   const status: SyncStatus = syncDatabase.currentStatus
   const { connected, connecting, downloading, uploading, downloadProgress } = status
@@ -78,8 +72,8 @@ const logSync = async (reason: "tick" | "change" | "visibility" | "start"): Prom
     pending,
     done: downloadProgress?.downloadedOperations,
     total: downloadProgress?.totalOperations,
-    downloadError: errorText(status.downloadError),
-    uploadError: errorText(status.uploadError),
+    downloadError: reportText(status.downloadError),
+    uploadError: reportText(status.uploadError),
     visible: document.visibilityState,
     online: isBrowserOnline(),
   })

@@ -1,4 +1,4 @@
-import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { hitSnippet } from "./matchRanges.ts"
 
@@ -13,30 +13,33 @@ interface HitTextProps {
 /** A text cut to where the query occurs in it, with the places marked. */
 export const HitText = ({ text, query, path = false, context }: HitTextProps) => {
   const segments = hitSnippet(text, query, context)
-  const parentLength = path ? splitTitleParent(text).parent.length : 0
   const isCut = segments[0]?.text === "…" && !text.startsWith("…")
-  let at = isCut ? text.length - segments.slice(1).reduce((sum, s) => sum + s.text.length, 0) : 0
-  return segments.flatMap(({ text: part, hit }, index) => {
-    const isEllipsis = isCut && index === 0
-    const dimmed = isEllipsis ? 0 : Math.min(part.length, Math.max(0, parentLength - at))
-    if (!isEllipsis) at += part.length
-    return [
-      { text: part.slice(0, dimmed), isDim: true },
-      { text: part.slice(dimmed), isDim: false },
-    ].flatMap(run => {
-      if (!run.text) return []
-      const Element = hit ? "mark" : "span"
-      return (
-        <Element
-          key={`${index}${run.isDim}`}
-          className={classNames(
-            hit && "rounded-[2px] bg-find-hit text-inherit",
-            run.isDim && (hit ? "opacity-70" : "opacity-55"),
-          )}
-        >
-          {run.text}
-        </Element>
-      )
-    })
-  })
+  const shown = isCut ? segments.slice(1) : segments
+  const start = text.length - shown.reduce((sum, segment) => sum + segment.text.length, 0)
+  // What was cut off counts for where the path ends.
+  const before = { text: text.slice(0, start), hit: false }
+  const runs = dimTitlePrefix(
+    path ? text : "",
+    [before, ...shown].map((run, at) => ({ ...run, at })),
+  )
+  return (
+    <>
+      {isCut && <span>…</span>}
+      {runs.map(({ text: part, hit, dim, at }) => {
+        if (at === 0) return null
+        const Element = hit ? "mark" : "span"
+        return (
+          <Element
+            key={`${at}${dim}`}
+            className={classNames(
+              hit && "rounded-[2px] bg-find-hit text-inherit",
+              dim && (hit ? "opacity-70" : "opacity-55"),
+            )}
+          >
+            {part}
+          </Element>
+        )
+      })}
+    </>
+  )
 }

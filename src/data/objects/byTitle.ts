@@ -112,12 +112,3 @@ const articleIdOf = ({ objectClassId, properties }: ObjectRecord): string | unde
   if (objectClassId !== classIds.article || typeof link !== "string") return undefined
   return parseArticleUrl(link, true)?.articleId
 }
-
-/** What the Markdown writer asks about the objects that a text links to. */
-export const markdownLookups = {
-  objectTitle: (id: string): string => loadedObject(id)?.title ?? id,
-  isTag: (id: string): boolean => {
-    const object = loadedObject(id)
-    return object !== undefined && isTag(object)
-  },
-}

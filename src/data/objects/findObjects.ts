@@ -1,11 +1,25 @@
 /** Finding loaded objects by what they are called. Tags and all other objects have names apart. */
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
 export const loadedObject = (id: string): ObjectRecord | undefined =>
   outlineStore.getState().objects.get(id)
+
+/** Also one that was merged into another since. */
+const linkedObject = (id: string): ObjectRecord | undefined =>
+  loadedObject(resolveRedirect(id, outlineStore.getState().redirects))
+
+/** What the writers of Markdown ask about the objects that a text links to. */
+export const markdownLookups = {
+  objectTitle: (id: string): string => linkedObject(id)?.title ?? id,
+  isTag: (id: string): boolean => {
+    const object = linkedObject(id)
+    return object !== undefined && isTag(object)
+  },
+}
 
 export const liveObjects = (): ObjectRecord[] =>
   [...outlineStore.getState().objects.values()].filter(isLive)

@@ -1,10 +1,8 @@
 import { expect, test } from "vitest"
-import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import {
   blockFromRow,
   blockRowFromSql,
   blockToRow,
-  diffRecords,
   isoToMs,
   keepEqualJsonText,
   objectFromRow,
@@ -45,18 +43,6 @@ test.each([
   ["nothing stored", null, "{}", false],
 ])("the stored text stays or goes: %s", (_, stored, next, stays) => {
   expect(keepEqualJsonText(stored, next)).toBe(stays ? stored : next)
-})
-
-test("the difference of two versions of a map", () => {
-  const before = PersistentMap.from([
-    ["same", 1],
-    ["changed", 1],
-    ["deleted", 1],
-  ])
-  const after = before.set("changed", 2).delete("deleted").set("new", 1)
-  const { changed, deleted } = diffRecords(before, after)
-  expect(changed.sort()).toEqual(["changed", "new"])
-  expect(deleted).toEqual(["deleted"])
 })
 
 test("finds embedded blocks once each", () => {

@@ -6,7 +6,6 @@ import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
 export interface ObjectRow {
@@ -202,15 +201,4 @@ export const referencedBlockIds = (rows: Iterable<Pick<BlockRow, "content">>): s
     for (const id of contentRefs(readStoredContent(content)).blocks) ids.add(id)
   }
   return [...ids]
-}
-
-/** What one version of a map has that the other has not, by the identity of the values. */
-export const diffRecords = <V>(
-  before: PersistentMap<V>,
-  after: PersistentMap<V>,
-): { changed: string[]; deleted: string[] } => {
-  const changed: string[] = []
-  const deleted: string[] = []
-  diffMaps(before, after, key => (after.has(key) ? changed : deleted).push(key))
-  return { changed, deleted }
 }

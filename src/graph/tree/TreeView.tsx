@@ -11,11 +11,11 @@ import {
 } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
+import { markdownLookups } from "#data/objects/findObjects.ts"
 import { setPref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { isTag } from "#model/titles/objectNames.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
@@ -253,10 +253,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
             markdown={() =>
               treeToMarkdown(shown, {
                 titleOf: id => objects.get(id)?.title,
-                isTag: id => {
-                  const target = objects.get(id)
-                  return target !== undefined && isTag(target)
-                },
+                isTag: markdownLookups.isTag,
               })
             }
             image={() => mindMapToPng(svg.current)}

@@ -5,7 +5,6 @@ import {
   formatStorageSize,
   isVideoFile,
   localImageInfo,
-  mediaKindOfMime,
   pdfHeightOf,
 } from "./mediaFiles.ts"
 import { splitTimestamps } from "./timestamps.ts"
@@ -34,11 +33,6 @@ test("files are known by type or name, whatever else is stored", () => {
   expect(isVideoFile({ assetId: "a", name: "Talk.mp4", mime: "video/mp2t" })).toBe(false)
   expect(isVideoFile({ name: "Talk.mp4" })).toBe(false)
   expect(isVideoFile({ assetId: "a", name: ["x.mp4"], mime: {} })).toBe(false)
-  expect(["image/png", "image/svg+xml", "audio/x-odd"].map(mediaKindOfMime)).toEqual([
-    "image",
-    "file",
-    "audio",
-  ])
   expect(
     [79, 80.4, "90", Number.NaN].map(displayWidth => displayWidthOf({ displayWidth })),
   ).toEqual([undefined, 80, undefined, undefined])

@@ -11,13 +11,6 @@ const textOf = (value: unknown): string => (typeof value === "string" ? value : 
 export const isAssetId = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value)
 
-const imageMimes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp", "image/avif"])
-
-export const mediaKindOfMime = (mime: string): "image" | "audio" | "file" => {
-  if (imageMimes.has(mime)) return "image"
-  return mime.startsWith("audio/") ? "audio" : "file"
-}
-
 export const isPdfFile = (props: Props): boolean =>
   props?.mime === "application/pdf" || /\.pdf$/i.test(textOf(props?.name))
 

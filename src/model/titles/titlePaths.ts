@@ -138,6 +138,3 @@ export const titleParentRanking = (typed: string): ((title: string) => 0 | 1) =>
     return own !== "" && titlePathKey(own) === parentKey ? 0 : 1
   }
 }
-
-export const titleParentChange = (title: string, typed: string): 0 | 1 =>
-  titleParentRanking(typed)(title)

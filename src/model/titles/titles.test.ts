@@ -9,7 +9,7 @@ import {
   joinTitlePath,
   splitTitleParent,
   splitTitleSegments,
-  titleParentChange,
+  titleParentRanking,
   titlePathSteps,
 } from "./titlePaths.ts"
 import { buildTitleTree, renamedDescendants, titleAncestors } from "./titleTree.ts"
@@ -144,11 +144,11 @@ test("a renamed parent takes its descendants along", () => {
 
 test("typed text ranks titles", () => {
   expect([
-    titleParentChange("Travel/Japan", "travel/ja"),
-    titleParentChange("Travel/Japan", "Travel/ "),
-    titleParentChange("Food/Japan", "Travel/ja"),
-    titleParentChange("Japan", "Travel/ja"),
-    titleParentChange("Food/Japan", "ja"),
+    titleParentRanking("travel/ja")("Travel/Japan"),
+    titleParentRanking("Travel/ ")("Travel/Japan"),
+    titleParentRanking("Travel/ja")("Food/Japan"),
+    titleParentRanking("Travel/ja")("Japan"),
+    titleParentRanking("ja")("Food/Japan"),
   ]).toEqual([0, 0, 1, 1, 0])
   const objects = [
     note("template", {}, classIds.template),

@@ -1,6 +1,7 @@
 /** Whole blocks through the clipboard: copied with all that is under them, or moved by a cut. */
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { markdownLookups } from "#data/objects/findObjects.ts"
 import { type NoteLayout, noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import {
   type ClipboardBlocks,
@@ -15,25 +16,9 @@ import { contentSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
-import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
-import { type ResolvedPane, resolveRedirect } from "#model/store/outlineState.ts"
+import type { ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
-import { isTag } from "#model/titles/objectNames.ts"
 import { editAndFocus, type SelectedBlocks } from "./selectedBlocks.ts"
-
-const linkedObject = (id: string) => {
-  const { objects, redirects } = outlineStore.getState()
-  return objects.get(resolveRedirect(id, redirects))
-}
-
-/** How links to the notes of this space are written for other programs. */
-const appMarkdownOptions: MarkdownOptions = {
-  objectTitle: id => linkedObject(id)?.title ?? id,
-  isTag: id => {
-    const object = linkedObject(id)
-    return object !== undefined && isTag(object)
-  },
-}
 
 const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
   noteLayoutOf(objectId) === layout
@@ -41,7 +26,7 @@ const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
 /** What `copyBlocks` and the copy event write of some blocks. */
 export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
-  ctx: appMarkdownOptions,
+  ctx: markdownLookups,
   document: layoutIs(pane, "document"),
 })
 

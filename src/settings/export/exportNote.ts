@@ -1,12 +1,11 @@
 /** Gives a note out as a Markdown file. */
+import { loadedObject, markdownLookups } from "#data/objects/findObjects.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag } from "#model/titles/objectNames.ts"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { objectToMarkdown } from "./noteMarkdown.ts"
@@ -21,8 +20,7 @@ interface TextFile {
 export const exportObjectMarkdown = async (objectId: string): Promise<TextFile | null> => {
   const language = currentLanguage()
   await waitUntilWritten()
-  const { objects } = outlineStore.getState()
-  const object = objects.get(objectId)
+  const object = loadedObject(objectId)
   if (!object) return null
   const rows = await readNoteRows(objectId)
   const referenced = await readReferencedRows(rows)
@@ -30,11 +28,8 @@ export const exportObjectMarkdown = async (objectId: string): Promise<TextFile |
     object,
     rows,
     referenced,
-    titleOf: id => objects.get(id)?.title,
-    isTag: id => {
-      const target = objects.get(id)
-      return target !== undefined && isTag(target)
-    },
+    titleOf: markdownLookups.objectTitle,
+    isTag: markdownLookups.isTag,
     language,
     layout: noteLayoutOf(objectId),
   })
@@ -50,7 +45,7 @@ const exportNoteMarkdown = async (objectId: string): Promise<void> => {
 
 /** For menus and commands, which may have no note at hand. */
 export const exportNote = async (objectId: string | null | undefined): Promise<void> => {
-  const object = objectId ? outlineStore.getState().objects.get(objectId) : undefined
+  const object = objectId ? loadedObject(objectId) : undefined
   if (!object || !isLive(object)) {
     showToast(translate("export.noNote"))
     return

@@ -89,6 +89,6 @@ test("uncaught errors load the client, and a failed load is tried again", async 
 test("texts for reports leave out queries and data", () => {
   expect(reportText(new Error("GET /api/read?q=secret failed"))).toBe("GET /api/read")
   expect(reportText(404)).toBe("404")
-  expect(reportText(undefined)).toBeNull()
+  expect(reportText(undefined)).toBeUndefined()
   expect(logText('Uploaded {"title":"secret"}')).toBe("Uploaded ")
 })

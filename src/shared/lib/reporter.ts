@@ -244,9 +244,9 @@ export const createReporter = ({
 
 export const reporter = createReporter()
 
-/** What an error says, without the query of an address that it may name. */
-export const reportText = (error: unknown): string | null => {
-  if (error === null || error === undefined) return null
+/** What an error says, without the query of an address that it may name, which can hold a token. */
+export const reportText = (error: unknown): string | undefined => {
+  if (error === null || error === undefined) return undefined
   const message = (error as { message?: unknown }).message
   const text = typeof message === "string" && message ? message : String(error)
   return text.split("?", 1)[0]!.slice(0, 200)

@@ -1,5 +1,4 @@
-import { Slot } from "radix-ui"
-import { type ComponentProps, type ReactNode, useState } from "react"
+import { type ComponentProps, useState } from "react"
 import { Menu, MenuContent, MenuTrigger } from "./Menu.tsx"
 
 export interface MenuPoint {
@@ -37,32 +36,5 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
       </MenuTrigger>
       <MenuContent sideOffset={2} {...content} />
     </Menu>
-  )
-}
-
-interface ContextMenuProps {
-  /** Drawn only while the menu is open. */
-  items: () => ReactNode
-  label?: string
-  /** The element that is clicked. */
-  children: ReactNode
-}
-
-export const ContextMenu = ({ items, label, children }: ContextMenuProps) => {
-  const [at, setAt] = useState<MenuPoint | null>(null)
-  return (
-    <>
-      <Slot.Root
-        onContextMenu={event => {
-          event.preventDefault()
-          setAt({ x: event.clientX, y: event.clientY })
-        }}
-      >
-        {children}
-      </Slot.Root>
-      <PointMenu at={at} onClose={() => setAt(null)} aria-label={label}>
-        {at && items()}
-      </PointMenu>
-    </>
   )
 }
