@@ -78,3 +78,15 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await device.close()
   await other.close()
 })
+
+test("the palette makes a task of the line that is written in", async () => {
+  const device = await app.openDevice("Palette")
+  const page = await openReady(device)
+  const errors = collectErrors(page)
+  await writeLine(page, "Water the plants")
+  await page.keyboard.press("Control+k")
+  await page.getByRole("option", { name: "Turn into a task", exact: true }).click()
+  await boxOf(page, block, "Water the plants").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+})

@@ -59,6 +59,7 @@ interface CommandRow {
   readonly wordKeys?: readonly MessageKey[]
   readonly shortcut?: ShortcutId
   readonly isOffered?: () => boolean
+  readonly needsCaret?: boolean
   readonly run: () => unknown
 }
 
@@ -78,6 +79,14 @@ const onCurrentNote = (notHere: MessageKey, run: (objectId: string) => void) => 
   if (objectId) run(objectId)
   else showToast(translate(notHere))
 }
+
+/** On the selected lines or the one that is written in. Says so where there is none. */
+const onCurrentLines = (nothingHere: MessageKey, run: () => boolean) => ({
+  needsCaret: true,
+  run: () => {
+    if (!run()) showToast(translate(nothingHere))
+  },
+})
 
 const noteLook = (id: NoteMenuActionId) => {
   const { label, icon, shortcut }: NoteMenuAction = noteMenuActions[id]
@@ -170,9 +179,7 @@ const rows: readonly CommandRow[] = [
     label: "tasks.convert",
     icon: ListTodo,
     words: ["task", "convert", "任务", "转为", "待办"],
-    run: () => {
-      if (!convertCurrentToTasks()) showToast(translate("tasks.convertNothing"))
-    },
+    ...onCurrentLines("tasks.convertNothing", convertCurrentToTasks),
   },
   {
     id: "tasks",
@@ -310,9 +317,7 @@ const rows: readonly CommandRow[] = [
     label: "saveBlockTemplate.menu",
     icon: SquareDashed,
     words: ["template", "save", "模板", "存为"],
-    run: () => {
-      if (!saveBlockTemplateFromCurrent()) showToast(translate("saveBlockTemplate.nothing"))
-    },
+    ...onCurrentLines("saveBlockTemplate.nothing", saveBlockTemplateFromCurrent),
   },
 ]
 
@@ -322,7 +327,7 @@ const resolve = <Value>(value: Value | (() => Value)): Value =>
 export const buildPaletteCommands = (): readonly PaletteCommand[] =>
   rows
     .filter(({ isOffered }) => isOffered?.() ?? true)
-    .map(({ id, label, icon, words, wordKeys, shortcut, run }) => {
+    .map(({ id, label, icon, words, wordKeys, shortcut, needsCaret = false, run }) => {
       const key = resolve(label)
       return {
         id,
@@ -331,6 +336,7 @@ export const buildPaletteCommands = (): readonly PaletteCommand[] =>
         // Icons are components, and some of those are functions.
         icon: id === "theme" ? (icon as () => LucideIcon)() : (icon as LucideIcon),
         ...(shortcut && { keys: shortcutHint(shortcut) }),
+        needsCaret,
         run: () => void run(),
       }
     })

@@ -164,7 +164,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
         <thead className="pick-host">
           <tr>
             {pick && (
-              <th className="pick-cell" style={{ width: pickWidths.box }}>
+              <th style={{ width: pickWidths.box }}>
                 <PickBox
                   label={translate("batchTrash.selectAll")}
                   checked={state}

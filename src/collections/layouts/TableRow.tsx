@@ -153,7 +153,7 @@ export const TableRow = memo(
         {...opening}
       >
         {pick && (
-          <td className="pick-cell">
+          <td>
             <RowPickBox object={object} pick={pick} />
           </td>
         )}
@@ -182,7 +182,7 @@ export const TableRow = memo(
             </div>
           </td>
         ))}
-        {pick && <td className="action-cell">{pick.actionsOf(object)}</td>}
+        {pick && <td>{pick.actionsOf(object)}</td>}
       </tr>
     )
   },

@@ -69,7 +69,7 @@ const creationItems = (
   return [...direct.map(item), ...(more ? others : [])]
 }
 
-const Palette = () => {
+const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void }) => {
   useLanguage()
   const objects = useOutlineStore(state => state.objects)
   const [text, setText] = useState("")
@@ -120,9 +120,10 @@ const Palette = () => {
     closeSearchDialog()
     navigateToHref(`/search${searchQuery({ q: query })}`)
   }
-  const runCommand = ({ run, stay }: PaletteCommand) => {
+  const runCommand = ({ run, stay, needsCaret }: PaletteCommand) => {
     if (!stay) closeSearchDialog()
-    run()
+    if (needsCaret) runLater(run)
+    else run()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     shift.current = event.shiftKey
@@ -259,11 +260,12 @@ const Palette = () => {
             {commands.map(command => {
               const Icon = command.icon
               const classId = command.id.startsWith("new:") ? command.id.slice(4) : null
+              const isCreation = classId !== null || command.id === "new-more"
               return (
                 <CommandItem
                   key={command.id}
                   value={`c:${command.id}`}
-                  data-search-create={command.id.startsWith("new") ? command.id : undefined}
+                  data-search-create={isCreation ? command.id : undefined}
                   title={query ? undefined : command.label}
                   onSelect={() => runCommand(command)}
                   note={command.keys}
@@ -297,6 +299,12 @@ const Palette = () => {
 
 export const SearchDialog = () => {
   const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
+  const waiting = useRef<(() => void) | null>(null)
+  const runWaiting = () => {
+    // The dialog gives the caret back right after it has said so.
+    if (waiting.current) setTimeout(waiting.current)
+    waiting.current = null
+  }
   return (
     <Dialog open={isOpen} onOpenChange={open => searchDialogStore.setState({ open })}>
       <DialogContent
@@ -305,8 +313,13 @@ export const SearchDialog = () => {
         className="max-w-160!"
         title={translate("appSidebar.search")}
         description={translate("searchDialog.searchObjectsBlocksAndCommands")}
+        onCloseAutoFocus={runWaiting}
       >
-        <Palette />
+        <Palette
+          runLater={run => {
+            waiting.current = run
+          }}
+        />
       </DialogContent>
     </Dialog>
   )

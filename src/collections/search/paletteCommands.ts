@@ -15,6 +15,8 @@ export interface PaletteCommand {
   readonly run: () => void
   /** Leaves the palette open. */
   readonly stay?: boolean
+  /** Runs when the text that was written in has the caret again, as it had before the palette. */
+  readonly needsCaret?: boolean
 }
 
 /** Each time the palette is drawn: labels say what the command would change now. */

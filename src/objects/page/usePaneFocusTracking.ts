@@ -3,8 +3,8 @@ import { recentVisitsStore, recordVisit } from "#core/navigation/notes/recentVis
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 
-/** Parts of a page that show other notes. */
-const foreignParts = "[data-backlinks], [data-past-day]"
+/** The part of a page that shows other notes. */
+const foreignPart = "[data-backlinks]"
 
 const isLaidOut = (wrapper: HTMLElement): boolean => {
   const hasNoBox = getComputedStyle(wrapper).display === "contents"
@@ -13,7 +13,7 @@ const isLaidOut = (wrapper: HTMLElement): boolean => {
 }
 
 const isOfPane = (target: EventTarget, pane: string): boolean => {
-  if (!(target instanceof Element) || target.closest(foreignParts)) return false
+  if (!(target instanceof Element) || target.closest(foreignPart)) return false
   const owner = readAttribute(target.closest(attributeSelector("pane")), "pane")
   return owner === null || owner === pane
 }

@@ -22,9 +22,9 @@ export const messagesTexts = {
     "{{modifier}}-click a link to open it in a new tab, Shift-click to open it in the right panel.",
   ],
   "messages.brainWalkHelp": [
-    "在图谱里点击一篇笔记会走到它那里，按住 {{modifier}} 点击则打开它。",
-    "在圖譜裡點擊一篇筆記會走到它那裡，按住 {{modifier}} 點擊則開啟它。",
-    "Click a note in the graph to walk to it, {{modifier}}-click to open it.",
+    "在图谱里点击一篇笔记，相邻的笔记会聚到它周围，它也会在右侧面板打开；按住 {{modifier}} 点击会在新标签页打开。",
+    "在圖譜裡點擊一篇筆記，相鄰的筆記會聚到它周圍，它也會在右側面板開啟；按住 {{modifier}} 點擊會在新分頁開啟。",
+    "Click a note in the graph to gather its neighbours and open it in the right panel, {{modifier}}-click to open it in a new tab.",
   ],
   "messages.references": [
     "{{formattedCount}} 处引用",
