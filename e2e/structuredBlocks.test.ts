@@ -45,7 +45,7 @@ test("a table, tabs and an embedded note are written in where they stand", async
   await writeLine(page, "")
 
   await insert(page, "table")
-  await page.locator('[data-cell="0:0"]').click()
+  await page.locator('[data-cell="0:0"] .ProseMirror').waitFor()
   await page.keyboard.type("Book")
   await page.keyboard.press("Tab")
   await page.keyboard.type("Author")

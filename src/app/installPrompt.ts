@@ -88,6 +88,7 @@ const installDialog = (): InstallDialog => {
   }
   element.setAttribute("disable-android-fallback", "")
   element.setAttribute("manifest-url", "/app/manifest.webmanifest")
+  element.setAttribute("description", translate("access.loginHint"))
   element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
   element.externalPromptEvent = offer
   appendSpeaking(element, language)
@@ -115,6 +116,9 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
   element.isAppleMobilePlatform = isAppleMobile()
   element.isAppleDesktopPlatform = false
   element.showDialog(true)
+  await element.updateComplete
+  const close = element.shadowRoot?.querySelector("button.close")
+  close?.setAttribute("aria-label", translate("common.close"))
   return true
 }
 

@@ -162,7 +162,7 @@ export const CreateDatabaseDialog = ({
             </div>
             <p className="text-xs text-muted-foreground">{translate("database.kindHint")}</p>
           </section>
-          {!onlyCreate && (
+          {!onlyCreate && (existing.length > 0 || title) && (
             <section className="grid gap-1">
               <h3 className="text-xs font-medium text-muted-foreground">
                 {translate("database.existing")}

@@ -1,5 +1,4 @@
 /** The search palette: finds notes and blocks, makes notes, and runs commands. */
-import { Command } from "cmdk"
 import { Dot, Plus } from "lucide-react"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -24,6 +23,7 @@ import {
   CommandGroup,
   CommandInput,
   CommandItem,
+  CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -194,9 +194,8 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
     : "**:[[cmdk-group-items]]:grid **:[[cmdk-group-items]]:sm:grid-cols-2"
 
   return (
-    <Command
+    <CommandList
       data-search=""
-      loop
       shouldFilter={false}
       // Control and K closes the palette.
       vimBindings={false}
@@ -207,7 +206,6 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
       onPointerDownCapture={event => {
         shift.current = event.shiftKey
       }}
-      className="flex min-h-0 flex-col outline-none"
     >
       <CommandInput
         ref={field}
@@ -293,7 +291,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
         </KeyHint>
         <KeyHint keys="Esc">{translate("searchDialog.close")}</KeyHint>
       </KeyHints>
-    </Command>
+    </CommandList>
   )
 }
 

@@ -1,4 +1,3 @@
-import { Command } from "cmdk"
 import { useState } from "react"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,6 +7,7 @@ import {
   CommandEmpty,
   CommandInput,
   CommandItem,
+  CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -50,7 +50,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
         <p className="px-4 pt-3.5 text-sm font-medium">
           {translate(isMerge ? "tagList.mergeInto" : "tagList.moveUnder")}
         </p>
-        <Command shouldFilter={false} loop label={translate("tagWall.searchTags")}>
+        <CommandList shouldFilter={false} label={translate("tagWall.searchTags")}>
           <CommandInput
             value={query}
             onValueChange={setQuery}
@@ -69,7 +69,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
               </CommandItem>
             ))}
           </CommandResults>
-        </Command>
+        </CommandList>
       </DialogContent>
     </Dialog>
   )

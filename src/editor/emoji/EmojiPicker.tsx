@@ -50,8 +50,8 @@ const gridParts: EmojiPickerListComponents = {
       {category.label}
     </div>
   ),
-  Row: ({ children, ...props }) => (
-    <div {...props} className="emoji-row">
+  Row: ({ children, "aria-rowindex": row, ...props }) => (
+    <div {...props} {...(row !== undefined && { "aria-rowindex": row + 1 })} className="emoji-row">
       {children}
     </div>
   ),

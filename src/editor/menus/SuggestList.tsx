@@ -109,7 +109,13 @@ export const SuggestList = () => {
       className="flex flex-col"
       style={{ width, ...placeSuggestPopup(menu, width) }}
     >
-      <div ref={list} className="min-h-0 overflow-y-auto overscroll-contain p-1.25">
+      <div
+        ref={list}
+        role="group"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: What scrolls can be reached without a mouse.
+        tabIndex={0}
+        className="min-h-0 overflow-y-auto overscroll-contain p-1.25 outline-none"
+      >
         {moreFor !== null && (
           <BackRow data-suggest-back="" title={moreFor} onBack={hideMoreTypes} />
         )}

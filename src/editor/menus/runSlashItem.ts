@@ -48,6 +48,13 @@ const insertBlock =
   (_view, _from, id) =>
     void dispatchAndSelect({ type: "insertMedia", id, blocks: [spec()] })
 
+/** Ready to be written in: letters typed while a block is selected would be commands. */
+const insertTable: Run = (_view, _from, id) => {
+  const spec = { kind: "table", content: [], props: { cells: newTableCells } }
+  const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
+  if (select) setEditing({ id: select.head, cell: [0, 0], caret: "start" })
+}
+
 const importChosen =
   (accept: string, options?: ImportOptions): Run =>
   (view, _from, id) => {
@@ -78,7 +85,7 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
   emoji: openEmojiPick,
   date: openDatePick,
   tabs: insertBlock(() => tabsSpec([1, 2].map(v0 => translate("tabsBlock.newTab", { v0 })))),
-  table: insertBlock(() => ({ kind: "table", content: [], props: { cells: newTableCells } })),
+  table: insertTable,
   query: insertBlock(() => ({ kind: "query", content: [], props: { query: newQuery } })),
   image: importChosen(imageAccept, { imagesOnly: true }),
   file: importChosen(""),

@@ -297,11 +297,14 @@ const closeMenus = (): void => {
 
 /** The toolbar, the popups and other windows may take the focus without ending the edit. */
 const endEditingWithoutFocus = (view: EditorView): void => {
+  const { editing } = outlineStore.getState()
   const isHeld =
+    // The editor left one place, and the next is still being drawn.
+    placed !== editing ||
     !document.hasFocus() ||
     view.hasFocus() ||
     isInside(document.activeElement, ["formatToolbar", "editorPopup"])
-  if (isHeld || !outlineStore.getState().editing) return
+  if (isHeld || !editing) return
   editorHooks.closeToolbar()
   setEditing(null)
 }

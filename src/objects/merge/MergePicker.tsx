@@ -1,5 +1,4 @@
 /** Finds the note that another one is merged with. */
-import { Command } from "cmdk"
 import { useRef, useState } from "react"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import {
@@ -19,6 +18,7 @@ import {
   CommandGroup,
   CommandInput,
   CommandItem,
+  CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -65,9 +65,8 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
     keepsSelf.current = shiftKey
   }
   return (
-    <Command
+    <CommandList
       shouldFilter={false}
-      loop
       label={translate("merge.pickPlaceholder")}
       onKeyDownCapture={noteShift}
       onPointerDownCapture={noteShift}
@@ -108,7 +107,7 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
         </KeyHint>
         <KeyHint keys="Esc">{translate("searchDialog.close")}</KeyHint>
       </KeyHints>
-    </Command>
+    </CommandList>
   )
 }
 

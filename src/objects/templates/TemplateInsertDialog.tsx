@@ -1,5 +1,4 @@
 /** Inserts a template at the caret: those for outlines first, the rest on demand. */
-import { Command } from "cmdk"
 import { FileText, SquareDashed } from "lucide-react"
 import { useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
@@ -13,6 +12,7 @@ import {
   CommandGroup,
   CommandInput,
   CommandItem,
+  CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -50,7 +50,7 @@ const TemplateList = () => {
   const pages = items.filter(({ group }) => group === "page")
   const isSearch = query.trim() !== ""
   return (
-    <Command shouldFilter={false} loop label={translate("templateInsert.search")}>
+    <CommandList shouldFilter={false} label={translate("templateInsert.search")}>
       <CommandInput
         value={query}
         onValueChange={setQuery}
@@ -96,7 +96,7 @@ const TemplateList = () => {
           {translate("templates.manageAll")}
         </Button>
       </footer>
-    </Command>
+    </CommandList>
   )
 }
 

@@ -1,19 +1,24 @@
 import { Command } from "cmdk"
 import { Search } from "lucide-react"
-import type { ComponentProps, ReactNode } from "react"
+import { type ComponentProps, createContext, type ReactNode, use } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+
+/** What the rows are for, in the language of the page. */
+const ResultsLabel = createContext<string | undefined>(undefined)
 
 /** A field and, under it, the rows that answer to it: arrows choose, Enter takes. */
 export const CommandList = ({
   className,
   ...props
 }: ComponentProps<typeof Command> & { label: string }) => (
-  <Command
-    data-slot="command"
-    loop
-    className={classNames("flex min-h-0 flex-col outline-none", className)}
-    {...props}
-  />
+  <ResultsLabel value={props.label}>
+    <Command
+      data-slot="command"
+      loop
+      className={classNames("flex min-h-0 flex-col outline-none", className)}
+      {...props}
+    />
+  </ResultsLabel>
 )
 
 const fieldSizes = {
@@ -45,6 +50,7 @@ export const CommandInput = ({ size = "md", className, children, ...props }: Com
 export const CommandResults = ({ className, ...props }: ComponentProps<typeof Command.List>) => (
   <Command.List
     data-slot="command-list"
+    label={use(ResultsLabel)}
     className={classNames(
       "max-h-[60vh] scroll-py-1.5 overflow-y-auto overscroll-contain p-1.5",
       className,
@@ -72,9 +78,18 @@ export const CommandItem = ({
   </Command.Item>
 )
 
-export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Command.Empty>) => (
+export const CommandEmpty = ({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Command.Empty>) => (
   <Command.Empty
     className={classNames("px-2.5 py-6 text-center text-muted-foreground", className)}
     {...props}
-  />
+  >
+    {/* A list must have options; whoever can't see it hears why there is nothing to choose. */}
+    <div role="option" aria-disabled aria-selected={false} tabIndex={-1}>
+      {children}
+    </div>
+  </Command.Empty>
 )

@@ -43,8 +43,8 @@ const LabelChipContent = ({ option }: LabelChipProps) => {
   return (
     <>
       {Icon && <Icon aria-hidden className="size-3 flex-none" />}
-      <span className="tabular-nums opacity-60">{text.prefix}</span>
-      {isStars ? <Stars level={level} /> : text.rest}
+      <span className="tabular-nums opacity-85">{text.prefix}</span>
+      {isStars ? <Stars level={level} /> : <span className="truncate">{text.rest}</span>}
     </>
   )
 }
