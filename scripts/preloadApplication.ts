@@ -1,21 +1,35 @@
 import type { Plugin, Rollup } from "vite"
 
+type BuiltFile = Rollup.OutputAsset | Rollup.OutputChunk
+
 /** The page's own script only asks for it once it runs, which is late on a slow connection. */
-export const isApplication = ({ name, type }: Rollup.OutputAsset | Rollup.OutputChunk): boolean =>
+export const isApplication = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "application"
+
+const databaseParts =
+  /\/(?:worker|OPFSCoopSyncVFS|FacadeVFS|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
+
+/**
+ * The worker of the device database asks for its parts one after another. The page has the same parts
+ * for itself and never uses them: only a worker's count as assets.
+ */
+const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
+  type === "asset" && databaseParts.test(fileName)
 
 export const preloadApplication = (): Plugin => ({
   name: "preload-application",
   apply: "build",
   transformIndexHtml: {
     order: "post",
-    handler: (_html, { bundle = {} }) =>
-      Object.values(bundle)
-        .filter(isApplication)
-        .map(({ fileName }) => ({
+    handler: (_html, { bundle = {} }) => {
+      const files = Object.values(bundle)
+      const links = (rel: string, isWanted: (file: BuiltFile) => boolean) =>
+        files.filter(isWanted).map(({ fileName }) => ({
           tag: "link",
-          attrs: { rel: "modulepreload", crossorigin: true, href: `/app/${fileName}` },
-          injectTo: "head",
-        })),
+          attrs: { rel, crossorigin: true, href: `/app/${fileName}` },
+          injectTo: "head" as const,
+        }))
+      return [...links("modulepreload", isApplication), ...links("prefetch", isDatabasePart)]
+    },
   },
 })

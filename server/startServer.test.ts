@@ -14,7 +14,10 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "morvi-"))
   const appDir = join(folder, "app")
   mkdirSync(join(appDir, "assets"), { recursive: true })
-  writeFileSync(join(appDir, "index.html"), "the application")
+  writeFileSync(
+    join(appDir, "index.html"),
+    'the application <script src="/app/assets/client-1a2b.wasm">',
+  )
   writeFileSync(join(appDir, "version.json"), "{}")
   writeFileSync(join(appDir, "assets", "client-1a2b.wasm"), "wasm")
   writeFileSync(join(folder, "secret.txt"), "secret")
@@ -39,6 +42,11 @@ const login = (name: string, password: string, redirect = "/app/") =>
   signInAt(server.url, { name, password, redirect })
 
 const cookieOf = (response: Response) => response.headers.get("set-cookie")!.split(";")[0]!
+
+test("the sign-in page lets the browser fetch the application while the user types", async () => {
+  const page = await (await ask("/api/auth/login")).text()
+  expect(page).toContain('<link rel="prefetch" crossorigin href="/app/assets/client-1a2b.wasm">')
+})
 
 test("a name belongs to the password that it came with, until the session ends", async () => {
   expect((await ask("/api/auth/me")).status).toBe(401)

@@ -14,6 +14,7 @@ import {
   redirect,
   sendReply,
 } from "./http/exchange.ts"
+import { readFirstFiles } from "./http/firstFiles.ts"
 import { isOwnHost } from "./http/hostNames.ts"
 import { createRouter, type Route } from "./http/router.ts"
 import { serveStatic } from "./http/staticFiles.ts"
@@ -100,6 +101,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => serveStatic(resolve(appDir), "/app/") } = options
   const { intercept = (_request, next) => next() } = options
+  const firstFiles = options.serveApp ? [] : await readFirstFiles(appDir)
   const store = openStore(options.dataDir)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
@@ -141,7 +143,9 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
       const { url: path = "/" } = request
       if (!URL.canParse(path, "http://local")) throw failure(400, "invalid_path")
       const url = new URL(path, "http://local")
-      const reply = await intercept(request, () => answer({ request, response, url, store, sync }))
+      const reply = await intercept(request, () =>
+        answer({ request, response, url, store, sync, firstFiles }),
+      )
       if (reply) sendReply(response, reply)
     } catch (error) {
       if (!(error instanceof HttpError)) console.error(request.method, request.url, error)

@@ -38,7 +38,7 @@ const pageReply = (body: string, status: number): Reply => ({
     "Content-Type": "text/html; charset=utf-8",
     "Cache-Control": "no-store",
     "Content-Security-Policy":
-      "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
+      "default-src 'none'; connect-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
   },
   body,
 })
@@ -57,11 +57,11 @@ export const accountRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/auth/login",
     open: true,
-    handle: ({ request, url }) => {
+    handle: ({ request, url, firstFiles }) => {
       const target = safeRedirect(url.searchParams.get("redirect"))
       const name = url.searchParams.get("name") ?? ""
       return loginReply(
-        { language: pickLanguage(languagesOf(request)), redirect: target, name },
+        { language: pickLanguage(languagesOf(request)), redirect: target, name, firstFiles },
         200,
       )
     },

@@ -83,6 +83,8 @@ export interface LoginForm {
   readonly redirect: string
   readonly name?: string
   readonly problem?: LoginProblem
+  /** What the browser can fetch while the user types. */
+  readonly firstFiles?: readonly string[]
 }
 
 const textsIn =
@@ -90,7 +92,13 @@ const textsIn =
   (key: keyof typeof texts): string =>
     texts[key][column[language]]
 
-const page = (language: Language, title: string, hint: string, content: string): string =>
+const page = (
+  language: Language,
+  title: string,
+  hint: string,
+  content: string,
+  firstFiles: readonly string[] = [],
+): string =>
   `<!doctype html>
 <html lang="${language}">
 <head>
@@ -99,6 +107,7 @@ const page = (language: Language, title: string, hint: string, content: string):
 <meta name="robots" content="noindex">
 <title>${escapeHtml(title)}</title>
 <style>${style}</style>
+${firstFiles.map(path => `<link rel="prefetch" crossorigin href="${escapeHtml(path)}">`).join("\n")}
 </head>
 <body>
 <main>
@@ -117,7 +126,8 @@ const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
 
 /** The sign-in page: a plain form that needs no script. */
-export const loginPage = ({ language, redirect, name = "", problem }: LoginForm): string => {
+export const loginPage = (form: LoginForm): string => {
+  const { language, redirect, name = "", problem, firstFiles } = form
   const textOf = textsIn(language)
   const text = (key: keyof typeof texts) => escapeHtml(textOf(key))
   const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
@@ -132,6 +142,7 @@ ${hidden("redirect", redirect)}
 <label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
 <label>${text("password")}<input name="password" type="password" required maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}></label>
 <button>${text("submit")}</button>`,
+    firstFiles,
   )
 }
 

@@ -37,6 +37,7 @@ import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { printDialogStore } from "#settings/print/printDialogStore.ts"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
+import { firstDownload } from "../startup/firstLines.ts"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
 type PanelToolView = ComponentType<{
@@ -187,7 +188,7 @@ export const ReviewCard = lazyComponentKeepLoaded(
   async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
   // As high as the card, so that nothing moves when it comes.
   <div className="h-60 flex-none" />,
-  { soon: true },
+  { after: firstDownload() },
 )
 
 /** Stands in the sidebar above the account. */

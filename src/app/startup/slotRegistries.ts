@@ -23,6 +23,7 @@ import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 import { useTaskLog } from "#tasks/log/taskLog.ts"
+import { firstDownload } from "./firstLines.ts"
 
 const BlockRefPanel = lazyComponent(
   async () => (await import("#outline/references/BlockRefPanel.tsx")).BlockRefPanel,
@@ -32,7 +33,7 @@ const BlockRefPanel = lazyComponent(
 const section = <Props>(
   loader: () => Promise<FunctionComponent<Props>>,
   fallback?: (props: Props) => ReactNode,
-) => lazyComponentKeepLoaded(loader, fallback, { soon: true })
+) => lazyComponentKeepLoaded(loader, fallback, { after: firstDownload() })
 
 const fillPageSlots = () =>
   registerPageSlots({

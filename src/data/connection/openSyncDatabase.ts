@@ -1,9 +1,15 @@
 import type { LockContext, SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
+import { todayString } from "#model/dates/timeZone.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
-import { trimCarriedBodies, waitForTemplateBodies } from "../bodies/bodySubscriptions.ts"
+import {
+  subscribeBody,
+  trimCarriedBodies,
+  waitForTemplateBodies,
+} from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
 import {
   dropTableStatements,
@@ -85,12 +91,23 @@ const clearSyncedData = async (...ownTables: string[]) => {
   await runStatements(tables.map(table => `DELETE FROM ${table}`))
 }
 
+/** The sync client connects anew for each change of what it follows: this one goes with the templates. */
+const followFirstNote = async (firstId: string) => {
+  const note = await syncDatabase.getOptional<{ id: string }>(
+    `SELECT id FROM objects WHERE id = ? OR (class_id = ? AND properties ->> 'date' = ?)
+    ORDER BY id <> ? LIMIT 1`,
+    [firstId, classIds.dailyNote, todayString(), firstId],
+  )
+  if (note) subscribeBody(note.id)
+}
+
 /** A new or cleared file holds nothing to show until the first sync is complete. */
-const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string) => {
+const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, firstId: string) => {
   connectOnce()
   beginFirstSync(firstSyncReason(meta, userId, schemaVersion))
   const stopShowing = showInFirstSync()
   await syncDatabase.waitForFirstSync()
+  await followFirstNote(firstId)
   await syncTemplateBodies()
   await waitForTemplateBodies()
   stopShowing()
@@ -112,7 +129,7 @@ const writeSchema = (userId: string) =>
     )
   })
 
-const open = async (userId: string) => {
+const open = async (userId: string, firstId: string) => {
   enterOpenStage("connect")
   await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
   enterOpenStage("init")
@@ -153,17 +170,18 @@ const open = async (userId: string) => {
   checkLocalDbMarker(meta, userId)
   await trimCarriedBodies()
   const hasSpace = await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1")
-  if (!hasSpace) await fillDatabase(meta, userId)
+  if (!hasSpace) await fillDatabase(meta, userId, firstId)
 }
 
 let opening: Promise<void> | null = null
 
 /**
- * Opens the database for this user and fills it when it is new. The first call decides; every later
+ * Opens the database for this user and fills it when it is new, first with what the note of this id or
+ * else today's needs. The first call decides; every later
  * one in the page gets the same outcome.
  */
-export const openSyncDatabase = (userId: string): Promise<void> => {
-  opening ??= open(userId)
+export const openSyncDatabase = (userId: string, firstId = ""): Promise<void> => {
+  opening ??= open(userId, firstId)
   return opening
 }
 

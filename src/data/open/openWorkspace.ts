@@ -71,7 +71,7 @@ export const openWorkspace = async (
   startOpenCounters()
   startOpenStages()
   try {
-    await openInTime()
+    await openInTime(objectId)
   } catch (error) {
     return recoverFromOpenFailure(error)
   }
@@ -93,7 +93,7 @@ const openLimitMs = 20_000
  * The limit is for the database alone. What the open does afterwards may take minutes: a first sync,
  * or the upload before an upgrade.
  */
-const openInTime = async (): Promise<void> => {
+const openInTime = async (firstId: string): Promise<void> => {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
@@ -104,7 +104,7 @@ const openInTime = async (): Promise<void> => {
     }, openLimitMs)
   })
   try {
-    await Promise.race([dataStore.open(), limit])
+    await Promise.race([dataStore.open({ firstId }), limit])
   } finally {
     clearTimeout(timer)
   }

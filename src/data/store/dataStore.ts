@@ -47,8 +47,9 @@ import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./r
 import { getSetting, setSetting } from "./settingRows.ts"
 import type { LeftWrite } from "./writeJournal.ts"
 
-const open = async (): Promise<{ sqliteVersion: string }> => {
-  await openSyncDatabase(currentAccount()?.user.id ?? "")
+/** `firstId`: the note that the address names, if any. */
+const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {
+  await openSyncDatabase(currentAccount()?.user.id ?? "", firstId)
   await readSpaceAndUser()
   return syncDatabase.get("SELECT sqlite_version() AS sqliteVersion")
 }

@@ -132,16 +132,16 @@ interface TypedOption {
 }
 
 /**
- * What is opened after the module has loaded is there at once, without a flash of the fallback. With
- * `soon` it loads while the notes are being opened, for what shows beside the first one.
+ * What is opened after the module has loaded is there at once, without a flash of the fallback. What
+ * shows beside the first note loads unasked, `after` something that needs the connection more.
  */
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   fallback?: Fallback<Props>,
-  { soon = false, typed = false }: TypedOption & { readonly soon?: boolean } = {},
+  { after, typed = false }: TypedOption & { readonly after?: Promise<unknown> } = {},
 ): FunctionComponent<Props> => {
   const module = lazyModule(loader)
-  if (soon) void module.preload()
+  void after?.then(module.preload)
   const View = lazyView(module, fallback)
   return props => {
     // Not changed later on, since that would draw the component anew and lose its state.
