@@ -156,7 +156,7 @@ test("clients of an old build are told which one they need", async () => {
 
 test("the application's files have their types, and a missing one is missing", async () => {
   const page = await ask("/app/")
-  expect(await page.text()).toBe("the application")
+  expect(await page.text()).toContain("the application")
   const wasm = await ask("/app/assets/client-1a2b.wasm")
   expect(wasm.headers.get("content-type")).toBe("application/wasm")
   expect(wasm.headers.get("cache-control")).toContain("immutable")

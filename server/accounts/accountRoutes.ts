@@ -13,6 +13,7 @@ import {
   nameKey,
   sessionIdOf,
   signIn,
+  spacesOfUser,
   startSession,
 } from "./accounts.ts"
 import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
@@ -125,11 +126,14 @@ export const accountRoutes: readonly Route[] = [
       } catch (error) {
         console.error("guides", account.id, error)
       }
+      const [spaceId = ""] = spacesOfUser(store, account.id)
+      const homeObjectId = store.readRow("spaces", spaceId)?.home_object_id ?? null
       return json({
         access: "ok",
         user: { id: account.id, displayName: account.name, email: null, phone: null },
         avatarUrl: null,
         singleUser: false,
+        space: { id: spaceId, homeObjectId },
       })
     },
   },

@@ -11,11 +11,13 @@ const OpenDatabaseFailedScreen = lazyComponent(
   async () => (await import("../gates/OpenDatabaseFailedScreen.tsx")).OpenDatabaseFailedScreen,
 )
 
-/** Opens the notes, beginning with the one of the address; or says why that failed. */
 /** Nobody waits for it but its page. */
-const loadHealth = async () =>
-  (await import("#settings/health/healthHistory.ts")).loadHealthHistory()
+const loadHealth = async () => {
+  const load = async () => (await import("#settings/health/healthHistory.ts")).loadHealthHistory()
+  load().catch(() => {})
+}
 
+/** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {

@@ -18,6 +18,8 @@ export interface AccountRecord {
   readonly user: AccountUser
   readonly avatarUrl?: string | null
   readonly singleUser?: boolean
+  /** Tells an empty device which notes it will open. */
+  readonly space?: { readonly id: string; readonly homeObjectId: string | null }
   /** Where the user manages the account itself. */
   readonly casdoorAccountUrl?: string | null
 }

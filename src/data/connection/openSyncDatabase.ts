@@ -1,9 +1,9 @@
 import type { LockContext, SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
 import { todayString } from "#model/dates/timeZone.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
+import { currentAccount } from "../account/account.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
 import {
   subscribeBody,
@@ -11,6 +11,7 @@ import {
   waitForTemplateBodies,
 } from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
+import { dailyNoteIdIn } from "../deterministicIds.ts"
 import {
   dropTableStatements,
   metaStatements,
@@ -91,23 +92,23 @@ const clearSyncedData = async (...ownTables: string[]) => {
   await runStatements(tables.map(table => `DELETE FROM ${table}`))
 }
 
-/** The sync client connects anew for each change of what it follows: this one goes with the templates. */
-const followFirstNote = async (firstId: string) => {
-  const note = await syncDatabase.getOptional<{ id: string }>(
-    `SELECT id FROM objects WHERE id = ? OR (class_id = ? AND properties ->> 'date' = ?)
-    ORDER BY id <> ? LIMIT 1`,
-    [firstId, classIds.dailyNote, todayString(), firstId],
-  )
-  if (note) subscribeBody(note.id)
+/**
+ * The sync client connects anew for each change of what it follows, so the notes that an empty device
+ * opens first come with its first download.
+ */
+const followFirstNotes = (firstId: string) => {
+  const space = currentAccount()?.space
+  const ids = [firstId, space?.homeObjectId, space && dailyNoteIdIn(space.id, todayString())]
+  for (const id of ids) if (id) subscribeBody(id)
 }
 
 /** A new or cleared file holds nothing to show until the first sync is complete. */
 const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, firstId: string) => {
+  followFirstNotes(firstId)
   connectOnce()
   beginFirstSync(firstSyncReason(meta, userId, schemaVersion))
   const stopShowing = showInFirstSync()
   await syncDatabase.waitForFirstSync()
-  await followFirstNote(firstId)
   await syncTemplateBodies()
   await waitForTemplateBodies()
   stopShowing()
@@ -159,16 +160,19 @@ const open = async (userId: string, firstId: string) => {
     // The clear has ended the connection, also one that the user asked for during the upload.
     connected = false
   }
+  await trimCarriedBodies()
   if (otherOwner || upgrade || meta.get(schemaHashKey) !== schemaHash) {
     const written = writeSchema(userId)
     // The first rows can only be stored behind the schema, but it takes time to reach the server.
-    if (isNew) connectOnce()
+    if (isNew) {
+      followFirstNotes(firstId)
+      connectOnce()
+    }
     await written
   }
 
   rememberDbOwner(userId)
   checkLocalDbMarker(meta, userId)
-  await trimCarriedBodies()
   const hasSpace = await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1")
   if (!hasSpace) await fillDatabase(meta, userId, firstId)
 }
@@ -176,8 +180,8 @@ const open = async (userId: string, firstId: string) => {
 let opening: Promise<void> | null = null
 
 /**
- * Opens the database for this user and fills it when it is new, first with what the note of this id or
- * else today's needs. The first call decides; every later
+ * Opens the database for this user and fills it when it is new, `firstId` being the note
+ * that the address names. The first call decides; every later
  * one in the page gets the same outcome.
  */
 export const openSyncDatabase = (userId: string, firstId = ""): Promise<void> => {
