@@ -1,6 +1,7 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { chunks } from "./scripts/chunks.ts"
 import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { drawingPackage } from "./scripts/drawingPackage.ts"
 import { emojiFiles } from "./scripts/emojiFiles.ts"
@@ -34,6 +35,7 @@ export default defineConfig({
     outDir: "../../dist/app",
     emptyOutDir: true,
     target: "es2023",
+    rollupOptions: { output: { codeSplitting: chunks } },
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },

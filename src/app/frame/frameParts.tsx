@@ -185,7 +185,7 @@ export const TodayCount = lazyInBackground(
 
 /** Stands in the sidebar above everything that leads elsewhere. */
 export const ReviewCard = lazyComponentKeepLoaded(
-  async () => (await import("#tasks/review/WenguHeatmap.tsx")).ReviewCard,
+  async () => (await import("../startup/noteSections.ts")).ReviewCard,
   // As high as the card, so that nothing moves when it comes.
   <div className="h-60 flex-none" />,
   { after: firstDownload() },

@@ -35,37 +35,22 @@ const section = <Props>(
   fallback?: (props: Props) => ReactNode,
 ) => lazyComponentKeepLoaded(loader, fallback, { after: firstDownload() })
 
+const sections = () => import("./noteSections.ts")
+
 const fillPageSlots = () =>
   registerPageSlots({
     timeNav: JournalTimeNav,
-    dayTasks: section(async () => (await import("#tasks/day/DayTasks.tsx")).DayTasks),
-    wengu: section(async () => (await import("#tasks/review/WenguCard.tsx")).WenguHost),
-    trashBanner: section(
-      async () => (await import("#collections/trash/TrashBanner.tsx")).TrashBanner,
-    ),
-    templateBanner: section(
-      async () => (await import("#objects/templates/TemplateBanner.tsx")).TemplateBanner,
-    ),
-    templateHint: section(
-      async () => (await import("#objects/templates/TemplateHint.tsx")).TemplateHint,
-    ),
-    mergeCandidate: section(
-      async () => (await import("#objects/merge/MergeCandidateBanner.tsx")).MergeCandidateBanner,
-    ),
-    taggedObjects: section(
-      async () => (await import("#collections/tags/TaggedObjectsSection.tsx")).TaggedObjectsSection,
-    ),
-    databaseSource: section(
-      async () =>
-        (await import("#collections/embeds/DatabaseSourceEditor.tsx")).DatabaseSourceEditor,
-    ),
-    backlinks: section(
-      async () => (await import("#collections/backlinks/BacklinksSection.tsx")).BacklinksSection,
-    ),
-    databaseView: section(
-      async () => (await import("#collections/database/DatabaseObjectView.tsx")).DatabaseObjectView,
-    ),
-    taskCheckbox: section(async () => (await import("#tasks/rows/TaskCheckbox.tsx")).TaskCheckbox),
+    dayTasks: section(async () => (await sections()).dayTasks),
+    wengu: section(async () => (await sections()).wengu),
+    trashBanner: section(async () => (await sections()).trashBanner),
+    templateBanner: section(async () => (await sections()).templateBanner),
+    templateHint: section(async () => (await sections()).templateHint),
+    mergeCandidate: section(async () => (await sections()).mergeCandidate),
+    taggedObjects: section(async () => (await sections()).taggedObjects),
+    databaseSource: section(async () => (await sections()).databaseSource),
+    backlinks: section(async () => (await sections()).backlinks),
+    databaseView: section(async () => (await sections()).databaseView),
+    taskCheckbox: section(async () => (await sections()).taskCheckbox),
   })
 
 const TaskLogRow = lazyComponentKeepLoaded(
@@ -80,11 +65,10 @@ const fillBacklinkTabs = () =>
   })
 
 const fillTaskBlocks = () => {
-  const load = () => import("#tasks/blocks/TaskBlockRow.tsx")
-  const Marker = section<RowContext>(async () => (await load()).TaskMarker)
-  const Conflict = section<RowContext>(async () => (await load()).TaskConflictCard)
+  const Marker = section<RowContext>(async () => (await sections()).TaskMarker)
+  const Conflict = section<RowContext>(async () => (await sections()).TaskConflictCard)
   const Row = section<RowContext>(
-    async () => (await load()).TaskBlockRow,
+    async () => (await sections()).TaskBlockRow,
     ({ height }) => createElement("div", { style: { height } }),
   )
   registerKindWidgets({

@@ -1,0 +1,34 @@
+/** What a browser loads together stands in one file: each further one costs a request and the page's time. */
+import { fileURLToPath } from "node:url"
+
+interface ModuleGraph {
+  getModuleInfo(id: string): { readonly importedIds: readonly string[] } | null
+}
+
+/** The module with all that it needs at once. */
+const closures = new Map<string, ReadonlySet<string>>()
+const closureOf = (graph: ModuleGraph, start: string): ReadonlySet<string> => {
+  const known = closures.get(start)
+  if (known) return known
+  const found = new Set([fileURLToPath(new URL(`../src/app/${start}`, import.meta.url))])
+  for (const id of found) {
+    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) found.add(imported)
+  }
+  closures.set(start, found)
+  return found
+}
+
+/** In the order in which they load: what two of them need belongs to the first. */
+const together = {
+  start: "main.ts",
+  application: "application.ts",
+  noteSections: "startup/noteSections.ts",
+} as const
+
+export const chunks = {
+  groups: Object.entries(together).map(([name, start], index) => ({
+    name: (id: string, graph: ModuleGraph) => (closureOf(graph, start).has(id) ? name : null),
+    debugName: name,
+    priority: 9 - index,
+  })),
+}
