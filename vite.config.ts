@@ -35,6 +35,10 @@ export default defineConfig({
     outDir: "../../dist/app",
     emptyOutDir: true,
     target: "es2023",
+    // Each file that the page announces before it imports it costs the page some milliseconds.
+    modulePreload: {
+      resolveDependencies: (_file, files, { hostType }) => (hostType === "js" ? [] : files),
+    },
     rollupOptions: { output: { codeSplitting: chunks } },
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
