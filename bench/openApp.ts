@@ -4,6 +4,7 @@ import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { appDir } from "../e2e/browser.ts"
+import { openSlowLine } from "../harness/slowLine.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer } from "../harness/testServer.ts"
 import { pause } from "../src/shared/lib/pause.ts"
@@ -14,10 +15,13 @@ import { openVisitor, watchBuilds } from "./visitor.ts"
 const newDevices = 5
 const laterVisits = 3
 
-const slowdowns = [
+const conditions = [
   { rate: 1, name: "" },
   { rate: 6, name: ", processor slowed six times" },
+  { rate: 1, isSlowLine: true, name: ", 10 Mbit/s with 50 ms delay" },
 ] as const
+
+const slowLine = { bytesPerSecond: 1_250_000, delayMs: 25 }
 
 const against = process.env.AGAINST
 const builds = [
@@ -36,19 +40,23 @@ export const run = async (): Promise<Figure[]> => {
       const account = await createAccount(server, "Bench")
       seedObjects(server.store!, account, 10_000)
       await server.restart("own process")
-      return { name, server, account }
+      return { name, server, account, line: await openSlowLine(server.port, slowLine) }
     }),
   )
 
   const times = new Map<string, number[]>()
-  const visit = async (place: (typeof places)[number], rate: number, what: string) => {
-    const { server, account } = place
-    const visitor = await openVisitor(join(folder, "profile"), server.url, account.cookie)
+  const visit = async (
+    { server, account, line }: (typeof places)[number],
+    { rate, isSlowLine }: { rate: number; isSlowLine?: boolean },
+    what: string,
+  ) => {
+    const url = isSlowLine ? line.url : server.url
+    const visitor = await openVisitor(join(folder, "profile"), url, account.cookie)
     try {
       for (let count = 0; count <= laterVisits; count++) {
         const editable = watch.next("editable")
         const offline = watch.next("offline")
-        const tab = await visitor.open(`${server.url}/app/#/journal`, rate)
+        const tab = await visitor.open(`${url}/app/#/journal`, rate)
         const name = `${count ? "repeated" : "first"} visit${what}`
         times.set(name, [...(times.get(name) ?? []), await editable])
         await offline
@@ -64,15 +72,18 @@ export const run = async (): Promise<Figure[]> => {
 
   try {
     for (let device = 0; device < newDevices; device++) {
-      for (const { rate, name } of slowdowns) {
-        for (const place of places) await visit(place, rate, name + place.name)
+      for (const condition of conditions) {
+        for (const place of places) await visit(place, condition, condition.name + place.name)
       }
     }
     return [...times]
       .sort(([a], [b]) => a.localeCompare(b))
       .map(([name, list]) => ({ name, value: median(list), unit: "ms" }))
   } finally {
-    for (const { server } of places) await server.close()
+    for (const { server, line } of places) {
+      line.close()
+      await server.close()
+    }
     watch.close()
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }

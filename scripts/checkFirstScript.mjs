@@ -1,6 +1,6 @@
 // Says how much script a page loads before it can draw a note, and fails when that is too much. How
 // long people wait for the note is measured by `npm run bench`.
-import { readFileSync, statSync } from "node:fs"
+import { existsSync, readFileSync, statSync } from "node:fs"
 import { fileURLToPath } from "node:url"
 
 const limitKb = 500
@@ -25,7 +25,9 @@ const dist = fileURLToPath(new URL("../dist", import.meta.url))
 const { files, parts } = JSON.parse(readFileSync(`${dist}/firstScript.json`, "utf8"))
 
 const kb = bytes => Math.round(bytes / 1000)
-const total = files.reduce((sum, file) => sum + statSync(`${dist}/app/${file}.br`).size, 0)
+/** The smallest files stay as they are. */
+const sent = file => (existsSync(`${dist}/app/${file}.br`) ? `${file}.br` : file)
+const total = files.reduce((sum, file) => sum + statSync(`${dist}/app/${sent(file)}`).size, 0)
 console.log(`${kb(total)} kB of ${limitKb} kB, compressed`)
 
 const isTooLarge = kb(total) > limitKb
