@@ -13,8 +13,11 @@ export interface Figure {
 export const isWithinLimit = ({ value, unit, limit }: Figure): boolean =>
   limit === undefined || (unit === "/s" ? value >= limit : value <= limit)
 
-export const median = (values: readonly number[]): number =>
-  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+/** The value that such a share of all of them lies below. */
+export const quantile = (values: readonly number[], share: number): number =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length * share)] ?? Number.NaN
+
+export const median = (values: readonly number[]): number => quantile(values, 0.5)
 
 export const elapsed = async (work: () => unknown): Promise<number> => {
   const start = performance.now()

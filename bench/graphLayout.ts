@@ -7,8 +7,8 @@ import { type Figure, median } from "./figure.ts"
 
 const [nodes, links] = [10_000, 20_000]
 
-/** Some notes are linked far more than others. */
-const makeGraph = () => {
+/** Two ends for each link, as places in a list. Some notes are linked far more than others. */
+export const linkEnds = (nodes: number, links: number): readonly number[] => {
   const { next: random } = createRandom(7)
   const seen = new Set<number>()
   const pairs: number[] = []
@@ -20,6 +20,11 @@ const makeGraph = () => {
     seen.add(key)
     pairs.push(source, target)
   }
+  return pairs
+}
+
+const makeGraph = () => {
+  const { next: random } = createRandom(8)
   const radius = Math.sqrt((3600 * nodes) / Math.PI)
   const places = Array.from({ length: nodes }, () => {
     const [angle, distance] = [2 * Math.PI * random(), Math.sqrt(random()) * radius]
@@ -29,7 +34,7 @@ const makeGraph = () => {
       z: distance * (random() - 0.5),
     }
   })
-  return { pairs: Int32Array.from(pairs), places }
+  return { pairs: Int32Array.from(linkEnds(nodes, links)), places }
 }
 
 interface Ticking {

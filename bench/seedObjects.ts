@@ -2,15 +2,20 @@ import type { TestAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
 
-/** Ordinary notes for an account, written straight into the server's store. */
-export const seedObjects = (store: Store, { id: userId }: TestAccount, count: number) => {
+/** Ordinary notes for an account, written straight into the server's store. Answers their ids. */
+export const seedObjects = (
+  store: Store,
+  { id: userId }: TestAccount,
+  count: number,
+): readonly string[] => {
   const [spaceId = ""] = spacesOfUser(store, userId)
   const now = new Date().toISOString()
+  const ids = Array.from({ length: count }, () => crypto.randomUUID())
   store.transaction(() => {
     const version = store.nextVersion(spaceId)
-    for (let i = 0; i < count; i++) {
+    ids.forEach((id, i) => {
       store.writeRow("objects", {
-        id: crypto.randomUUID(),
+        id,
         space_id: spaceId,
         title: `A note with an ordinary title, number ${i}`,
         class_id: "RootNote",
@@ -19,6 +24,7 @@ export const seedObjects = (store: Store, { id: userId }: TestAccount, count: nu
         created_at: now,
         updated_at: now,
       })
-    }
+    })
   })
+  return ids
 }

@@ -29,6 +29,12 @@ const openGraph = async (page: Page) => {
   await page.getByRole("button", { name: "Got it" }).click()
 }
 
+const chooseShape = async (page: Page, shape: string) => {
+  await page.getByRole("button", { name: "Graph settings" }).click()
+  await page.getByRole("radio", { name: shape }).click()
+  await page.keyboard.press("Escape")
+}
+
 /** The layout is at rest when it stores where the notes are. */
 const places = async (page: Page, shape = ""): Promise<Record<string, readonly number[]>> => {
   const stored = `localStorage["plenk-os:graph-positions${shape}"]`
@@ -80,13 +86,8 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
   ])
   const page = await openPage(device, "/graph")
   const errors = collectErrors(page)
-  const choose = async (shape: string) => {
-    await page.getByRole("button", { name: "Graph settings" }).click()
-    await page.getByRole("radio", { name: shape }).click()
-    await page.keyboard.press("Escape")
-  }
   await openGraph(page)
-  await choose("3D")
+  await chooseShape(page, "3D")
   await page.locator("[data-graph-3d][data-graph-ready=true]").waitFor()
   expect(Object.keys(await places(page, ":3d"))).toContain(ids.Reef)
 
@@ -102,7 +103,7 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
   await page.getByRole("application").dblclick()
   await note.waitFor()
 
-  await choose("Classic")
+  await chooseShape(page, "Classic")
   await page.locator("[data-graph-3d]").waitFor({ state: "detached" })
   await page.locator("[data-graph-ready=true]").waitFor()
   expect(errors).toEqual([])
@@ -147,5 +148,59 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   expect(await page.getByRole("combobox").inputValue()).toBe("f")
   expect(await hint.count()).toBe(0)
   expect(errors).toEqual([])
+  await device.close()
+})
+
+test("a flat graph can be drawn where the deep one can't", async () => {
+  const { device } = await openWithNotes(app, "Flatlander", [{ title: "Plain" }])
+  const page = await openPage(device, "/graph")
+  await openGraph(page)
+  await page.evaluate(`{
+    const { getContext } = HTMLCanvasElement.prototype
+    HTMLCanvasElement.prototype.getContext = function (type, ...rest) {
+      return type.startsWith("webgl") ? null : getContext.call(this, type, ...rest)
+    }
+    globalThis.allowWebGL = () => { HTMLCanvasElement.prototype.getContext = getContext }
+  }`)
+  await chooseShape(page, "3D")
+  await page.getByText("The graph can’t be shown").waitFor()
+  await page.evaluate("allowWebGL()")
+  await chooseShape(page, "Classic")
+  await page.locator("[data-graph-ready=true]:not([data-graph-3d])").waitFor()
+  await device.close()
+})
+
+test("two fingers zoom the graph", async () => {
+  const notes = [{ title: "Star" }]
+  const { device } = await openWithNotes(app, "Pincher", notes, { hasTouch: true })
+  const page = await openPage(device, "/graph")
+  await openGraph(page)
+  // What is found comes to the middle of the picture.
+  await page.getByRole("button", { name: "Find" }).click()
+  await page.keyboard.type("star")
+  await page.getByRole("option", { name: "Star" }).click()
+  await page.locator("[data-right-panel]").waitFor()
+  const graph = page.getByRole("application")
+  const isOnNote = async (distance: number) => {
+    const { x, y, width, height } = (await graph.boundingBox())!
+    await page.mouse.move(x + width / 2, y + height / 2 + distance, { steps: 2 })
+    return (await graph.evaluate(({ style }) => style.cursor)) === "pointer"
+  }
+  await expect.poll(() => isOnNote(0)).toBe(true)
+  await page.locator("[data-camera-moving=false]").waitFor()
+  await expect.poll(() => isOnNote(20)).toBe(false)
+
+  const { x, y, width, height } = (await graph.boundingBox())!
+  const fingers = (distance: number) =>
+    [-distance, distance].map(aside => ({ x: x + width / 2 + aside, y: y + height / 2 }))
+  const devtools = await device.newCDPSession(page)
+  const touch = (
+    type: "touchStart" | "touchMove" | "touchEnd",
+    touchPoints: ReturnType<typeof fingers>,
+  ) => devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
+  await touch("touchStart", fingers(30))
+  for (const distance of [100, 180]) await touch("touchMove", fingers(distance))
+  await touch("touchEnd", [])
+  await expect.poll(() => isOnNote(20)).toBe(true)
   await device.close()
 })

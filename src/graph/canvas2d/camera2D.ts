@@ -1,3 +1,4 @@
+import { clamp } from "#shared/lib/clamp.ts"
 import { mixToward } from "../shared/focusMotion.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
@@ -8,7 +9,7 @@ import { type FlatView, fitView, largestScale, smallestScale } from "../shared/v
 const kept = 0.85
 const driftKept = 0.9
 
-const limitScale = (scale: number): number => Math.min(largestScale, Math.max(smallestScale, scale))
+const limitScale = (scale: number): number => clamp(scale, smallestScale, largestScale)
 
 /** A point of the graph is drawn at its place times `scale`, plus the pan. */
 export class Camera2D implements ScreenView {
@@ -113,9 +114,12 @@ export class Camera2D implements ScreenView {
     if (this.destination && !isThere(this.destination)) this.destination = null
   }
 
-  /** `frames` is the time since the last step in sixtieths of a second. Answers whether it moved. */
-  step(nodes: readonly SceneNode[], frames: number, isHeld: boolean): boolean {
-    if (this.isFitting && nodes.length > 0) return this.fit(nodes, frames)
+  /**
+   * `places` holds x and y of each note, and `frames` is the time since the last step in sixtieths of a
+   * second. Answers whether it moved.
+   */
+  step(places: ArrayLike<number>, frames: number, isHeld: boolean): boolean {
+    if (this.isFitting && places.length > 0) return this.fit(places, frames)
     const drifts = !isHeld && Math.max(Math.abs(this.driftX), Math.abs(this.driftY)) > 0.05
     if (drifts) {
       this.panX += this.driftX * frames
@@ -127,9 +131,8 @@ export class Camera2D implements ScreenView {
     return this.fly(frames, zooms || drifts) || zooms || drifts
   }
 
-  private fit(nodes: readonly SceneNode[], frames: number): boolean {
+  private fit(places: ArrayLike<number>, frames: number): boolean {
     const { width, height, scale, panX, panY, jumps } = this
-    const places = nodes.map(({ place }) => place)
     const fit = fitView(places, width, height)
     const share = jumps ? 0 : kept ** frames
     this.targetScale = fit.scale

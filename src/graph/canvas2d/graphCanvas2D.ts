@@ -5,7 +5,7 @@ import type { GraphCanvasHooks } from "../shared/graphCanvas.ts"
 import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
-import { showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
+import { faintestTitle, showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
 import { Morph } from "../shared/morph.ts"
 import { placeNewNodes } from "../shared/nodePlacement.ts"
@@ -16,7 +16,14 @@ import {
   type SavedPoint,
   saveGraphPositions,
 } from "../shared/savedPositions.ts"
-import { isPlaced, type PlaceNew, type PlaceOf, type SceneNode } from "../shared/sceneGraph.ts"
+import {
+  isPlaced,
+  largestRadius,
+  type PlaceNew,
+  type PlaceOf,
+  type SceneNode,
+} from "../shared/sceneGraph.ts"
+import { focusSize } from "../shared/sceneSelection.ts"
 import { emptySelection } from "../shared/selectionState.ts"
 import type { FlatLayout, HandoffSlot } from "../shared/viewHandover.ts"
 import { Camera2D } from "./camera2D.ts"
@@ -117,7 +124,7 @@ export class GraphCanvas2D extends GraphScene {
       return
     }
     const saved = loadGraphPositions(layout)
-    const from = packPlaces(nodes)
+    const from = packPlaces(this.graph)
     const to = from.slice()
     const keep = Int32Array.from(nodes, ({ id, index }) => {
       const point = saved.positions.get(id)
@@ -168,13 +175,15 @@ export class GraphCanvas2D extends GraphScene {
   nodeAt(point: ScreenPoint): SceneNode | null {
     const { scale } = this.camera
     const { x, y } = this.camera.toGraph(point)
-    let [nearest, best]: [SceneNode | null, number] = [null, Infinity]
-    for (const node of this.graph.nodes) {
-      const [dx, dy] = [node.shown[0]! - x, node.shown[1]! - y]
+    const { nodes, shown } = this.graph
+    const farthest = largestRadius * focusSize * Math.sqrt(scale) + slack
+    let [nearest, best]: [SceneNode | null, number] = [null, farthest ** 2]
+    for (let i = 0; i < nodes.length; i++) {
+      const [dx, dy] = [shown[2 * i]! - x, shown[2 * i + 1]! - y]
       const distance = (dx * dx + dy * dy) * scale * scale
-      if (distance < best && distance < (this.camera.radiusOf(node) + slack) ** 2) {
+      if (distance < best && distance < (this.camera.radiusOf(nodes[i]!) + slack) ** 2) {
         best = distance
-        nearest = node
+        nearest = nodes[i]!
       }
     }
     return nearest
@@ -212,8 +221,8 @@ export class GraphCanvas2D extends GraphScene {
     this.takePositions()
     const isMorphing = this.stepMorph(time)
     const reach = this.isGlobal && !isCalm ? wobbleReach / camera.scale : 0
-    const floats = selection.step(graph.nodes, now, reach)
-    const flies = camera.step(graph.nodes, frames, input.isPanning)
+    const floats = selection.step(graph, now, reach)
+    const flies = camera.step(graph.places, frames, input.isPanning)
     this.container.dataset.cameraMoving = String(flies)
     return this.paint(frames) || isMorphing || floats || flies
   }
@@ -227,12 +236,9 @@ export class GraphCanvas2D extends GraphScene {
       return
     }
     const { dragged } = this.input
-    for (const node of this.graph.nodes) {
-      if (2 * node.index >= latest.length) break
-      if (node === dragged) continue
-      node.place[0] = latest[2 * node.index]!
-      node.place[1] = latest[2 * node.index + 1]!
-    }
+    const held = dragged?.place.slice()
+    this.graph.places.set(latest)
+    if (held) dragged?.place.set(held)
   }
 
   private paint(frames: number): boolean {
@@ -242,7 +248,7 @@ export class GraphCanvas2D extends GraphScene {
       this.highlight = isOver ? this.nodeAt(input.pointer!) : null
     }
     this.container.style.cursor = input.isPanning ? "grabbing" : this.highlight ? "pointer" : ""
-    const titles = center ? 1 : titleClarity(camera.scale)
+    const clarity = center ? 1 : titleClarity(camera.scale)
     return this.painter.paint({
       ...this.lookedAt(),
       graph,
@@ -250,7 +256,8 @@ export class GraphCanvas2D extends GraphScene {
       selection,
       frames,
       home: this.home,
-      clarity: () => titles,
+      nodes: clarity < faintestTitle ? [] : graph.byWeight,
+      clarity: () => clarity,
       all: center !== undefined && showAllLocalLabels(graph.nodes.length, camera.scale),
     })
   }

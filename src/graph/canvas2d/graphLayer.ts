@@ -14,10 +14,11 @@ precision highp float;
 uniform vec3 camera; // pan x, pan y, scale
 uniform vec2 size;
 uniform float ratio; // device pixels for each pixel
-uniform sampler2D discs; // x, y, radius, opacity
+uniform sampler2D discs; // x, y, radius at a scale of 1, opacity
 uniform sampler2D looks; // red, green, blue, whether it has a rim
 uniform sampler2D lines; // from disc, to disc, opacity
 vec4 row(sampler2D table, int i) { return texelFetch(table, ivec2(i % ${columns}, i / ${columns}), 0); }
+float radiusOf(vec4 disc) { return disc.z * sqrt(camera.z); } // the nearer, the more room between them
 vec4 onScreen(vec2 p) { return vec4(p / size * vec2(2, -2) + vec2(-1, 1), 0, 1); }
 const vec2 corners[6] = vec2[6](vec2(-1), vec2(1, -1), vec2(-1, 1), vec2(-1, 1), vec2(1, -1), vec2(1));
 `
@@ -28,7 +29,7 @@ out vec4 fill; out vec3 edge; out vec2 at; out float radius;
 void main() {
   int i = gl_VertexID / 6;
   vec4 disc = row(discs, i), look = row(looks, i);
-  radius = disc.z * camera.z;
+  radius = radiusOf(disc);
   at = corners[gl_VertexID % 6] * (radius + 1.);
   fill = vec4(look.rgb, disc.w);
   edge = look.a > 0. ? rim : look.rgb;
@@ -56,7 +57,7 @@ void main() {
   bool isLit = line.x == lit || line.y == lit;
   vec4 a = row(discs, int(line.x)), b = row(discs, int(line.y));
   vec2 p = a.xy * camera.z + camera.xy, way = (b.xy - a.xy) * camera.z, c = corners[gl_VertexID % 6];
-  float far = length(way), from = a.z * camera.z, to = far - b.z * camera.z; // from rim to rim
+  float far = length(way), from = radiusOf(a), to = far - radiusOf(b); // from rim to rim
   if (isLit != drawsLit || to <= from) { gl_Position = vec4(2, 2, 2, 1); return; }
   way /= far;
   across = c.y * (thick / 2. + .5 / ratio);

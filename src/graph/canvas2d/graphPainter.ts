@@ -1,6 +1,6 @@
 /** Draws a frame of the flat graph: its notes and links below, titles and marks above. */
 import { cssColourToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
-import { fadeLinks, fadeNodes } from "../shared/focusFade.ts"
+import { FocusFade } from "../shared/focusFade.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
 import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
 import { type LinkLooks, linkLooks, linkOpacity } from "../shared/linkLooks.ts"
@@ -8,7 +8,7 @@ import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGrap
 import type { Camera2D } from "./camera2D.ts"
 import { GraphLayer } from "./graphLayer.ts"
 
-interface GraphFrame extends Omit<OverlayFrame, "palette" | "nodes" | "view"> {
+interface GraphFrame extends Omit<OverlayFrame, "palette" | "view"> {
   readonly graph: SceneGraph
   readonly camera: Camera2D
   /** Stays clear beside the one that is looked at. */
@@ -23,6 +23,7 @@ export class GraphPainter {
   hasNewLinks = true
   private readonly layer: GraphLayer
   private readonly overlay: GraphOverlay
+  private readonly fade = new FocusFade()
   private palette: GraphPalette = graphPaletteDefaults.light
   private lines: LinkLooks
   /** Of ideas. */
@@ -53,12 +54,12 @@ export class GraphPainter {
 
   /** Answers whether anything still fades. */
   paint(frame: GraphFrame): boolean {
-    const { graph, camera, emphasised, second, selection, frames } = frame
-    const nodesFade = fadeNodes(graph.nodes, emphasised, second, frames)
-    const linksFade = fadeLinks(graph.links, emphasised, frames)
-    this.fillDiscs(frame)
+    const { graph, camera, emphasised, selection } = frame
+    const fades = this.fade.step(graph, frame, this.hasNewLinks)
+    const hasNewSizes = fades || selection.hasNewSizes || this.hasNewLinks
+    this.fillDiscs(graph, hasNewSizes)
     if (this.hasNewLooks) this.fillLooks(graph)
-    if (linksFade || this.hasNewLinks) this.fillLines(graph)
+    if (fades || this.hasNewLinks) this.fillLines(graph)
     this.layer.draw({
       camera,
       discCount: graph.nodes.length,
@@ -72,23 +73,24 @@ export class GraphPainter {
       ...frame,
       view: camera,
       palette: this.palette,
-      nodes: graph.byWeight,
     })
-    return nodesFade || linksFade || titlesFade
+    return fades || titlesFade
   }
 
-  private fillDiscs({ graph, camera }: GraphFrame): void {
-    const { nodes } = graph
+  /** In most frames only the places are new. */
+  private fillDiscs({ nodes, shown }: SceneGraph, hasNewSizes: boolean): void {
     const { discs } = this.layer
-    const grow = Math.sqrt(1 / camera.scale)
     discs.reserve(nodes.length)
     const { data } = discs
     for (let i = 0; i < nodes.length; i++) {
-      const node = nodes[i]!
-      data[4 * i] = node.shown[0]!
-      data[4 * i + 1] = node.shown[1]!
-      data[4 * i + 2] = nodeRadius(node) * node.size * grow
-      data[4 * i + 3] = node.fade
+      data[4 * i] = shown[2 * i]!
+      data[4 * i + 1] = shown[2 * i + 1]!
+    }
+    if (hasNewSizes) {
+      nodes.forEach((node, i) => {
+        data[4 * i + 2] = nodeRadius(node) * node.size
+        data[4 * i + 3] = node.fade
+      })
     }
     discs.send(nodes.length)
   }

@@ -18,7 +18,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
   const latest = useRef(props)
   latest.current = props
   const [hint, setHint] = useState<FlyHintState>({ mode: "off", change: 0 })
-  const [scene, element] = useGraphCanvas(
+  const [scene, element, hasFailed] = useGraphCanvas(
     props,
     ({ hooks, ...place }) =>
       new GraphCanvas3D({
@@ -34,7 +34,11 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
       }),
     { isDeep: true, hint: <FlyHint {...hint} /> },
   )
-  useEffect(() => scene?.flatten(flattenTo), [scene, flattenTo, snapshot])
+  useEffect(() => {
+    // A flat graph may work where this one doesn't.
+    if (hasFailed && flattenTo) latest.current.onFlattened(flattenTo)
+    else scene?.flatten(flattenTo)
+  }, [scene, hasFailed, flattenTo, snapshot])
   useEffect(() => scene?.setFlying(flying), [scene, flying])
   return element
 }

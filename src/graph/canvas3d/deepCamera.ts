@@ -17,7 +17,7 @@ const air = 1.08
 const nearestTarget = 120
 const farthestTarget = 1e6
 
-const isLost = (place: readonly number[]): boolean =>
+const isLost = (place: ArrayLike<number>): boolean =>
   Math.max(Math.abs(place[0]!), Math.abs(place[1]!), Math.abs(place[2]!)) > farthestPlace
 
 /** Where it is drawn, but for its floating, which the eye would follow without end. */
@@ -247,7 +247,7 @@ export class DeepCamera {
   }
 
   /** Answers what lies under a point of the screen, as deep as the place. */
-  dragPlane([x, y, z]: readonly number[]): (point: ScreenPoint) => readonly number[] | null {
+  dragPlane([x, y, z]: Iterable<number>): (point: ScreenPoint) => readonly number[] | null {
     const normal = this.eye.getWorldDirection(new Vector3())
     const plane = new Plane().setFromNormalAndCoplanarPoint(normal, new Vector3(x, y, z))
     return point => {

@@ -1,5 +1,6 @@
 /** How a flat graph gains its depth, and how it loses it again. */
-import { clamp01, easeInOutCubic, Morph, morphDuration } from "../shared/morph.ts"
+import { clamp01 } from "#shared/lib/clamp.ts"
+import { easeInOutCubic, Morph, morphDuration } from "../shared/morph.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
 import type { FlatLayout, FlatView } from "../shared/viewHandover.ts"
 import type { DeepCamera } from "./deepCamera.ts"

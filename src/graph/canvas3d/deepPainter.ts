@@ -1,6 +1,6 @@
 /** Draws a frame of the deep graph: its notes and links below, titles and marks above. */
 import { hexToRgb } from "#shared/lib/cssColorPixel.ts"
-import { fadeLinks, fadeNodes } from "../shared/focusFade.ts"
+import { FocusFade } from "../shared/focusFade.ts"
 import { mixToward } from "../shared/focusMotion.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
 import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
@@ -29,6 +29,7 @@ export class DeepPainter {
   /** As of the last frame. */
   readonly places = new ScreenPlaces()
   private readonly overlay: GraphOverlay
+  private readonly fade = new FocusFade()
   private palette: GraphPalette = graphPaletteDefaults.light
   private links: LinkLooks = linkLooks(this.palette)
 
@@ -52,14 +53,13 @@ export class DeepPainter {
 
   /** Answers whether anything still fades or grows. */
   paint(picture: DeepPicture): boolean {
-    const { graph, camera, emphasised, second, selection, frames, largest } = picture
+    const { graph, camera, emphasised, selection, frames, largest } = picture
     const { nodes, links } = graph
     const grows = this.grow(nodes, frames)
-    const nodesFade = fadeNodes(nodes, emphasised, second, frames)
-    const linksFade = fadeLinks(links, emphasised, frames)
+    const fades = this.fade.step(graph, picture, this.hasNewLinks)
     if (grows || this.hasNewPlaces || this.hasNewLinks) this.fillDiscs(nodes)
-    if (nodesFade || this.hasNewLooks) this.fillLooks(nodes)
-    if (linksFade || this.hasNewLinks) this.fillLines(graph)
+    if (fades || this.hasNewLooks) this.fillLooks(nodes)
+    if (fades || this.hasNewLinks) this.fillLines(graph)
     // Notes shrink less than the distance between them.
     const grow = 1 / Math.sqrt(camera.scale)
     camera.settle()
@@ -83,7 +83,7 @@ export class DeepPainter {
       home: null,
       all: false,
     })
-    return grows || nodesFade || linksFade || titlesFade
+    return grows || fades || titlesFade
   }
 
   private grow(nodes: readonly SceneNode[], frames: number): boolean {

@@ -2,7 +2,8 @@
  * How one flies through the deep graph: thrust, coasting and turning, step by step. Positions are in
  * units of the graph with y upward, angles in radians, times in seconds.
  */
-import { clamp01, easeInOutCubic } from "../shared/morph.ts"
+import { clamp, clamp01 } from "#shared/lib/clamp.ts"
+import { easeInOutCubic } from "../shared/morph.ts"
 
 export type Vector3 = readonly [x: number, y: number, z: number]
 
@@ -36,9 +37,6 @@ const easing = { turn: 0.08, thrust: 0.15, coast: 0.18 }
 const boostFactor = 3
 /** A share of the cruise speed, and radians per second, below which one stands still. */
 const rest = { speed: 0.001, turn: 0.0001 }
-
-const clamp = (value: number, least: number, most: number): number =>
-  Math.min(most, Math.max(least, value))
 
 const add = (a: Vector3, b: Vector3, times = 1): Vector3 => [
   a[0] + b[0] * times,

@@ -1,3 +1,4 @@
+import { clamp01 } from "#shared/lib/clamp.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
 
 const [shortest, longest] = [1000 / 120, 80]
@@ -35,7 +36,7 @@ export class Glide {
   step(nodes: readonly SceneNode[], now: number, held: SceneNode | null): boolean {
     const { from, to } = this
     if (!to) return false
-    const share = Math.min(1, Math.max(0, (now - this.start) / this.interval))
+    const share = clamp01((now - this.start) / this.interval)
     const count = Math.min(nodes.length, Math.floor(to.length / 3))
     for (let i = 0; i < count; i++) {
       const node = nodes[i]!

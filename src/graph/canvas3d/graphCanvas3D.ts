@@ -124,7 +124,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     saveGraphPositions(entries, this.client.heat, "3d")
   }
 
-  protected override mirror([x = 0, y = 0]: readonly number[]) {
+  protected override mirror([x = 0, y = 0]: Iterable<number>) {
     return [x, -y, 0]
   }
 
@@ -157,13 +157,15 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const deep = Float32Array.from(this.settledPlaces())
     const known = loadGraphPositions(layout).positions
     const saved = known.size > 0 ? known : loadGraphPositions("classic").positions
-    const from = packPlaces(nodes)
+    const from = packPlaces(graph)
     const to = from.slice()
     for (const { id, index, place } of nodes) {
       const point = saved.get(id)
       to.set(point ? this.mirror([point.x, point.y]) : [place[0]!, place[1]!, 0], 3 * index)
     }
-    const points = nodes.map(({ index }) => this.mirror([to[3 * index]!, to[3 * index + 1]!]))
+    const points = nodes.flatMap(({ index }) =>
+      this.mirror([to[3 * index]!, to[3 * index + 1]!]).slice(0, 2),
+    )
     const view = fitView(points, camera.width, camera.height)
     this.morph = this.rising = null
     this.glide.stop()
@@ -185,7 +187,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   private rise(): void {
     if (!this.flat) return
     const now = performance.now()
-    this.morph = new Morph(packPlaces(this.graph.nodes), this.flat.deep, 3, now)
+    this.morph = new Morph(packPlaces(this.graph), this.flat.deep, 3, now)
     this.rising = new Rising(this.camera, now, 0)
     this.flat = null
     this.freeCamera()
@@ -322,7 +324,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const glides = this.glide.step(graph.nodes, motionTime, input.dragged)
     const morphs = this.stepMorph(time)
     const flattens = this.flat?.step(motionTime) ?? false
-    const floats = selection.step(graph.nodes, now, isCalm ? 0 : wobbleReach / camera.scale)
+    const floats = selection.step(graph, now, isCalm ? 0 : wobbleReach / camera.scale)
     if (glides || morphs || flattens || floats) this.painter.hasNewPlaces = true
     if (this.painter.hasNewPlaces || this.painter.hasNewLinks) camera.measure(graph.nodes)
     const rises = this.rising !== null

@@ -1,7 +1,7 @@
+import { clamp01 } from "#shared/lib/clamp.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { titleClarity } from "../shared/labelPlacement.ts"
-import { clamp01 } from "../shared/morph.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import type { DeepCamera } from "./deepCamera.ts"
 

@@ -1,45 +1,48 @@
 /** Notes and links that have nothing to do with the one that is looked at step back. */
 import { mixToward } from "./focusMotion.ts"
-import type { SceneLink, SceneNode } from "./sceneGraph.ts"
+import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
 
 const dimmed = 0.2
 
 const fadeToward = (fade: number, target: number, kept: number): number =>
   Math.abs(fade - target) > 0.004 ? mixToward(fade, target, kept) : target
 
-/** `frames` is the time in sixtieths of a second. Answers whether anything fades. */
-export const fadeNodes = (
-  nodes: readonly SceneNode[],
-  emphasised: SceneNode | null,
-  second: SceneNode | null,
-  frames: number,
-): boolean => {
-  const kept = 0.9 ** frames
-  let isFading = false
-  for (const node of nodes) {
-    const isClear =
-      !emphasised || node === emphasised || node === second || emphasised.near.has(node)
-    const target = isClear ? 1 : dimmed
-    if (node.fade === target) continue
-    node.fade = fadeToward(node.fade, target, kept)
-    isFading = true
-  }
-  return isFading
+interface Focus {
+  readonly emphasised: SceneNode | null
+  /** Stays clear beside it. */
+  readonly second: SceneNode | null
+  /** The time since the last step in sixtieths of a second. */
+  readonly frames: number
 }
 
-export const fadeLinks = (
-  links: readonly SceneLink[],
-  emphasised: SceneNode | null,
-  frames: number,
-): boolean => {
-  const kept = 0.9 ** frames
-  let isFading = false
-  for (const link of links) {
-    const isClear = !emphasised || link.source === emphasised || link.target === emphasised
-    const target = isClear ? 1 : dimmed
-    if (link.fade === target) continue
-    link.fade = fadeToward(link.fade, target, kept)
-    isFading = true
+export class FocusFade {
+  private emphasised: SceneNode | null = null
+  private second: SceneNode | null = null
+  private isFading = false
+
+  /**
+   * Answers whether anything fades. In most frames nothing can, and none of the thousands is asked:
+   * the same note is looked at as before, and no notes or links are new.
+   */
+  step(graph: SceneGraph, { emphasised, second, frames }: Focus, hasNewLinks: boolean): boolean {
+    const isSame = emphasised === this.emphasised && second === this.second
+    if (isSame && !hasNewLinks && !this.isFading) return false
+    this.emphasised = emphasised
+    this.second = second
+    this.isFading = false
+    const kept = 0.9 ** frames
+    const fade = (part: { fade: number }, isClear: boolean) => {
+      const target = isClear ? 1 : dimmed
+      if (part.fade === target) return
+      part.fade = fadeToward(part.fade, target, kept)
+      this.isFading = true
+    }
+    for (const node of graph.nodes) {
+      fade(node, !emphasised || node === emphasised || node === second || emphasised.near.has(node))
+    }
+    for (const link of graph.links) {
+      fade(link, !emphasised || link.source === emphasised || link.target === emphasised)
+    }
+    return this.isFading
   }
-  return isFading
 }

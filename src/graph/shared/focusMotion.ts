@@ -22,11 +22,11 @@ export const ringRadius = (neighbours: number): number =>
 
 /** Draws far neighbours to just inside the ring and leaves near ones almost where they are. */
 export const ringPullOffset = (
-  anchor: readonly number[],
-  node: readonly number[],
+  anchor: ArrayLike<number>,
+  node: ArrayLike<number>,
   ring: number,
 ): Vector => {
-  const way = node.map((place, axis) => place - anchor[axis]!)
+  const way = Array.from(node, (place, axis) => place - anchor[axis]!)
   const distance = Math.hypot(...way)
   if (distance < 1e-6) return way.map(() => 0)
   const factor = (ring * (1 - Math.exp(-distance / ring)) - distance) / distance

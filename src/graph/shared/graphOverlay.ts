@@ -10,8 +10,8 @@ import {
   trimSegment,
 } from "./focusMarks.ts"
 import type { GraphPalette } from "./graphPalette.ts"
-import { drawLabels, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
-import type { SceneNode } from "./sceneGraph.ts"
+import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
+import { byWeight, type SceneNode } from "./sceneGraph.ts"
 import type { SceneSelection } from "./sceneSelection.ts"
 
 /** In pixels of the screen. */
@@ -35,7 +35,7 @@ export interface OverlayFrame {
   readonly view: ScreenView
   readonly selection: SceneSelection
   readonly palette: GraphPalette
-  /** Those with the most links first. */
+  /** Those that may have a title that nobody asked for, the ones with the most links first. */
   readonly nodes: readonly SceneNode[]
   /** The one that is looked at: everything but it and its neighbours is dimmed. */
   readonly emphasised: SceneNode | null
@@ -71,6 +71,8 @@ export class GraphOverlay {
   /** How clearly the titles show that are on the screen: they come softly while notes move. */
   private clearness: ReadonlyMap<SceneNode, number> | null = null
   private ratio = 1
+  /** Nothing was drawn in the last frame. */
+  private isBare = false
 
   constructor(canvas: HTMLCanvasElement) {
     this.canvas = canvas
@@ -88,10 +90,7 @@ export class GraphOverlay {
     const { context, ratio } = this
     if (!context) return false
     const { width, height } = frame.view
-    context.setTransform(ratio, 0, 0, ratio, 0, 0)
-    context.clearRect(0, 0, width, height)
     context.font = this.font
-    this.drawMarks(context, frame)
     const options = { width, height, minRadius: 0, limit: mostTitles }
     const titles = placeLabels(this.candidates(context, frame), options)
     const clearness = new Map<SceneNode, number>()
@@ -101,6 +100,13 @@ export class GraphOverlay {
       clearness.set(node, forced ? 1 : Math.min(1, before + titleFade * frame.frames))
     }
     this.clearness = clearness
+    const isBare = titles.length === 0 && !frame.selection.node && !frame.home && !frame.crosshair
+    // Even to clear it takes the browser as long as all the rest.
+    if (isBare && this.isBare) return false
+    this.isBare = isBare
+    context.setTransform(ratio, 0, 0, ratio, 0, 0)
+    context.clearRect(0, 0, width, height)
+    this.drawMarks(context, frame)
     const faded = titles.map(title => ({
       ...title,
       alpha: title.alpha * clearness.get(title.node)!,
@@ -187,17 +193,15 @@ export class GraphOverlay {
       if (view.isNearby(node)) yield candidate(node, { forced: true, strong: true })
     }
     if (emphasised) {
-      for (const node of nodes) {
-        if (emphasised.near.has(node) && !done.has(node) && view.isNearby(node)) {
-          yield candidate(node, { preferred: true })
-        }
+      for (const node of [...emphasised.near].sort(byWeight)) {
+        if (!done.has(node) && view.isNearby(node)) yield candidate(node, { preferred: true })
       }
     }
     if (!all && emphasised) return
     for (const node of nodes) {
       const alpha = clarity(node)
-      // Most notes are elsewhere or too small. Fainter titles couldn't be read, only be in the way.
-      if (alpha < 0.3 || !view.isNearby(node)) continue
+      // Most notes are elsewhere or too small.
+      if (alpha < faintestTitle || !view.isNearby(node)) continue
       if (!done.has(node) && !emphasised?.near.has(node)) yield candidate(node, { alpha })
     }
   }

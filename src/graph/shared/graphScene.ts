@@ -3,6 +3,7 @@
  * how one walks through them, and that nothing is drawn while nothing moves.
  */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { wantsLessMotion } from "#shared/lib/platform.ts"
 import { heldAlpha } from "../layout/forceParams.ts"
 import type { GraphLayout } from "../layout/layoutMessages.ts"
@@ -178,7 +179,7 @@ export abstract class GraphScene implements GraphCanvas {
 
   /** Where the layout has the nodes, which may not have been drawn yet. */
   protected settledPlaces(): ArrayLike<number> {
-    return this.client.latest ?? this.morph?.to ?? packPlaces(this.graph.nodes)
+    return this.client.latest ?? this.morph?.to ?? packPlaces(this.graph)
   }
 
   protected save(): void {
@@ -196,12 +197,12 @@ export abstract class GraphScene implements GraphCanvas {
   protected abstract store(entries: readonly (readonly [id: string, point: SavedPoint])[]): void
 
   /** From a place of this graph to one on the plane, with y downward, and back again. */
-  protected abstract mirror(place: readonly number[]): Vector
+  protected abstract mirror(place: Iterable<number>): Vector
 
   /** From where the other graph left them, the nodes go to their places in this one. */
   protected arrive({ positions, selected, anchor, seen }: GraphHandoff): void {
     const { nodes, links, byId, axes } = this.graph
-    const to = packPlaces(nodes)
+    const to = packPlaces(this.graph)
     const from = to.slice()
     for (const node of nodes) {
       const point = positions.get(node.id)
@@ -372,7 +373,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (this.hasNewSize) this.resize()
     if (this.isDead || this.idle > idleFrames || this.camera.width === 0) return
     const isCalm = wantsLessMotion()
-    const frames = isCalm ? 100 : Math.min(3, Math.max(0, (now - this.lastFrame) * 0.06))
+    const frames = isCalm ? 100 : clamp((now - this.lastFrame) * 0.06, 0, 3)
     this.lastFrame = now
     this.advance(now)
     const isMoving = this.draw({ now, frames, isCalm })

@@ -1,6 +1,7 @@
 /** In which order the notes and their links appear when the graph replays its growth. */
 import { type GraphPace, graphPaceSpeeds } from "#core/navigation/notes/viewPreferences.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import type { GraphSnapshot } from "../view/graphSnapshot.ts"
 
 export interface GrowthPlan {
@@ -57,7 +58,7 @@ export const buildGrowthPlan = (snapshot: GraphSnapshot): GrowthPlan => {
 
 /** Notes and links for each second. */
 export const growthRate = (total: number, pace: GraphPace): number =>
-  Math.min(100, Math.max(5, 0.5 * Math.sqrt(total))) * graphPaceSpeeds[pace]
+  clamp(0.5 * Math.sqrt(total), 5, 100) * graphPaceSpeeds[pace]
 
 /** How many notes are there when so many items are; always at least one. */
 export const revealCount = ({ items }: GrowthPlan, shownItems: number): number => {

@@ -1,4 +1,5 @@
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { type GrowthPlan, growthRate, revealCount } from "./growthPlan.ts"
 import type { SceneData, SceneNodeLook } from "./sceneGraph.ts"
 
@@ -35,7 +36,7 @@ export class GrowthPlayer {
 
   /** How many notes are there by now. A page that stood still doesn't jump ahead. */
   advance(now: number): number {
-    const elapsed = Math.min(100, Math.max(0, now - this.last))
+    const elapsed = clamp(now - this.last, 0, 100)
     this.last = now
     this.items += (growthRate(this.plan.total, this.pace) * elapsed) / 1000
     return revealCount(this.plan, Math.floor(this.items))

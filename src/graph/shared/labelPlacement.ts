@@ -1,4 +1,5 @@
 /** Chooses which titles fit on the screen, the most important first, and paints them. */
+import { clamp01 } from "#shared/lib/clamp.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 
 /** In pixels of the screen. */
@@ -113,9 +114,11 @@ export const drawLabels = (
   context.globalAlpha = 1
 }
 
+/** Fainter titles couldn't be read, only be in the way. */
+export const faintestTitle = 0.3
+
 /** How clearly titles show that nobody asked for: from afar not at all. */
-export const titleClarity = (scale: number): number =>
-  Math.sqrt(Math.min(1, Math.max(0, Math.log2(scale) + 1)))
+export const titleClarity = (scale: number): number => Math.sqrt(clamp01(Math.log2(scale) + 1))
 
 /** A small local graph names all of its notes that there is room for, whichever one is looked at. */
 export const showAllLocalLabels = (nodes: number, scale: number): boolean =>

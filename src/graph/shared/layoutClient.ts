@@ -58,7 +58,7 @@ export class LayoutClient {
    * Sends all nodes and links; `keep` says which nodes the layout knows, and where they were in its
    * list. The others begin at their places, or at those of `positions`.
    */
-  replace(graph: SceneGraph, keep: Int32Array, alpha: number, positions = packPlaces(graph.nodes)) {
+  replace(graph: SceneGraph, keep: Int32Array, alpha: number, positions = packPlaces(graph)) {
     this.latest = null
     this.firstRun = ++this.run
     this.send({ type: "data", run: this.run, keep, positions, links: packLinks(graph), alpha })
@@ -66,7 +66,7 @@ export class LayoutClient {
 
   /** Sends the nodes and links from these places in their lists on. */
   add(graph: SceneGraph, firstNode: number, firstLink: number, alpha: number): void {
-    const positions = packPlaces(graph.nodes.slice(firstNode))
+    const positions = packPlaces(graph, firstNode)
     const links = packLinks(graph, firstLink)
     this.send({ type: "add", run: ++this.run, positions, links, alpha })
   }
@@ -93,14 +93,9 @@ export class LayoutClient {
   }
 }
 
-export const packPlaces = (nodes: readonly SceneNode[]): Float32Array => {
-  const axes = nodes[0]?.place.length ?? 0
-  const packed = new Float32Array(nodes.length * axes)
-  nodes.forEach(({ place }, i) => {
-    packed.set(place, i * axes)
-  })
-  return packed
-}
+/** A copy, which may be sent away. */
+export const packPlaces = ({ places, nodes, axes }: SceneGraph, from = 0): Float32Array =>
+  places.slice(from * axes, nodes.length * axes)
 
 const packLinks = ({ links }: SceneGraph, from = 0): Int32Array => {
   const packed = new Int32Array(2 * (links.length - from))

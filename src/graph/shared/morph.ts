@@ -1,4 +1,5 @@
 /** Carries all nodes from one layout to another, those in the middle first. */
+import { clamp01 } from "#shared/lib/clamp.ts"
 import type { SceneNode } from "./sceneGraph.ts"
 
 const longestDelay = 500
@@ -9,8 +10,6 @@ export const morphDuration = longestDelay + morphStepDuration
 
 /** How far the camera turns while a flat layout gains its depth. */
 export const swingAngle = (25 * Math.PI) / 180
-
-export const clamp01 = (x: number): number => Math.min(1, Math.max(0, x))
 
 export const easeInOutCubic = (x: number): number =>
   x < 0.5 ? 4 * x ** 3 : 1 - (2 - 2 * x) ** 3 / 2

@@ -21,12 +21,14 @@ test("notes that stay keep their place, and links their clearness", () => {
   expect(graph.links).toHaveLength(3)
   const [, , c] = graph.nodes
   for (const link of graph.links) link.fade = 1
+  c!.place.set([7, 8])
   expect(graph.matches(data("cba", "ac ab cb"))).toBe(true)
   expect(graph.matches(data("abc", "ab bc"))).toBe(false)
   const { keep, placed } = graph.update(data("acd", "ac cd"))
   expect([[...keep], placed]).toEqual([[0, 2, -1], 1])
   expect(graph.nodes[1]).toBe(c)
   expect([c!.index, c!.near.size]).toEqual([1, 2])
+  expect([...graph.places.slice(2, 4)]).toEqual([7, 8])
   expect(graph.links.map(({ fade }) => fade)).toEqual([1, 0])
 })
 
@@ -49,7 +51,7 @@ test("a morph begins in the middle and survives notes that go", () => {
   morph.renumber(graph.nodes, graph.update(data("bc")).keep)
   expect(morph.step(graph.nodes, 600, null)).toBe(true)
   expect(morph.step(graph.nodes, 1700, null)).toBe(false)
-  expect(graph.nodes.map(({ place }) => place)).toEqual([
+  expect(graph.nodes.map(({ place }) => [...place])).toEqual([
     [10, 9],
     [20, 9],
   ])

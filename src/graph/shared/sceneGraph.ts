@@ -28,13 +28,13 @@ export interface SceneNode {
   readonly serial: number
   look: SceneNodeLook
   readonly near: Set<SceneNode>
-  /** Where the layout has it; not a number until it has been placed. */
-  readonly place: Vector
+  /** Where the layout has it; not a number until it has been placed. A part of the graph's `places`. */
+  place: Float32Array
   /** How far the selected note has drawn it aside, and how fast it moves there. */
   readonly offset: Vector
   readonly speed: Vector
-  /** Where it is drawn. */
-  readonly shown: Vector
+  /** Where it is drawn. A part of the graph's `shown`. */
+  shown: Float32Array
   /** Times the size that its links give it. */
   size: number
   /** From 0, invisible, to 1. */
@@ -52,9 +52,11 @@ export interface SceneLink {
 /** Answers the place of a node that has one already. */
 export type PlaceOf = (id: string) => readonly number[] | undefined
 
+export const largestRadius = 30
+
 /** In units of the graph while one unit is one pixel. */
 export const nodeRadius = (node: SceneNode): number =>
-  Math.max(8, Math.min(3 * Math.sqrt(node.near.size + 1), 30))
+  Math.max(8, Math.min(3 * Math.sqrt(node.near.size + 1), largestRadius))
 
 export const isPlaced = ({ place }: SceneNode): boolean => Number.isFinite(place[0])
 
@@ -64,6 +66,10 @@ export type PlaceNew = (nodes: readonly SceneNode[], radius: number) => readonly
 const farther = (radius: number, { place }: SceneNode): number =>
   Math.max(radius, Math.hypot(...place))
 
+/** Those with the most links first. */
+export const byWeight = (a: SceneNode, b: SceneNode): number =>
+  b.near.size - a.near.size || a.index - b.index
+
 const linkKey = (a: SceneNode, b: SceneNode): number =>
   Math.min(a.serial, b.serial) * 2 ** 26 + Math.max(a.serial, b.serial)
 
@@ -72,6 +78,12 @@ export class SceneGraph {
   nodes: SceneNode[] = []
   links: SceneLink[] = []
   byId = new Map<string, SceneNode>()
+  /**
+   * The places of all nodes, one number for each axis, and room for more. In one list they are
+   * copied, measured and sent in no time.
+   */
+  places = new Float32Array(0)
+  shown = new Float32Array(0)
   private linksByKey = new Map<number, SceneLink>()
   private readonly placeNew: PlaceNew
   private serials = 0
@@ -84,7 +96,7 @@ export class SceneGraph {
 
   /** Those with the most links first. */
   get byWeight(): readonly SceneNode[] {
-    this.sorted ??= [...this.nodes].sort((a, b) => b.near.size - a.near.size)
+    this.sorted ??= [...this.nodes].sort(byWeight)
     return this.sorted
   }
 
@@ -102,26 +114,44 @@ export class SceneGraph {
     )
   }
 
+  /** A node's part of a list of places, which may get its numbers from another list. */
+  private partOf(list: Float32Array, index: number, numbers: ArrayLike<number> = []): Float32Array {
+    const part = list.subarray(index * this.axes, (index + 1) * this.axes)
+    part.set(numbers)
+    return part
+  }
+
+  /** Makes new lists of places for so many nodes, in the order that the nodes have now. */
+  private makeRoom(count: number): void {
+    this.places = new Float32Array(count * this.axes).fill(Number.NaN)
+    this.shown = this.places.slice()
+    for (const node of this.nodes) {
+      node.place = this.partOf(this.places, node.index, node.place)
+      node.shown = this.partOf(this.shown, node.index, node.shown)
+    }
+  }
+
   /** Answers how many nodes had no place of their own. */
   append({ nodes, edges }: SceneData, placeOf: PlaceOf = () => undefined): number {
     const { axes, byId } = this
-    const vector = (value: number): Vector => Array.from({ length: axes }, () => value)
     for (const look of nodes) {
       if (byId.has(look.id)) continue
-      const place = placeOf(look.id)
+      const index = this.nodes.length
+      if (index * axes >= this.places.length) this.makeRoom(Math.ceil(1.5 * index) + nodes.length)
+      const known = placeOf(look.id)
       const node: SceneNode = {
         id: look.id,
-        index: this.nodes.length,
+        index,
         serial: this.serials++,
         look,
         near: new Set(),
-        place: place ? [...place] : vector(Number.NaN),
-        offset: vector(0),
-        speed: vector(0),
-        shown: vector(Number.NaN),
+        place: this.partOf(this.places, index, known),
+        offset: Array.from({ length: axes }, () => 0),
+        speed: Array.from({ length: axes }, () => 0),
+        shown: this.partOf(this.shown, index),
         size: 1,
         fade: 0,
-        grown: place ? 1 : 0,
+        grown: known ? 1 : 0,
       }
       this.nodes.push(node)
       byId.set(look.id, node)
@@ -145,7 +175,7 @@ export class SceneGraph {
     const placeFrom = (start: readonly SceneNode[]) => {
       for (let wave = start; wave.length > 0; ) {
         this.placeNew(wave, radius).forEach((place, i) => {
-          Object.assign(wave[i]!.place, place)
+          wave[i]!.place.set(place)
         })
         radius = wave.reduce(farther, radius)
         const next = new Set(wave.flatMap(({ near }) => [...near]))
@@ -153,8 +183,7 @@ export class SceneGraph {
       }
     }
     placeFrom(nodes.filter(({ near }) => [...near].some(isPlaced)))
-    const byWeight = [...nodes].sort((a, b) => b.near.size - a.near.size)
-    for (const node of byWeight) if (!isPlaced(node)) placeFrom([node])
+    for (const node of [...nodes].sort(byWeight)) if (!isPlaced(node)) placeFrom([node])
   }
 
   private link(source: SceneNode, target: SceneNode, fade = 0): void {
@@ -179,6 +208,7 @@ export class SceneGraph {
     const kept = this.nodes.filter(({ id }) => wanted.has(id))
     const places = kept.map(({ index }) => index)
     const before = this.linksByKey
+    const haveGone = kept.length < this.nodes.length
     this.nodes = kept
     this.byId = new Map(kept.map(node => [node.id, node]))
     this.links = []
@@ -187,6 +217,7 @@ export class SceneGraph {
       node.index = index
       node.near.clear()
     })
+    if (haveGone) this.makeRoom(data.nodes.length)
     const placed = this.append(data, placeOf)
     for (const [key, link] of this.linksByKey) link.fade = before.get(key)?.fade ?? 0
     const keep = new Int32Array(this.nodes.length).fill(-1)

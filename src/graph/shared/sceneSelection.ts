@@ -1,4 +1,5 @@
 /** Which notes of an open graph are selected, and how their neighbours gather around them. */
+import { clamp } from "#shared/lib/clamp.ts"
 import { advanceBeads, type Bead, makeBeads } from "./focusMarks.ts"
 import {
   mixToward,
@@ -25,6 +26,8 @@ export class SceneSelection {
   /** Nodes that move aside, or back. */
   private moving = new Set<SceneNode>()
   private lastStep = 0
+  /** Whether any has another size than in the last frame. */
+  hasNewSizes = false
 
   /** The note in the middle: the anchor or else the selected one. */
   get node(): SceneNode | null {
@@ -72,24 +75,27 @@ export class SceneSelection {
    * Works out where every node is drawn, and answers whether anything moves. With an amplitude the
    * selected note and its neighbours float, which goes on as long as there is one.
    */
-  step(nodes: readonly SceneNode[], now: number, amplitude: number): boolean {
-    const seconds = Math.min(0.05, Math.max(0, (now - this.lastStep) / 1000))
+  step({ places, shown }: SceneGraph, now: number, amplitude: number): boolean {
+    const seconds = clamp((now - this.lastStep) / 1000, 0, 0.05)
     this.lastStep = now
     const { node: focus, ring } = this
     let isMoving = false
+    this.hasNewSizes = false
+    shown.set(places)
     for (const node of this.moving) {
       const isNear = focus?.near.has(node) ?? false
       const target =
-        focus && isNear ? ringPullOffset(focus.place, node.place, ring) : node.place.map(() => 0)
+        focus && isNear ? ringPullOffset(focus.place, node.place, ring) : node.offset.map(() => 0)
       const springs = springStep(node.offset, node.speed, target, nodeStiffness(node.id), seconds)
       const size = node === focus ? focusSize : isNear ? neighbourSize : 1
       const grows = Math.abs(node.size - size) > 0.002
       node.size = grows ? mixToward(node.size, size, 0.85 ** (60 * seconds)) : size
+      node.offset.forEach((shift, axis) => {
+        node.shown[axis]! += shift
+      })
+      if (grows) this.hasNewSizes = true
       if (springs || grows) isMoving = true
       else if (node !== focus && !isNear) this.moving.delete(node)
-    }
-    for (const { place, offset, shown } of nodes) {
-      for (let axis = 0; axis < shown.length; axis++) shown[axis] = place[axis]! + offset[axis]!
     }
     if (!focus || amplitude === 0) return isMoving
     advanceBeads(this.beads, seconds)

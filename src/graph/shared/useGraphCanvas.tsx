@@ -36,12 +36,12 @@ const failureText = (error: unknown): string =>
     v0: error instanceof Error && error.message ? `（${error.message}）` : "",
   })
 
-/** Answers the scene, once it is there, and the element that holds it. */
+/** Answers the scene, once it is there, the element that holds it, and whether there can't be one. */
 export const useGraphCanvas = <Canvas extends GraphCanvas>(
   props: GraphCanvasProps,
   create: (place: CanvasPlace) => Canvas,
   { isDeep = false, hint }: { readonly isDeep?: boolean; readonly hint?: ReactNode } = {},
-): readonly [Canvas | null, ReactNode] => {
+): readonly [Canvas | null, ReactNode, boolean] => {
   const { snapshot, focus, pick, playing, plan, pace } = props
   useLanguage()
   const isDark = useIsDark()
@@ -145,5 +145,5 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
       )}
     </div>
   )
-  return [scene, element]
+  return [scene, element, scene === null && error !== ""]
 }

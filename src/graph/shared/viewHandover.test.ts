@@ -3,23 +3,10 @@ import { fitView, resolveShownShape, takeHandoff } from "./viewHandover.ts"
 
 test("a view holds all notes that have a place", () => {
   expect(fitView([], 800, 600)).toEqual({ cx: 0, cy: 0, scale: 1 })
-  expect(fitView([[7, 8]], 800, 600)).toEqual({ cx: 7, cy: 8, scale: 1 })
-  const points = [
-    [-1000, 0],
-    [1000, 100],
-    [Number.NaN, 0],
-  ]
+  expect(fitView([7, 8], 800, 600)).toEqual({ cx: 7, cy: 8, scale: 1 })
+  const points = [-1000, 0, 1000, 100, Number.NaN, 0]
   expect(fitView(points, 1112, 600)).toEqual({ cx: 0, cy: 50, scale: 0.5 })
-  expect(
-    fitView(
-      [
-        [0, 0],
-        [1e9, 0],
-      ],
-      100,
-      100,
-    ).scale,
-  ).toBe(1 / 128)
+  expect(fitView([0, 0, 1e9, 0], 100, 100).scale).toBe(1 / 128)
 })
 
 test("one graph follows the other when it is ready", () => {

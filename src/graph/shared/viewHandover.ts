@@ -36,18 +36,18 @@ export const largestScale = 8
 /** The air around a graph that fits the screen, in pixels. */
 const fitMargin = 56
 
-/** Shows all points, but none of them larger than life. A point is its places on the axes. */
+/** Shows all points, but none of them larger than life. `points` holds x and y of each. */
 export const fitView = (
-  points: Iterable<readonly number[]>,
+  points: ArrayLike<number>,
   width: number,
   height: number,
   margin = fitMargin,
   smallest = smallestScale,
 ): FlatView => {
   let [left, right, top, bottom] = [Infinity, -Infinity, Infinity, -Infinity]
-  for (const point of points) {
-    const x = point[0]!
-    const y = point[1]!
+  for (let i = 0; i < points.length; i += 2) {
+    const x = points[i]!
+    const y = points[i + 1]!
     if (!Number.isFinite(x) || !Number.isFinite(y)) continue
     if (x < left) left = x
     if (x > right) right = x

@@ -7,6 +7,7 @@ import { exportFileName } from "#model/kinds/svgImages.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { downloadBlob } from "#shared/lib/downloads.ts"
+import { copyPng } from "#shared/lib/pngImages.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { canDrawMindMap } from "./mindMapImage.ts"
 
@@ -36,8 +37,7 @@ export const TreeDownloadMenu = ({ form, title, markdown, image }: TreeDownloadM
   }
   const copyImage = async () => {
     try {
-      // The promise goes in, since the clipboard only opens within the click.
-      await navigator.clipboard.write([new ClipboardItem({ "image/png": image() })])
+      await copyPng(image())
       showToast(translate("treeView.copied"))
       emitEvent("export.completed", { format: "tree_copy" })
     } catch {

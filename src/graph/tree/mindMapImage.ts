@@ -1,5 +1,7 @@
 /** Makes a picture of a mind map that looks the same outside of the page. */
 import { exportScale } from "#model/kinds/svgImages.ts"
+import { dataUrlOf } from "#shared/lib/dataUrl.ts"
+import { drawPng } from "#shared/lib/pngImages.ts"
 
 const margin = 24
 
@@ -78,13 +80,7 @@ const fontRulesOfSheet = (sheet: CSSStyleSheet): FontRule[] => {
 
 const asDataUrl = async (url: string): Promise<string> => {
   if (url.startsWith("data:")) return url
-  const blob = await (await fetch(url)).blob()
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
+  return dataUrlOf(await (await fetch(url)).blob())
 }
 
 /** The fonts of these families, as far as the page has fetched them. */
@@ -181,13 +177,7 @@ export const mindMapToPng = async (svg: SVGSVGElement | null): Promise<Blob> => 
   const { text, width, height } = await serialize(svg)
   const image = await loadSvg(text)
   const scale = exportScale(width, height)
-  const canvas = document.createElement("canvas")
-  canvas.width = Math.round(width * scale)
-  canvas.height = Math.round(height * scale)
-  canvas.getContext("2d")!.drawImage(image, 0, 0, canvas.width, canvas.height)
-  const blob = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, "image/png"))
-  if (!blob) throw new Error("png")
-  return blob
+  return drawPng(image, width * scale, height * scale)
 }
 
 const probe = async (): Promise<boolean> => {

@@ -1,3 +1,4 @@
+import { escapePattern } from "#shared/lib/escapePattern.ts"
 import type { ObjectPart, TreeView } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
@@ -39,8 +40,7 @@ const longestPattern = 2000
 const spanFinder = (query: string, matchCase: boolean): FindSpans => {
   if (!query || query.includes(objectCharacter)) return () => []
   if (query.length > longestPattern) return text => findExactly(text, query)
-  const literal = query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
-  const pattern = new RegExp(literal, matchCase ? "gu" : "giu")
+  const pattern = new RegExp(escapePattern(query), matchCase ? "gu" : "giu")
   return text =>
     Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
 }

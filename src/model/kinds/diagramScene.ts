@@ -1,3 +1,4 @@
+import { textOf } from "#shared/lib/textOf.ts"
 import type { BlockProps } from "../blocks/block.ts"
 
 export const sceneMime = "application/vnd.excalidraw+json"
@@ -34,7 +35,7 @@ export const sceneText = (elements: readonly SceneElement[]): string =>
   liveElements(elements)
     .filter(({ type }) => type === "text")
     .map(({ originalText, text }) => originalText ?? text)
-    .map(text => (typeof text === "string" ? text.trim() : ""))
+    .map(text => textOf(text).trim())
     .filter(Boolean)
     .join("\n")
 

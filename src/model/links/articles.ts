@@ -1,3 +1,4 @@
+import { textOf } from "#shared/lib/textOf.ts"
 import { collapseSpace } from "../content/contentText.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import {
@@ -38,7 +39,7 @@ const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
   categorySlugs.map((slug, index) => [slug, articleCategoryProperty.options[index]!.id]),
 )
 
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "")
+const trimmed = (value: unknown): string => textOf(value).trim()
 
 /** The properties of an article object; what the service left out sets nothing. */
 export const articleProperties = (metadata: ArticleMetadata): ObjectProperties => {

@@ -1,3 +1,4 @@
+import { clamp } from "#shared/lib/clamp.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { ObjectProperties } from "../objects/objectRecord.ts"
 import { httpSrc } from "./httpUrl.ts"
@@ -70,10 +71,7 @@ export const readIcon = ({ properties }: WithProperties): string | undefined => 
 export const readCover = ({ properties }: WithProperties): CoverValue | undefined => {
   const cover = properties.cover
   if (!isRecord(cover)) return undefined
-  const y =
-    typeof cover.y === "number" && Number.isFinite(cover.y)
-      ? Math.max(0, Math.min(100, cover.y))
-      : 50
+  const y = typeof cover.y === "number" && Number.isFinite(cover.y) ? clamp(cover.y, 0, 100) : 50
   if (isAssetId(cover.assetId)) return { assetId: cover.assetId, y }
   const src = httpSrc(cover)
   if (src) return { src, y }

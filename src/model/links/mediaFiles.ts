@@ -1,11 +1,11 @@
+import { clamp } from "#shared/lib/clamp.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import type { Block, BlockProps } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { isDiagramLanguage } from "../blocks/codeLanguages.ts"
 
 /** Stored settings of a block; any member may hold anything. */
 type Props = BlockProps | undefined
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 /** Uploaded files are named by the SHA-256 of their bytes. */
 export const isAssetId = (value: unknown): value is string =>
@@ -44,8 +44,7 @@ export const displayWidthOf = (props: Props): number | undefined => {
 }
 
 /** Frames and PDF previews are between 240 and 1600 pixels high. */
-export const clampFrameHeight = (height: number): number =>
-  Math.max(240, Math.min(1600, Math.round(height)))
+export const clampFrameHeight = (height: number): number => clamp(Math.round(height), 240, 1600)
 
 export const pdfHeightOf = (props: Props): number => {
   const height = props?.pdfHeight

@@ -1,3 +1,4 @@
+import { textOf } from "#shared/lib/textOf.ts"
 import { parseHttpUrl } from "./httpUrl.ts"
 import { isOnHost, serviceHosts } from "./serviceHosts.ts"
 
@@ -90,7 +91,7 @@ type StoredVideoRef = { readonly [Member in keyof VideoRef]?: unknown }
 
 /** The address of a player that begins at once, or null when the stored video makes no sense. */
 export const videoPlayerUrl = (ref: StoredVideoRef, startOverride?: number): string | null => {
-  const id = typeof ref.videoId === "string" ? ref.videoId : ""
+  const id = textOf(ref.videoId)
   const time = startOverride ?? ref.start
   const start = validSeconds(time) ? time : null
   if (ref.provider === "youtube" && youtubeId.test(id)) {

@@ -1,5 +1,6 @@
 /** What a class is called and which properties its objects have; reading stored definitions back. */
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
 import * as own from "./builtinProperties.ts"
 import {
@@ -171,8 +172,6 @@ export const newCustomClass = (id: string, name: string, now: number): ClassDefi
   properties: [systemProperty("description"), tags, aliases, ...hiddenTimes],
 })
 
-const trimmedText = (value: unknown): string => (typeof value === "string" ? value.trim() : "")
-
 const readVisibility = (value: unknown, fallback: PropertyVisibility): PropertyVisibility =>
   visibilities.find(visibility => visibility === value) ?? fallback
 
@@ -181,7 +180,7 @@ const parseOptions = (stored: unknown): PropertyOption[] => {
   for (const option of Array.isArray(stored) ? stored : []) {
     if (!isRecord(option)) continue
     const { id, color } = option
-    const name = trimmedText(option.name)
+    const name = textOf(option.name).trim()
     if (typeof id !== "string" || id === "" || name === "" || options.has(id)) continue
     options.set(id, { id, name, color: typeof color === "string" ? color : "gray" })
   }
@@ -192,7 +191,7 @@ const parseOptions = (stored: unknown): PropertyOption[] => {
 const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => {
   if (!isRecord(stored)) return null
   const { id, kind, multiple, targetClassId, defaultOption } = stored
-  const name = trimmedText(stored.name)
+  const name = textOf(stored.name).trim()
   if (typeof id !== "string" || id === "" || name === "") return null
   if (typeof kind !== "string" || !kindInfo(kind).custom) return null
   const property: PropertyDefinition = {
@@ -245,8 +244,8 @@ export const parseClassDefinition = (stored: unknown, base: ClassDefinition): Cl
   const { icon, color, createdAt, description } = stored
   return {
     ...base,
-    name: trimmedText(stored.name) || base.name,
-    description: typeof description === "string" ? description : "",
+    name: textOf(stored.name).trim() || base.name,
+    description: textOf(description),
     ...(typeof icon === "string" && icon !== "" && { icon }),
     ...(typeof color === "string" && color !== "" && { color }),
     ...(typeof createdAt === "number" && { createdAt }),

@@ -2,6 +2,7 @@
  * The edits of the class editor. Each returns the new definition, or the same one when the edit is not
  * allowed or changes nothing.
  */
+import { clamp } from "#shared/lib/clamp.ts"
 import { classIds } from "./builtinClasses.ts"
 import {
   type ClassDefinition,
@@ -50,7 +51,7 @@ export const moveItemTo = <T extends { readonly id: string }>(
   const item = items.find(candidate => candidate.id === id)
   if (!item) return items
   const rest = items.filter(candidate => candidate !== item)
-  return rest.toSpliced(Math.max(0, Math.min(index, rest.length)), 0, item)
+  return rest.toSpliced(clamp(index, 0, rest.length), 0, item)
 }
 
 export const sameName = (a: string, b: string): boolean =>

@@ -1,3 +1,4 @@
+import { clamp } from "#shared/lib/clamp.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Block } from "../blocks/block.ts"
 import { codeViewOf } from "../blocks/codeLanguages.ts"
@@ -91,7 +92,7 @@ export const tabCalloutCodeOps: OpHandlers<
     const tab = blockOfKind(tree, id, "tab")
     if (!tab) return false
     const last = siblingsOf(tree, id).length - 1
-    return moveTabToIndex(tree, tab, Math.max(0, Math.min(last, to)), now)
+    return moveTabToIndex(tree, tab, clamp(to, 0, last), now)
   },
 
   setTabIcon: (tree, { id, icon }, { now }) =>

@@ -70,3 +70,20 @@ export const createStateStore = <State extends object>(initial: State): StateSto
     },
   }
 }
+
+/** Does the work once the state is so, which may be now. */
+export const onceState = <State extends object>(
+  store: Pick<StateStore<State>, "getState" | "subscribe">,
+  isSo: (state: State) => boolean,
+  work: () => void,
+): void => {
+  if (isSo(store.getState())) {
+    work()
+    return
+  }
+  const stop = store.subscribe(state => {
+    if (!isSo(state)) return
+    stop()
+    work()
+  })
+}

@@ -1,4 +1,5 @@
 /** Tasks as read from their properties: status, dates, order, and what is due when. */
+import { textOf } from "#shared/lib/textOf.ts"
 import type { Block } from "../blocks/block.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import {
@@ -112,10 +113,8 @@ export const taskGroupOf = (task: Task): TaskGroup => {
 export const isTaskClosed = (task: Task): boolean => taskGroupOf(task) === "closed"
 
 /** The raw time of completion, which sorts as text. */
-export const completedText = (task: Task): string => {
-  const value = task.properties[taskCompletedProperty.id]
-  return typeof value === "string" ? value : ""
-}
+export const completedText = (task: Task): string =>
+  textOf(task.properties[taskCompletedProperty.id])
 
 export const taskCompletedOf = (task: Task): DateValue | null => factsOf(task).completed
 

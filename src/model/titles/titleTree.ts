@@ -1,6 +1,7 @@
 import { classIds } from "../objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { isTag } from "./objectNames.ts"
+import { compareNamesZh } from "./titleOrder.ts"
 import {
   joinTitlePath,
   splitTitleSegments,
@@ -93,8 +94,6 @@ const addSteps = (nodes: Map<string, Draft>, steps: readonly TitleStep[]): void 
   }
 }
 
-const byLabel = new Intl.Collator("zh-CN")
-
 export const buildTitleTree = (
   objects: Iterable<ObjectRecord>,
   scope: TitleScope = "notes",
@@ -118,7 +117,7 @@ export const buildTitleTree = (
   // A child's key is longer than its parent's, so children are counted before their parents.
   for (const node of [...nodes.values()].sort((a, b) => b.key.length - a.key.length)) {
     const children = node.children.map(key => nodes.get(key)!)
-    node.children = children.sort((a, b) => byLabel.compare(a.label, b.label)).map(({ key }) => key)
+    node.children = children.sort((a, b) => compareNamesZh(a.label, b.label)).map(({ key }) => key)
     node.count = children.reduce((sum, child) => sum + child.count + (child.objectId ? 1 : 0), 0)
   }
   return { nodes }

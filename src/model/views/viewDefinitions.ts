@@ -1,6 +1,7 @@
 /** How a collection of objects is shown: layout, filters, order, grouping and columns. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 export const dateFields = [
   "updated",
@@ -108,7 +109,7 @@ const parseWidths = (raw: unknown): Record<string, number> | undefined => {
 
 export const parseView = (raw: unknown): DatabaseView | null => {
   if (!isRecord(raw) || typeof raw.id !== "string" || !raw.id) return null
-  const name = typeof raw.name === "string" ? raw.name.trim() : ""
+  const name = textOf(raw.name).trim()
   const widths = parseWidths(raw.widths)
   return {
     id: raw.id,

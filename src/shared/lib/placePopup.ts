@@ -1,4 +1,6 @@
 /** All values are in viewport pixels; `top` and `bottom` bound the thing the popup belongs to. */
+import { clamp } from "./clamp.ts"
+
 interface PopupAnchor {
   readonly x: number
   readonly top: number
@@ -54,12 +56,12 @@ export const placePopup = (
   { clampX, vertical }: PopupPlacement,
 ): PopupPosition => {
   const left = clampX
-    ? Math.max(clampX.margin, Math.min(anchor.x, viewport.width - clampX.width - clampX.margin))
+    ? clamp(anchor.x, clampX.margin, viewport.width - clampX.width - clampX.margin)
     : anchor.x
   if (vertical.kind === "fixed") {
     const top = anchor.bottom + vertical.offset
     const [min, max] = vertical.clamp ?? [top, top]
-    return { left, top: Math.max(min, Math.min(top, max)) }
+    return { left, top: clamp(top, min, max) }
   }
   const below = { left, top: anchor.bottom + vertical.gap }
   const above = { left, bottom: viewport.height - anchor.top + vertical.gap }

@@ -5,7 +5,6 @@ export const objectHeaderTexts = {
   "objectHeader.aliases": ["别名", "別名", "Aliases"],
   "objectHeader.tags": ["标签", "標籤", "Tags"],
   "objectHeader.objectTitle": ["标题", "標題", "Title"],
-  "objectHeader.alsoKnownAs": ["又名 {{names}}", "又名 {{names}}", "Also {{names}}"],
   "objectHeader.changeType": [
     "类型：{{type}}，点按更改",
     "類型：{{type}}，點按更改",

@@ -1,4 +1,6 @@
 /** Red, green and blue from 0 to 255, alpha from 0 to 1. */
+import { clamp, clamp01 } from "../clamp.ts"
+
 type ColorChannels = readonly [red: number, green: number, blue: number, alpha: number]
 
 const hexColorPattern = /^#(?:[0-9a-f]{6}|[0-9a-f]{8})$/i
@@ -15,7 +17,7 @@ export const parseHexColor = (value: unknown): ColorChannels => {
 }
 
 const hexPair = (value: number) =>
-  Math.round(Math.min(255, Math.max(0, value)))
+  Math.round(clamp(value, 0, 255))
     .toString(16)
     .padStart(2, "0")
 
@@ -35,7 +37,7 @@ export const mixColors = (first: unknown, second: unknown, weight: number): stri
 
 export const withAlpha = (color: unknown, alpha: number): string => {
   const [red, green, blue] = parseHexColor(color)
-  return formatHexColor([red, green, blue, Math.min(1, Math.max(0, alpha))])
+  return formatHexColor([red, green, blue, clamp01(alpha)])
 }
 
 export const opaqueHex = (color: string): string => color.slice(0, 7)

@@ -1,0 +1,11 @@
+import { useEffect, useReducer } from "react"
+
+/** Draws the component again every so often, for what depends on the time that has passed. */
+export const useTicking = (everyMs: number, active = true): void => {
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    if (!active) return
+    const timer = setInterval(drawAgain, everyMs)
+    return () => clearInterval(timer)
+  }, [everyMs, active])
+}
