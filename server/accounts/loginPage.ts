@@ -61,6 +61,7 @@ main{width:100%;max-width:420px;padding:34px;background:var(--sheet);border-radi
 .mark{display:block;fill:var(--ink);stroke:var(--on-ink);stroke-width:2.1;stroke-linecap:round}
 h1{margin:26px 0 6px;font-size:22px;line-height:32px;font-weight:650;letter-spacing:-.015em}
 :lang(zh) h1{letter-spacing:0}
+:lang(en) body{font-family:system-ui,sans-serif}
 p{margin:0;color:var(--quiet);text-wrap:pretty}
 label{display:block;margin-top:20px;font-weight:500}
 label+label{margin-top:14px}

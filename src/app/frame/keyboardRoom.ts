@@ -1,6 +1,6 @@
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { inAppShell, isAppleMobile } from "#shared/lib/platform.ts"
-import { keyboardHeight } from "#shared/lib/screenKeyboard.ts"
+import { coveredByKeyboard, keyboardHeight } from "#shared/lib/screenKeyboard.ts"
 
 /** What is left of the window. */
 const freeHeight = (): number => innerHeight - keyboardHeight()
@@ -14,6 +14,19 @@ const keepScale = (): void => {
   if (viewport && isAppleMobile()) viewport.content += ", maximum-scale=1"
 }
 
+/** Dialogs stand in what is left of the window, which the browser may have pushed down the page. */
+const placeDialogs = (): void => {
+  const { style } = document.documentElement
+  const places = {
+    "--keyboard": keyboardHeight(),
+    "--pushed": keyboardHeight() - coveredByKeyboard(),
+  }
+  for (const [name, place] of Object.entries(places)) {
+    const value = `${place}px`
+    if (style.getPropertyValue(name) !== value) style.setProperty(name, value)
+  }
+}
+
 /**
  * While the keyboard of a phone is open, a note can be scrolled as much farther as it covers, and the
  * line that is written comes to stand above it. Answers the function that stops watching.
@@ -22,17 +35,20 @@ export const keepRoomForKeyboard = (): (() => void) => {
   keepScale()
   let free = freeHeight()
   const makeRoom = () => {
+    placeDialogs()
     if (free === freeHeight()) return
     const isLess = freeHeight() < free
     free = freeHeight()
-    const covered = keyboardHeight()
-    document.documentElement.style.setProperty("--keyboard", `${covered}px`)
     const view = activeEditor?.view
     // The shells make the page lower instead of covering it.
-    if (!isLess || (!covered && !inAppShell())) return
+    if (!isLess || (!keyboardHeight() && !inAppShell())) return
     if (view?.hasFocus() && !view.composing) view.dispatch(view.state.tr.scrollIntoView())
   }
   const viewport = globalThis.visualViewport
   viewport?.addEventListener("resize", makeRoom)
-  return () => viewport?.removeEventListener("resize", makeRoom)
+  viewport?.addEventListener("scroll", placeDialogs)
+  return () => {
+    viewport?.removeEventListener("resize", makeRoom)
+    viewport?.removeEventListener("scroll", placeDialogs)
+  }
 }

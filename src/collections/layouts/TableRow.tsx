@@ -162,7 +162,7 @@ export const TableRow = memo(
             {readIcon(object) && <ObjectIcon object={object} />}
             <ObjectLink
               objectId={object.id}
-              className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+              className="min-w-0 truncate font-medium underline-offset-4 hover:underline touch:min-w-11 touch:py-3"
             >
               {object.title}
             </ObjectLink>

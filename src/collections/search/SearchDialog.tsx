@@ -30,6 +30,7 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { KeyHint, KeyHints } from "#shared/controls/KeyHints.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { HitText } from "../hits/HitText.tsx"
 import { type PaletteHit, usePaletteBlockHits } from "./blockHits.ts"
@@ -248,7 +249,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
             value="all-results"
             data-search-all=""
             onSelect={seeAll}
-            note={combinationLabel("Mod+Enter")}
+            note={hasCoarsePointerOnly() ? null : combinationLabel("Mod+Enter")}
           >
             {translate("searchDialog.seeAllResults")}
           </CommandItem>

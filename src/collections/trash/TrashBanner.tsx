@@ -1,5 +1,5 @@
 import { Trash2 } from "lucide-react"
-import { useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { restoreObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -21,9 +21,17 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
     return object !== undefined && !isLive(object)
   })
   const [isAsking, setAsking] = useState(false)
+  const banner = useRef<HTMLDivElement>(null)
+  const wasTrashed = useRef(isTrashed)
+  // Whoever deletes a note from further down it sees that it is done, and the way back.
+  useEffect(() => {
+    if (isTrashed && !wasTrashed.current) banner.current?.scrollIntoView({ block: "nearest" })
+    wasTrashed.current = isTrashed
+  }, [isTrashed])
   if (!isTrashed) return null
   return (
     <div
+      ref={banner}
       role="status"
       data-trash-banner=""
       className="my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"

@@ -7,6 +7,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 interface BlockStyle {
   /** Null for plain text. */
@@ -62,7 +63,7 @@ export const blockStyleHint = (
   { shortcut, markdown = "" }: BlockStyle,
   use: "menu" | "toolbar" | "slash",
 ): string => {
-  const keys = shortcut ? combinationLabelWithReturn(shortcut) : ""
+  const keys = shortcut && !hasCoarsePointerOnly() ? combinationLabelWithReturn(shortcut) : ""
   if (use === "menu") return keys || markdown
   return markdown ? markdown + (use === "toolbar" ? " " : "") : keys
 }

@@ -3,7 +3,7 @@ import { translate } from "#model/i18n/translate.ts"
 
 /** The look of a value, and of the button that edits it. */
 export const valueClass =
-  "group/value inline-flex min-h-7 max-w-full items-center gap-1.5 rounded-sm px-1.5 text-start"
+  "group/value inline-flex min-h-7 max-w-full items-center gap-1.5 rounded-sm px-1.5 text-start touch:min-w-11"
 
 /** What stands in place of a value that is not there; the pointer learns what a press would do. */
 export const EmptyValue = ({ hint }: { readonly hint?: string }) => (

@@ -173,7 +173,7 @@ export const HealthHeader = ({
               disabled={!list}
               onClick={() => list && onSelect(list)}
               className={classNames(
-                "grid content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
+                "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
                 list && "hover:bg-accent aria-pressed:bg-accent",
               )}
             >
@@ -182,7 +182,7 @@ export const HealthHeader = ({
                   className="size-2 flex-none rounded-xs"
                   style={{ background: colorOf(name, items[name]) }}
                 />
-                <span className="min-w-0 flex-1 truncate font-medium">{itemLabel(name)}</span>
+                <span className="min-w-0 flex-1 font-medium">{itemLabel(name)}</span>
                 <span className="text-muted-foreground tabular-nums">
                   {`${tenth(items[name])}/${healthItems[name].weight}`}
                 </span>

@@ -37,7 +37,7 @@ export const AlertDialog = ({
         <Radix.Content
           data-slot="alert-dialog-content"
           className={classNames(
-            "fade-in top-1/2 max-h-[85vh] max-w-105 -translate-y-1/2 gap-2 overflow-y-auto rounded-xl pt-5",
+            "fade-in dialog-center max-w-105 gap-2 overflow-y-auto rounded-xl pt-5",
             dialogSurface,
             className,
           )}

@@ -18,9 +18,9 @@ export const dialogSurface =
   "fixed left-1/2 z-50 flex w-[calc(100vw-24px)] -translate-x-1/2 flex-col bg-popover text-popover-foreground shadow-dialog outline-none"
 
 const places = {
-  center: "top-1/2 max-h-[85vh] -translate-y-1/2 rounded-xl",
+  center: "dialog-center rounded-xl",
   /** Near the top, where its size may change while one types. */
-  top: "top-[12vh] max-h-[80vh] rounded-2xl",
+  top: "dialog-top rounded-2xl",
 } as const
 
 const widths = { sm: "max-w-105", md: "max-w-140", lg: "max-w-200", xl: "max-w-240" } as const

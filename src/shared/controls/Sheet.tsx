@@ -8,7 +8,7 @@ import { useFocusReturn } from "./useFocusReturn.tsx"
 const sides = {
   left: "inset-y-0 left-0 w-72 rounded-r-xl [--from-x:-24px]",
   right: "inset-y-0 right-0 w-80 rounded-l-xl [--from-x:24px]",
-  bottom: "inset-x-0 bottom-0 max-h-[85vh] rounded-t-2xl [--from-y:24px]",
+  bottom: "sheet-bottom inset-x-0 rounded-t-2xl [--from-y:24px]",
 } as const
 
 interface SheetContentProps extends Omit<ComponentProps<typeof Radix.Content>, "title"> {

@@ -81,7 +81,11 @@ const DateMark = ({ kind, icon: Icon, text, shortText, className }: DateMarkProp
   const mark = (
     <span
       {...{ [`data-task-${kind}`]: "" }}
-      className={classNames("task-date", shortText && "min-w-[5.5em] justify-end", className)}
+      className={classNames(
+        "task-date",
+        shortText && "justify-end @min-[30rem]:min-w-[5.5em]",
+        className,
+      )}
     >
       <Icon aria-hidden />
       {shortText ?? text}

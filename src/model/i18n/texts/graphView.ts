@@ -14,7 +14,7 @@ export const graphViewTexts = {
   "graphView.brainWalkGlobalHint": [
     "点一篇笔记，相邻的笔记会聚到它周围。双击会把它固定在中间，再逐个查看它的邻居。",
     "點一篇筆記，相鄰的筆記會聚到它周圍。點兩下會把它固定在中間，再逐一查看它的鄰居。",
-    "Click a note and its neighbours gather around it. Double-click to keep it in the middle while you look at them one by one.",
+    "Click a note and its neighbors gather around it. Double-click to keep it in the middle while you look at them one by one.",
   ],
   "graphView.brainWalkLocalHint": [
     "点一篇笔记会打开它。双击会让图谱以它为中心。",

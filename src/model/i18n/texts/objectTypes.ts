@@ -148,7 +148,7 @@ export const objectTypesTexts = {
   ],
   "objectTypes.duplicateProperty": ["复制属性", "複製屬性", "Duplicate"],
   "objectTypes.deleteProperty": ["删除属性", "刪除屬性", "Delete"],
-  "objectTypes.colorOf": ["“{{name}}”的颜色", "「{{name}}」的顏色", "Colour of “{{name}}”"],
+  "objectTypes.colorOf": ["“{{name}}”的颜色", "「{{name}}」的顏色", "Color of “{{name}}”"],
   "objectTypes.optionName": [
     "选项“{{name}}”的名称",
     "選項「{{name}}」的名稱",
@@ -190,9 +190,9 @@ export const objectTypesTexts = {
   "objectTypes.newType": ["新建类型", "新增類型", "New type"],
   "objectTypes.newTypeName": ["新类型", "新類型", "New type"],
   "objectTypes.path": ["位置", "位置", "Path"],
-  "objectTypes.iconAndColor": ["图标和颜色", "圖示和顏色", "Icon and colour"],
+  "objectTypes.iconAndColor": ["图标和颜色", "圖示和顏色", "Icon and color"],
   "objectTypes.icon": ["图标", "圖示", "Icon"],
-  "objectTypes.color": ["颜色", "顏色", "Colour"],
+  "objectTypes.color": ["颜色", "顏色", "Color"],
   "objectTypes.typeName": ["类型名称", "類型名稱", "Type name"],
   "objectTypes.typeDescription": ["类型说明", "類型說明", "Type description"],
   "objectTypes.typeDescriptionPlaceholder": [

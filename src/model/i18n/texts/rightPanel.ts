@@ -34,7 +34,7 @@ export const rightPanelTexts = {
   "rightPanel.walkRestartHint": [
     "以《{{title}}》为中心",
     "以《{{title}}》為中心",
-    "Centres the graph on {{title}}",
+    "Centers the graph on {{title}}",
   ],
   "rightPanel.dragToResizePanel": [
     "拖动调整宽度，双击均分",

@@ -77,7 +77,7 @@ export const settingsTexts = {
   "settings.appearanceHint": [
     "颜色、明暗、字体和图谱的样子。",
     "顏色、明暗、字體和圖譜的樣子。",
-    "Colours, light and dark, fonts, and the look of the graph.",
+    "Colors, light and dark, fonts, and the look of the graph.",
   ],
   "settings.contrast": ["对比度", "對比度", "Contrast"],
   "settings.contrastHint": [

@@ -13,8 +13,8 @@ export const tableBlockTexts = {
   "tableBlock.deleteCurrentColumn": ["删除当前列", "刪除目前的欄", "Delete this column"],
   "tableBlock.headerRow": ["标题行", "標題列", "Header row"],
   "tableBlock.headerColumn": ["标题列", "標題欄", "Header column"],
-  "tableBlock.cellColor": ["单元格颜色", "儲存格顏色", "Cell colour"],
-  "tableBlock.noColor": ["无颜色", "無顏色", "No colour"],
+  "tableBlock.cellColor": ["单元格颜色", "儲存格顏色", "Cell color"],
+  "tableBlock.noColor": ["无颜色", "無顏色", "No color"],
   "tableBlock.leaveTable": [
     "在表格下方继续写",
     "在表格下方繼續寫",
