@@ -10,6 +10,7 @@ import { prepareNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { blockOwner } from "./blockOwner.ts"
 
 const isReading = ({ saveState }: OutlineState): boolean => saveState === "loading"
@@ -36,14 +37,16 @@ const leadsTo = (place: Place): string | null => {
 
 /** Only when the notes have been read is it known where the address leads. */
 const openWhenRead = (): Promise<undefined> =>
-  new Promise(resolve => {
-    const unsubscribe = outlineStore.subscribe(state => {
-      if (isReading(state)) return
-      unsubscribe()
-      void getRouter().load()
-      resolve(undefined)
-    })
-  })
+  new Promise(resolve =>
+    onceState(
+      outlineStore,
+      state => !isReading(state),
+      () => {
+        void getRouter().load()
+        resolve(undefined)
+      },
+    ),
+  )
 
 /** Opens the note, unless the block is in another one by now. */
 const openWithBlock = async (place: Place, blockId: string) => {

@@ -7,12 +7,12 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { updateServiceWorkerNow } from "#shared/lib/pwa/registration.ts"
+import { useTicking } from "#shared/lib/useTicking.ts"
 import { reloadPage, saveForClose, saveThen } from "../session/saveBeforeLeaving.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
 import { type OutdatedClientScreen, outdatedClientScreen } from "./outdatedClientScreen.ts"
 import { outdatedPlatform, tellShellOutdated } from "./outdatedShell.ts"
-import { useTicking } from "./useTicking.ts"
 
 const titleId = "client-outdated-title"
 

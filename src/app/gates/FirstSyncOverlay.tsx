@@ -4,7 +4,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isInside, textEntry } from "#shared/lib/overlays.ts"
-import { useTicking } from "./useTicking.ts"
+import { useTicking } from "#shared/lib/useTicking.ts"
 
 const FirstSyncScreen = lazyComponent(
   async () => (await import("./FirstSyncScreen.tsx")).FirstSyncScreen,

@@ -5,12 +5,13 @@ import type { FirstSyncReason, FirstSyncState } from "#data/sync/firstSync.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
 import { signOutAndReload } from "../session/signOut.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { type FirstSyncProgress, firstSyncProgress, percentOf } from "./firstSyncProgress.ts"
 import { GateCard } from "./GateCard.tsx"
-import { ProgressBar, Working } from "./Progress.tsx"
+import { Working } from "./Working.tsx"
 
 const titles: Record<FirstSyncReason, MessageKey> = {
   newDevice: "firstSync.titleNewDevice",

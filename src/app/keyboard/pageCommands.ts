@@ -3,14 +3,13 @@
 import { openSearchDialog } from "#collections/search/searchDialogStore.ts"
 import { openMergePicker } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { currentNote, mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import {
-  currentNote,
   dayOfNote,
   journalDayHref,
   journalNotes,
-  mainNoteId,
   routeDay,
-} from "#core/navigation/notes/currentNote.ts"
+} from "#core/navigation/notes/journalDays.ts"
 import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { openKnowledgeTree } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"

@@ -1,5 +1,5 @@
 /** The shell draws a way back of its own, and has to hear of every place that the user goes to. */
-import { dayOfNote, routeDay } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"

@@ -21,8 +21,8 @@ import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
 import { matrixIntroPref, matrixRainPref } from "#settings/matrix/matrixPrefs.ts"
 import { withPropertiesPref } from "#settings/print/printDialogStore.ts"
 import { lateRangePref } from "#tasks/day/lateRange.ts"
+import { deviceTimeZonePref, followDeviceTimeZone } from "./deviceTimeZone.ts"
 import { languagePref } from "./language.ts"
-import { deviceTimeZonePref, followDeviceTimeZone } from "./timeZone.ts"
 
 /** The preferences that belong to the user and not to the device. */
 const accountPrefList: readonly AnyPref[] = [

@@ -17,7 +17,7 @@ import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { buildPaletteCommands } from "../keyboard/paletteCommands.ts"
+import { buildPaletteCommands } from "../keyboard/paletteTable.ts"
 import { followOwner } from "../session/followOwner.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
 

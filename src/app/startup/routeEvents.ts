@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { routeUsageEvent } from "#core/navigation/routes/routes.ts"
 import { todayString } from "#model/dates/timeZone.ts"

@@ -17,6 +17,7 @@ import { currentSpaceId } from "#data/sync/currentSpace.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { watchExportJobs } from "#settings/export/exportJobs.ts"
 import { watchImportJobs } from "#settings/import/importJobs.ts"
@@ -46,7 +47,7 @@ import {
   loadShellBridge,
 } from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
-import { countBodyUsage } from "./bodyUsage.ts"
+import { countBodyUsage } from "./countBodyUsage.ts"
 import { firstLinesShown } from "./firstLines.ts"
 import { followLanguage } from "./language.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
@@ -89,13 +90,12 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
 }
 
 /** Its downloads would take the connections that the first note needs. */
-const startOffline = (): void => {
-  const stop = outlineStore.subscribe(({ saveState }) => {
-    if (saveState === "loading") return
-    stop()
-    void firstLinesShown().then(initServiceWorker)
-  })
-}
+const startOffline = (): void =>
+  onceState(
+    outlineStore,
+    ({ saveState }) => saveState !== "loading",
+    () => void firstLinesShown().then(initServiceWorker),
+  )
 
 const loadBlockTouch = async (): Promise<void> => {
   if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()

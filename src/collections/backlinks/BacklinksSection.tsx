@@ -13,8 +13,7 @@ import { type ReactNode, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
-import { intlLocale } from "#model/i18n/languages.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -92,7 +91,7 @@ const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
 }
 
 export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSectionProps) => {
-  const language = useLanguage()
+  useLanguage()
   const objects = useOutlineStore(state => state.objects)
   const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
   const view = useStateStore(backlinksViewStore, state => state)
@@ -202,7 +201,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
                   <Icon aria-hidden className="size-3.5" />
                   {label}
                   <span data-count={count} className="text-xs font-normal tabular-nums">
-                    {count.toLocaleString(intlLocale(language))}
+                    {formatNumber(count)}
                     {isOpen && "+"}
                   </span>
                 </button>

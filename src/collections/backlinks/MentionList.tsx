@@ -8,6 +8,7 @@ import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
 import { BacklinkSource, HitPath, hitSeparator } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"
 import { useHitHighlight } from "../hits/hitHighlight.ts"
@@ -23,8 +24,6 @@ interface MentionListProps extends HitsInContext, Pick<BacklinksViewPrefs, "layo
   readonly soon: () => void
   readonly pages: GroupPages
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 export const MentionList = ({
   rows,

@@ -1,9 +1,10 @@
 /** Blocks and properties that link to a note, in the order and the groups in which they are shown. */
-import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import type { Language } from "#model/i18n/languages.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+import { collatorOf } from "../views/sortObjects.ts"
 
 export type BacklinkSort = "recent" | "oldest" | "title"
 
@@ -50,7 +51,7 @@ const compareEntries = (sort: BacklinkSort, language: Language) => {
   const newestFirst = (a: BacklinkEntry, b: BacklinkEntry) => b.lastUpdated - a.lastUpdated
   if (sort === "recent") return newestFirst
   if (sort === "oldest") return (a: BacklinkEntry, b: BacklinkEntry) => newestFirst(b, a)
-  const { compare } = new Intl.Collator(intlLocale(language))
+  const { compare } = collatorOf(language)
   return (a: BacklinkEntry, b: BacklinkEntry) => compare(a.title, b.title) || newestFirst(a, b)
 }
 

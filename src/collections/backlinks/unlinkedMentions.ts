@@ -10,6 +10,7 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 export const mentionLimit = 500
 /** A note that has just been asked for is quiet for a while; the server reads all texts for it. */
@@ -18,7 +19,7 @@ const delays = { first: 200, again: 5000 }
 export const mentionPane = (host: string, blockId: string): string => `mention:${host}:${blockId}`
 
 /** The name that was found in the block. */
-export const mentionedName = ({ name }: ServerHit): string => (typeof name === "string" ? name : "")
+export const mentionedName = ({ name }: ServerHit): string => textOf(name)
 
 const nothing: HitsInContext = { rows: [], ancestors: [] }
 

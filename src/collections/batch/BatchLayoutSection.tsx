@@ -1,6 +1,5 @@
 import { useState } from "react"
-import { intlLocale } from "#model/i18n/languages.ts"
-import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { LayoutConfirm } from "./BatchConfirms.tsx"
@@ -14,7 +13,7 @@ import {
 /** The layout of all notes that a view shows. */
 export const BatchLayoutSection = ({ objects }: { readonly objects: readonly ObjectRecord[] }) => {
   const [plan, setPlan] = useState<LayoutPlan | null>(null)
-  const n = objects.length.toLocaleString(intlLocale(currentLanguage()))
+  const n = formatNumber(objects.length)
   return (
     <section className="mt-3 grid gap-1.5 border-t border-border pt-3">
       <p className="text-xs text-muted-foreground">{translate("noteLayout.batchTitle", { n })}</p>

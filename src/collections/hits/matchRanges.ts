@@ -1,4 +1,5 @@
 /** Where a query occurs in a text, and the part of the text around its first place. */
+import { escapePattern } from "#shared/lib/escapePattern.ts"
 
 type TextRange = readonly [start: number, end: number]
 
@@ -8,8 +9,6 @@ export interface TextSegment {
 }
 
 export const queryTokens = (query: string): string[] => query.split(/\s+/).filter(Boolean)
-
-const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
 
 const patternRanges = (text: string, pattern: string): TextRange[] =>
   Array.from(text.matchAll(new RegExp(pattern, "giu")), ({ index, 0: found }) => [
@@ -22,7 +21,7 @@ const findOccurrences = (text: string, needle: string): TextRange[] => {
   const lower = text.toLowerCase()
   // Few letters grow when they are made small; then places in one text are not those of the other.
   if (lower.length !== text.length) {
-    const plain = patternRanges(text, escaped(needle))
+    const plain = patternRanges(text, escapePattern(needle))
     if (plain.length) return plain
   }
   const ranges: TextRange[] = []
@@ -33,7 +32,7 @@ const findOccurrences = (text: string, needle: string): TextRange[] => {
   }
   if (ranges.length) return ranges
   const letters = [...needle.replace(/\s+/g, "")]
-  return letters.length ? patternRanges(text, letters.map(escaped).join("\\s*")) : []
+  return letters.length ? patternRanges(text, letters.map(escapePattern).join("\\s*")) : []
 }
 
 const merged = (ranges: readonly TextRange[]): TextRange[] => {

@@ -3,7 +3,7 @@ import { useVirtualizer } from "@tanstack/react-virtual"
 import { type DragEvent, memo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { intlLocale } from "#model/i18n/languages.ts"
+import { formatNumber } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -99,7 +99,7 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
   const { objects, key, label } = group
   const [isTarget, setTarget] = useState(false)
   const scroller = useRef<HTMLDivElement>(null)
-  const locale = intlLocale(useLanguage())
+  useLanguage()
   const virtualizer = useVirtualizer({
     count: objects.length,
     getScrollElement: () => scroller.current,
@@ -140,7 +140,7 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
         <GroupIcon preset={group.preset} />
         <span className="truncate">{label}</span>
         <span className="text-xs font-normal text-muted-foreground tabular-nums">
-          {objects.length.toLocaleString(locale)}
+          {formatNumber(objects.length)}
         </span>
       </h3>
       <div ref={scroller} className="board-cards">

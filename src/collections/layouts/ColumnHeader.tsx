@@ -5,6 +5,7 @@ import { translate } from "#model/i18n/translate.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { clamp } from "#shared/lib/clamp.ts"
 import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 
 export interface ColumnActions {
@@ -56,7 +57,7 @@ export const ColumnHeader = ({
     }
     const move = ({ clientX }: globalThis.PointerEvent) => {
       const wanted = Math.round(start + clientX - event.clientX)
-      next = Math.min(widthRange.max, Math.max(widthRange.min, wanted))
+      next = clamp(wanted, widthRange.min, widthRange.max)
       setLiveWidth(next)
     }
     const release = () => {

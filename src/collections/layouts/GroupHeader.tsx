@@ -1,7 +1,6 @@
 import { ChevronRight } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { intlLocale } from "#model/i18n/languages.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { triState } from "../lists/rowSelection.ts"
@@ -26,7 +25,7 @@ export const GroupIcon = ({ preset }: Pick<ViewGroup, "preset">) =>
 
 export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeaderProps) => {
   const { key, label, objects, total = objects.length } = group
-  const locale = intlLocale(useLanguage())
+  useLanguage()
   const ids = [...new Set(objects.map(({ id }) => id))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
@@ -55,7 +54,7 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
         <GroupIcon preset={group.preset} />
         <span className="truncate">{label}</span>
         <span className="text-xs font-normal text-muted-foreground tabular-nums">
-          {total.toLocaleString(locale)}
+          {formatNumber(total)}
         </span>
       </button>
     </div>

@@ -2,8 +2,7 @@
 import { Plus } from "lucide-react"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { classNames } from "#shared/lib/classNames.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { NewTitleField } from "../controls/NewTitleField.tsx"
 import type { ViewGroup } from "../views/queryCollection.ts"
 
 interface NewItemFieldProps {
@@ -42,27 +41,15 @@ export const NewItemField = ({
       ? translate("notesDb.newIn", { value: group.label })
       : translate("notesDb.newTitle")
   return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
-      autoFocus
-      type="text"
-      aria-label={placeholder}
+    <NewTitleField
+      label={placeholder}
       placeholder={placeholder}
-      onBlur={event => {
-        if (!event.target.value.trim()) onDone()
-      }}
-      onKeyDown={event => {
-        if (isComposingKey(event.nativeEvent)) return
-        const title = event.currentTarget.value.trim()
-        if (event.key === "Escape") {
-          event.stopPropagation()
-          onDone()
-        }
-        if (event.key !== "Enter" || !title) return
+      onCreate={title => {
         onDone()
         onCreate(group, title)
       }}
-      className={classNames("field h-7!", wide ? "w-full" : "w-80!")}
+      onLeave={onDone}
+      className={wide ? "h-7! w-full" : "h-7! w-80!"}
     />
   )
 }

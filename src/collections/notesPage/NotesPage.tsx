@@ -11,20 +11,20 @@ import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts
 import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
-import { intlLocale } from "#model/i18n/languages.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { markControl } from "#shared/lib/domAttributes.ts"
+import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
+import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { CreateDatabaseDialog } from "../database/CreateDatabaseDialog.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { createdClasses } from "../database/viewCommands.ts"
-import { NewTitleField } from "./NewTitleField.tsx"
 
 const TagOverview = lazyComponent(async () => (await import("../tags/TagOverview.tsx")).TagOverview)
 const TagTidyPage = lazyComponent(async () => (await import("../tags/TagTidyPage.tsx")).TagTidyPage)
@@ -41,7 +41,7 @@ const Header = ({ icon, title, count, children }: HeaderProps) => (
     {icon}
     <h1 className="min-w-0 truncate text-2xl/8 font-[650] tracking-[-0.015em]">{title}</h1>
     <span data-object-count={count} className="text-sm text-muted-foreground tabular-nums">
-      {count.toLocaleString(intlLocale(useLanguage()))}
+      {formatNumber(count)}
     </span>
     {children}
   </header>
@@ -110,13 +110,7 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
         </Button>
       </MenuTrigger>
       <MenuContent align="end">
-        {createdClasses().map(id => (
-          // The field opens once the menu has given the focus back.
-          <MenuItem key={id} onSelect={() => setTimeout(() => setChosen(id))} {...newNoteMark}>
-            <ClassIcon classId={id} className={classIconColor(id)} />
-            {classLabel(id)}
-          </MenuItem>
-        ))}
+        <ClassMenuItems classIds={createdClasses()} onChoose={setChosen} {...newNoteMark} />
       </MenuContent>
     </Menu>
   )

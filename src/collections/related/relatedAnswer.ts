@@ -1,5 +1,6 @@
 /** What the server says of related notes, and what the panel makes of it. */
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 export interface RelatedItem {
   readonly objectId: string
@@ -27,7 +28,7 @@ export const parseRelatedAnswer = (body: unknown): RelatedAnswer | null => {
   for (const item of items) {
     if (!isRecord(item) || typeof item.objectId !== "string" || !item.objectId) continue
     if (byId.has(item.objectId)) continue
-    const preview = typeof item.preview === "string" ? item.preview : ""
+    const preview = textOf(item.preview)
     byId.set(item.objectId, { objectId: item.objectId, preview })
   }
   return { status, items: [...byId.values()] }

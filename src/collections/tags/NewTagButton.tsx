@@ -5,7 +5,7 @@ import { ensureTag } from "#data/objects/tags.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { NewTitleField } from "../notesPage/NewTitleField.tsx"
+import { NewTitleField } from "../controls/NewTitleField.tsx"
 
 export const NewTagButton = () => {
   const [isNaming, setNaming] = useState(false)

@@ -3,6 +3,7 @@ import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -14,8 +15,6 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { isTagCalled } from "./tagStats.ts"
 
 const shownTags = 60
-
-const collator = new Intl.Collator("zh")
 
 interface TagPickDialogProps {
   readonly mode: "merge" | "move"
@@ -32,7 +31,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
   const isMerge = mode === "merge"
   const tags = liveObjects()
     .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || isTagCalled(tag, key)))
-    .sort((a, b) => collator.compare(a.title, b.title))
+    .sort(compareTitlesZh)
     .slice(0, shownTags)
   const pick = (tagId: string | null) => {
     onClose()

@@ -1,7 +1,6 @@
 /** On the page of a tag: its use, the tags below it, and all notes that carry it. */
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
-import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
@@ -18,13 +17,14 @@ import { addUnique, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
+import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
-import { NewTitleField } from "../notesPage/NewTitleField.tsx"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
 import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
@@ -79,13 +79,7 @@ const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
         </Button>
       </MenuTrigger>
       <MenuContent align="end">
-        {classes.map(id => (
-          // The field opens once the menu has given the focus back.
-          <MenuItem key={id} onSelect={() => setTimeout(() => setClassId(id))}>
-            <ClassIcon classId={id} className={classIconColor(id)} />
-            {classLabel(id)}
-          </MenuItem>
-        ))}
+        <ClassMenuItems classIds={classes} onChoose={setClassId} />
       </MenuContent>
     </Menu>
   )

@@ -3,6 +3,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import {
   type TagHierarchy,
   type TagUsage,
@@ -65,10 +66,7 @@ export const tagSorts = ["count", "name", "recent"] as const
 
 export type TagSort = (typeof tagSorts)[number]
 
-const collator = new Intl.Collator("zh")
-
-export const compareTagTitles = (a: TagEntry, b: TagEntry): number =>
-  collator.compare(a.tag.title, b.tag.title)
+export const compareTagTitles = (a: TagEntry, b: TagEntry): number => compareTitlesZh(a.tag, b.tag)
 
 const byCount = (a: TagEntry, b: TagEntry): number =>
   b.total.notes - a.total.notes || compareTagTitles(a, b)

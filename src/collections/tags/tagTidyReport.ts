@@ -2,6 +2,7 @@
 import { isLive } from "#model/objects/objectRecord.ts"
 import { aliasesOf, nameKeysOf } from "#model/titles/objectNames.ts"
 import { splitTitlePath, titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { compareTagTitles, type TagEntry } from "./tagStats.ts"
 
@@ -110,8 +111,7 @@ const findMissingParents = (entries: readonly TagEntry[]) => {
       missing.set(key, group)
     }
   }
-  const { compare } = new Intl.Collator("zh")
-  return [...missing.values()].sort((a, b) => compare(a.title, b.title))
+  return [...missing.values()].sort(compareTitlesZh)
 }
 
 export const buildTagTidyReport = (all: readonly TagEntry[]): TagTidyReport => {

@@ -4,6 +4,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
 import type { ViewSort } from "#model/views/viewDefinitions.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { propertyOfField } from "./scopeFields.ts"
 
 type Properties = readonly PropertyDefinition[]
@@ -84,11 +85,7 @@ const compareBySort = (sort: ViewSort, properties: Properties, language: Languag
   if (property?.kind !== "url") {
     return compareNumbers(object => sortValue(object, sort.field, properties), sign)
   }
-  const textOf = ({ properties: values }: ObjectRecord): string => {
-    const value = values[property.id]
-    return typeof value === "string" ? value : ""
-  }
-  return compareTexts(textOf, language, sign)
+  return compareTexts(object => textOf(object.properties[property.id]), language, sign)
 }
 
 /** The first sort that tells two objects apart decides; else the one changed later comes first. */

@@ -1,9 +1,10 @@
 /** Evaluates a view as React draws it: again only when something that it depends on has changed. */
 import { useEffect, useMemo, useState } from "react"
 import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
-import { dayOfNote, useTimeZone, useToday } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"

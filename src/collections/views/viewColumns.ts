@@ -7,6 +7,7 @@ import {
 } from "#model/objects/builtinProperties.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import {
   type CollectionScope,
   mayHaveIterations,
@@ -66,5 +67,5 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   const options = property.options ?? []
   if (options.some(option => ratingLevelOf(option.id))) return 120
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
-  return Math.min(200, Math.max(96, Math.round(longest * 6.5) + 44))
+  return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }

@@ -2,6 +2,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { buildInfo } from "#shared/lib/buildInfo.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 /** The number of this client's build, which the server may refuse as outdated. */
 export const clientBuild = buildInfo.build
@@ -27,8 +28,8 @@ interface VersionRecord {
 export const parseVersionRecord = (value: unknown): VersionRecord | null => {
   if (!isRecord(value)) return null
   const build = parseBuildNumber(value.build)
-  const text = (member: unknown) => (typeof member === "string" ? member : "")
-  return build === null ? null : { build, commit: text(value.commit), version: text(value.version) }
+  if (build === null) return null
+  return { build, commit: textOf(value.commit), version: textOf(value.version) }
 }
 
 /** Whether to offer the build: it is newer than the running one and than the one turned down. */

@@ -1,4 +1,5 @@
 import type { BlockProps } from "#model/blocks/block.ts"
+import { copyPng, drawPng } from "#shared/lib/pngImages.ts"
 import { readAsset } from "./assetFiles.ts"
 
 const sizeOf = (value: unknown) => (typeof value === "number" ? value : 0)
@@ -9,15 +10,11 @@ const drawAddress = async (address: string, { width, height }: BlockProps): Prom
   image.crossOrigin = "anonymous"
   image.src = address
   await image.decode()
-  const canvas = document.createElement("canvas")
   // Drawings may have no size of their own.
-  canvas.width = image.naturalWidth || sizeOf(width)
-  canvas.height = image.naturalHeight || sizeOf(height)
-  if (!canvas.width || !canvas.height) throw new Error("no size")
-  canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height)
-  return new Promise((resolve, reject) =>
-    canvas.toBlob(png => (png ? resolve(png) : reject(new Error("no png"))), "image/png"),
-  )
+  const shownWidth = image.naturalWidth || sizeOf(width)
+  const shownHeight = image.naturalHeight || sizeOf(height)
+  if (!shownWidth || !shownHeight) throw new Error("no size")
+  return drawPng(image, shownWidth, shownHeight)
 }
 
 const drawAsPng = async (picture: Blob, props: BlockProps): Promise<Blob> => {
@@ -41,7 +38,5 @@ const pngOf = async (props: BlockProps): Promise<Blob> => {
   return drawAddress(src, props)
 }
 
-/** Takes the settings of an image block. The clipboard takes no other kind of picture than PNG. */
-export const copyImageAsPng = (props: BlockProps): Promise<void> =>
-  // Safari allows the write only right after the click, so it must not wait for the picture.
-  navigator.clipboard.write([new ClipboardItem({ "image/png": pngOf(props) })])
+/** Takes the settings of an image block. */
+export const copyImageAsPng = (props: BlockProps): Promise<void> => copyPng(pngOf(props))

@@ -1,11 +1,10 @@
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 import { imageMimeOf } from "./imageType.ts"
-import { keepTrying } from "./keepTrying.ts"
 import { openableType, withCharset } from "./openableType.ts"
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+import { useObjectUrl } from "./useObjectUrl.ts"
 
 /** The browser shows a file by its type, and files on this device have none. */
 const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
@@ -15,42 +14,18 @@ const withType = async (content: Blob, mime: string, fallbackMime: string): Prom
 
 const readers = { device: readLocalAsset, anywhere: readAsset }
 
-/** An address under which this page reaches the asset, as long as the view is shown. */
-const useObjectUrl = (
+const useFileUrl = (
   id: string,
   mime: string,
   fallbackMime: string,
   from: keyof typeof readers,
   attempt: number,
-): { readonly src: string; readonly failed: boolean } => {
-  const wanted = JSON.stringify([id, mime, fallbackMime, from, attempt])
-  const [result, setResult] = useState({ wanted: "", src: "", failed: false })
-  useEffect(() => {
-    if (!id) return
-    let src = ""
-    let isWanted = true
-    const show = async () => {
-      try {
-        const content = await withType(await readers[from](id), mime, fallbackMime)
-        if (!isWanted) return
-        src = URL.createObjectURL(content)
-        setResult({ wanted, src, failed: false })
-      } catch (error) {
-        if (isWanted) setResult({ wanted, src: "", failed: true })
-        // The device that has the file may still be sending it.
-        if (from === "anywhere" && attempt === 0) throw error
-      }
-    }
-    const giveUp = keepTrying(show)
-    return () => {
-      isWanted = false
-      giveUp()
-      if (src) URL.revokeObjectURL(src)
-    }
-  }, [wanted])
-  // What was read for an earlier input is never shown for this one.
-  return result.wanted === wanted ? result : { src: "", failed: false }
-}
+) =>
+  useObjectUrl(
+    id && JSON.stringify([id, mime, fallbackMime, from, attempt]),
+    async () => withType(await readers[from](id), mime, fallbackMime),
+    from === "anywhere" && attempt === 0,
+  )
 
 /** Takes the settings of a block; downloads the asset when it isn't on this device. */
 export const useAssetUrl = (
@@ -58,7 +33,7 @@ export const useAssetUrl = (
   fallbackMime = "",
 ): { readonly src: string; readonly error: boolean } => {
   const id = textOf(asset?.assetId)
-  const { src, failed } = useObjectUrl(id, textOf(asset?.mime), fallbackMime, "anywhere", 0)
+  const { src, failed } = useFileUrl(id, textOf(asset?.mime), fallbackMime, "anywhere", 0)
   return { src, error: failed || !id }
 }
 
@@ -77,7 +52,7 @@ export const useAssetLoader = (id: string | undefined, mime = ""): AssetLoader =
   const attempt = request.id === wantedId ? request.count : 0
   const requested = attempt > 0
   const from = requested ? "anywhere" : "device"
-  const { src, failed } = useObjectUrl(wantedId, mime, "", from, attempt)
+  const { src, failed } = useFileUrl(wantedId, mime, "", from, attempt)
   const statusNow = (): AssetLoader["status"] => {
     if (src) return "ready"
     if (!wantedId || (failed && requested)) return "error"

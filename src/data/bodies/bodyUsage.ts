@@ -6,6 +6,7 @@ import type { SyncStreamStatus } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { storedJson } from "../prefs/localValues.ts"
 import { followedStreams } from "./bodyStream.ts"
 
@@ -42,7 +43,7 @@ const storedUsage = storedJson("plenk-os:body-usage", (value): BodyUsageRecord |
   )
   return {
     v: 1,
-    user: typeof value.user === "string" ? value.user : "",
+    user: textOf(value.user),
     since: wholeNumber(value.since),
     ids: Object.fromEntries(ids),
     n: countsOf(name => wholeNumber(stored[name])),

@@ -1,4 +1,5 @@
 import { translate } from "#model/i18n/translate.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
@@ -28,14 +29,8 @@ const writeCookie = (value: string) => {
   document.cookie = `${cookieName}=${value}; Path=/app/; Max-Age=${cookieAge}; SameSite=Lax${secure}`
 }
 
-const onceFirstSyncEnded = (work: () => void) => {
-  if (firstSyncStore.getState().endedAt !== null) return work()
-  const stop = firstSyncStore.subscribe(({ endedAt }) => {
-    if (endedAt === null) return
-    stop()
-    work()
-  })
-}
+const onceFirstSyncEnded = (work: () => void) =>
+  onceState(firstSyncStore, ({ endedAt }) => endedAt !== null, work)
 
 const tellCleared = () => {
   const description = [translate("offline.localDbClearedBody")]

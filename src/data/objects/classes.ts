@@ -14,6 +14,7 @@ import {
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import {
   defaultTemplatesStore,
   setStoredClasses,
@@ -29,7 +30,7 @@ export const readClasses = async (): Promise<Map<string, ClassDefinition>> => {
   return new Map(
     rows.flatMap(({ id, definition }) => {
       const stored = parseJsonText(definition)
-      const name = isRecord(stored) && typeof stored.name === "string" ? stored.name.trim() : ""
+      const name = isRecord(stored) ? textOf(stored.name).trim() : ""
       if (isBuiltinClassId(id) || !isRecord(stored) || name === "") return []
       const createdAt = typeof stored.createdAt === "number" ? stored.createdAt : 0
       return [[id, parseClassDefinition(stored, newCustomClass(id, name, createdAt))] as const]

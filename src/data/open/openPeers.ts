@@ -3,9 +3,8 @@
  * opened the application, how it ended last time, and which other tabs are there.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { pause } from "#shared/lib/pause.ts"
-import { safeLocalStorage, safeSessionStorage } from "../prefs/localValues.ts"
+import { safeLocalStorage, safeSessionStorage, storedJson } from "../prefs/localValues.ts"
 import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "../sync/openStages.ts"
 
 type Count = number | "unknown"
@@ -51,23 +50,14 @@ const countUp = (storage: Storage | null): Count => {
   }
 }
 
-const readSession = () => {
-  try {
-    const session = parseJsonText(safeLocalStorage()?.getItem(sessionKey) ?? null)
-    return isRecord(session) && typeof session.id === "string" ? session : null
-  } catch {
-    return null
-  }
-}
+const lastSession = storedJson(sessionKey, value =>
+  isRecord(value) && typeof value.id === "string" ? value : null,
+)
 
-const writeSession = (closed: boolean) => {
-  try {
-    safeLocalStorage()?.setItem(sessionKey, JSON.stringify({ id: pageId, closed }))
-  } catch {}
-}
+const writeSession = (closed: boolean) => lastSession.write({ id: pageId, closed })
 
 const writeOwnSession = (closed: boolean) => {
-  if (readSession()?.id === pageId) writeSession(closed)
+  if (lastSession.read()?.id === pageId) writeSession(closed)
 }
 
 export const openCounts = (): OpenCounts => counts
@@ -75,7 +65,7 @@ export const openCounts = (): OpenCounts => counts
 export const startOpenCounters = (): void => {
   if (isCounted) return
   isCounted = true
-  const last = readSession()
+  const last = lastSession.read()
   counts = {
     tabOpens: countUp(safeSessionStorage()),
     deviceOpens: countUp(safeLocalStorage()),

@@ -3,11 +3,11 @@
  * When that was of no use, the user is told what went wrong.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { type ReportData, reporter } from "#shared/lib/reporter.ts"
-import { safeSessionStorage } from "../prefs/localValues.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+import { safeSessionStorage, storedJson } from "../prefs/localValues.ts"
 import { openStageSnapshot } from "../sync/openStages.ts"
 import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from "./openPeers.ts"
 
@@ -131,29 +131,28 @@ const freshMs = 120_000
 
 const isFresh = ({ at }: OpenRetryRecord) => Date.now() >= at && Date.now() - at < freshMs
 
-const readRetryRecord = (): OpenRetryRecord | null => {
-  try {
-    const record = parseJsonText(safeSessionStorage()?.getItem(retryKey) ?? null)
+const retryRecord = storedJson(
+  retryKey,
+  (record): OpenRetryRecord | null => {
     if (!isRecord(record)) return null
     const { at, attempt, error, timedOut, diag } = record
     if (typeof at !== "number" || typeof attempt !== "number") return null
     return {
       at,
       attempt,
-      error: typeof error === "string" ? error : "",
+      error: textOf(error),
       timedOut: timedOut === true,
       ...(isRecord(diag) && { diag }),
     }
-  } catch {
-    return null
-  }
-}
+  },
+  safeSessionStorage,
+)
+
+const readRetryRecord = retryRecord.read
 
 /** False as well when the storage only pretends to keep it: the page would reload for ever. */
 const writeRetryRecord = (record: OpenRetryRecord): boolean => {
-  try {
-    safeSessionStorage()?.setItem(retryKey, JSON.stringify(record))
-  } catch {}
+  retryRecord.write(record)
   return readRetryRecord()?.at === record.at
 }
 
@@ -180,9 +179,7 @@ const firstFailure = ({ error, timedOut, diag }: OpenRetryRecord): ReportData =>
 export const reportOpenRecovered = (): void => {
   const record = readRetryRecord()
   if (!record) return
-  try {
-    safeSessionStorage()?.removeItem(retryKey)
-  } catch {}
+  retryRecord.remove()
   if (!isFresh(record)) return
   const { openStagesMs, openSinceMs } = openStageSnapshot()
   reporter.reportWarning("open-db recovered after reload", {

@@ -1,4 +1,5 @@
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+
 /**
  * Every use of the browser's local storage goes through here and never throws: it may be switched
  * off, full, or missing altogether.
@@ -28,17 +29,6 @@ export const onStoredElsewhere = (key: string, run: () => void): void => {
   })
 }
 
-const attempt = (work: (storage: Storage) => void): boolean => {
-  const storage = safeLocalStorage()
-  if (!storage) return false
-  try {
-    work(storage)
-    return true
-  } catch {
-    return false
-  }
-}
-
 interface StoredValue<T> {
   read(): T
   /** Whether the value was stored. */
@@ -52,7 +42,17 @@ interface StoredText extends StoredValue<string | null> {
 }
 
 /** Writing null removes the key. */
-export const storedText = (key: string): StoredText => {
+export const storedText = (key: string, storageNow = safeLocalStorage): StoredText => {
+  const attempt = (work: (storage: Storage) => void): boolean => {
+    const storage = storageNow()
+    if (!storage) return false
+    try {
+      work(storage)
+      return true
+    } catch {
+      return false
+    }
+  }
   const remove = () => attempt(storage => storage.removeItem(key))
   const tryRead: StoredText["tryRead"] = () => {
     let text: string | null = null
@@ -73,11 +73,15 @@ export const storedText = (key: string): StoredText => {
 }
 
 /** `restore` answers a valid value whatever it is given, null included. */
-export const storedJson = <T>(key: string, restore: (value: unknown) => T): StoredValue<T> => {
-  const text = storedText(key)
+export const storedJson = <T>(
+  key: string,
+  restore: (value: unknown) => T,
+  storageNow = safeLocalStorage,
+): StoredValue<T> => {
+  const text = storedText(key, storageNow)
   return {
     read: () => restore(parseJsonText(text.read())),
-    write: value => attempt(storage => storage.setItem(key, JSON.stringify(value))),
+    write: value => text.write(JSON.stringify(value)),
     remove: text.remove,
   }
 }

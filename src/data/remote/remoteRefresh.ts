@@ -3,6 +3,7 @@
  * and redirects. This follows the tables and brings the store up to date.
  */
 import { bumpDataVersion, outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
@@ -44,14 +45,7 @@ const refreshPending = async (): Promise<void> => {
 
 /** A merge puts into the store what it has written. */
 const mergeEnds = (): Promise<void> =>
-  new Promise(resolve => {
-    if (!outlineStore.getState().mergeBusy) return resolve()
-    const stop = outlineStore.subscribe(({ mergeBusy }) => {
-      if (mergeBusy) return
-      stop()
-      resolve()
-    })
-  })
+  new Promise(resolve => onceState(outlineStore, ({ mergeBusy }) => !mergeBusy, resolve))
 
 export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> => {
   if (tables.has("objects")) await refreshObjects()

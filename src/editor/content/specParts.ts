@@ -1,11 +1,9 @@
 /** What all writers read from block specs. Stored settings may hold anything. */
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
-export const textProp = (spec: BlockSpec, name: string): string => {
-  const value = spec.props?.[name]
-  return typeof value === "string" ? value : ""
-}
+export const textProp = (spec: BlockSpec, name: string): string => textOf(spec.props?.[name])
 
 /** The cells of a table; what is no cell is an empty one. */
 export const specCells = (spec: BlockSpec): InlineContent[][] => {

@@ -4,6 +4,7 @@
  */
 import type { EditorView } from "prosemirror-view"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { readDomSelection } from "../surface/caret.ts"
@@ -18,14 +19,13 @@ export const loadPaste = async (): Promise<void> => {
   pasteIntoBlock = module.pasteIntoBlock
 }
 
-export const loadPasteForEditing = (): void => {
-  const stop = outlineStore.subscribe(({ editing }) => {
-    if (!editing) return
-    stop()
+export const loadPasteForEditing = (): void =>
+  onceState(
+    outlineStore,
+    ({ editing }) => editing !== null,
     // The first paste tries again.
-    loadPaste().catch(() => {})
-  })
-}
+    () => void loadPaste().catch(() => {}),
+  )
 
 const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
   await loadPaste().catch(error => console.error("[paste]", error))

@@ -13,6 +13,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { LinkDisplay } from "#model/links/linkBlocks.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import {
@@ -50,7 +51,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
       focus="editor"
       keepFocus="always"
       className="p-1.25"
-      style={{ width, top, left: Math.max(8, Math.min(x, innerWidth - width - 8)) }}
+      style={{ width, top, left: clamp(x, 8, innerWidth - width - 8) }}
     >
       {options.map((option, at) => {
         const { label, icon: Icon } = rows[option]

@@ -4,6 +4,7 @@ import { recordRecentTag } from "#data/prefs/recentTags.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import { titleParentRanking } from "#model/titles/titlePaths.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import {
@@ -73,8 +74,6 @@ const tagNameRank = (name: string, typed: string): number => {
   return titleKey(name.slice(name.lastIndexOf("/") + 1)).startsWith(typed) ? 2 : 3
 }
 
-const titleOrder = new Intl.Collator("zh")
-
 export const suggestTags = (
   objects: Objects,
   recentIds: readonly string[],
@@ -100,7 +99,7 @@ export const suggestTags = (
   })
   const rows = firstOf(
     matches,
-    (a, b) => compareOrders(a.order, b.order) || titleOrder.compare(a.tag.title, b.tag.title),
+    (a, b) => compareOrders(a.order, b.order) || compareTitlesZh(a.tag, b.tag),
     limit,
   ).map(
     ({ tag: { id: objectId, title }, alias }): SuggestItem => ({

@@ -2,6 +2,7 @@ import type { Node } from "prosemirror-model"
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CaretPlace } from "#model/store/outlineState.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { textEnd, textStart } from "./editorText.ts"
 
 const clampTo = (state: EditorState, position: number): number =>
@@ -11,8 +12,8 @@ const clampTo = (state: EditorState, position: number): number =>
 export const positionAtPoint = (view: EditorView, x: number, y: number): number | undefined => {
   const { left, right, top, bottom } = view.dom.getBoundingClientRect()
   const nearest = {
-    left: Math.max(left, Math.min(x, right - 1)),
-    top: Math.max(top, Math.min(y, bottom - 1)),
+    left: clamp(x, left, right - 1),
+    top: clamp(y, top, bottom - 1),
   }
   return view.posAtCoords(nearest)?.pos
 }

@@ -1,5 +1,6 @@
 /** Where the toolbar stands beside the selected text. */
 import type { CSSProperties } from "react"
+import { clamp } from "#shared/lib/clamp.ts"
 import type { ToolbarAnchor } from "./formatToolbarStore.ts"
 
 export interface Size {
@@ -15,9 +16,6 @@ const handles = 40
 
 /** And above it they put a menu of their own, over the page. */
 const systemMenu = 56
-
-const clamp = (value: number, min: number, max: number): number =>
-  Math.max(min, Math.min(value, max))
 
 const leftFor = (x: number, { width }: Size, room: Size): number => {
   const centre = room.width > 400 ? clamp(x, 200, room.width - 200) : room.width / 2

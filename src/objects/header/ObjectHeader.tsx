@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode } from "react"
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner } from "#model/links/articles.ts"

@@ -1,4 +1,5 @@
 /** Moving the picture behind a cover band up and down. Places are in percent of the way. */
+import { clamp } from "#shared/lib/clamp.ts"
 
 const coverHeight = 200
 
@@ -16,4 +17,4 @@ export const coverRange = (bandWidth: number, image: ImageSize | null): number =
 
 /** The picture follows the pointer: pulled down, it shows what is further up. */
 export const draggedCoverY = (startY: number, distance: number, range: number): number =>
-  Math.min(100, Math.max(0, startY - (distance / range) * 100))
+  clamp(startY - (distance / range) * 100, 0, 100)

@@ -4,8 +4,7 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { ensureTag } from "#data/objects/tags.ts"
 import { recentTagsStore, recordRecentTag } from "#data/prefs/recentTags.ts"
-import { intlLocale } from "#model/i18n/languages.ts"
-import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { addUnique, linkedIdsOf, removeValue } from "#model/objects/propertyValues.ts"
@@ -62,9 +61,7 @@ export const TagChip = ({
         </HintTooltip>
       )}
       {count !== undefined && (
-        <span className="text-xs tabular-nums opacity-60">
-          {count.toLocaleString(intlLocale(currentLanguage()))}
-        </span>
+        <span className="text-xs tabular-nums opacity-60">{formatNumber(count)}</span>
       )}
       {onRemove && (
         <button

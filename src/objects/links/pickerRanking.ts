@@ -3,14 +3,11 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 
 const limits = { recent: 8, all: 200, found: 50 }
 
 type Recency = (object: ObjectRecord) => number
-
-const { compare } = new Intl.Collator("zh")
-
-const compareTitlesZh = (a: ObjectRecord, b: ObjectRecord): number => compare(a.title, b.title)
 
 /** The first ones in order; sorting ten thousand titles would take longer than a press may. */
 const firstSorted = <T>(

@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ZoomBar } from "#outline/commands/ZoomBar.tsx"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"

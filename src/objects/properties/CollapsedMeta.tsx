@@ -2,7 +2,7 @@
 import { ChevronDown, RefreshCw } from "lucide-react"
 import { Fragment, type ReactNode } from "react"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { setPropertiesToggled } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { visibleProperties } from "#model/objects/classRegistry.ts"

@@ -1,7 +1,7 @@
 /** The week, month, quarter and year of a day, each a way to its note. */
 import { CalendarDays, CalendarRange, type LucideIcon } from "lucide-react"
 import { openerAt } from "#core/navigation/links/linkClicks.tsx"
-import { periodsWithNote } from "#core/navigation/notes/currentNote.ts"
+import { periodsWithNote } from "#core/navigation/notes/journalDays.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { ensurePeriodNote } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"

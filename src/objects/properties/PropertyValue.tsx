@@ -11,6 +11,7 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { AliasesEditor } from "../links/AliasesEditor.tsx"
 import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
@@ -27,10 +28,8 @@ interface PropertyValueProps {
   readonly property: PropertyDefinition
 }
 
-const storedText = ({ object, property }: PropertyValueProps): string => {
-  const value = object.properties[property.id]
-  return typeof value === "string" ? value : ""
-}
+const storedText = ({ object, property }: PropertyValueProps): string =>
+  textOf(object.properties[property.id])
 
 const TextValue = (props: PropertyValueProps) => (
   <InlineTextField

@@ -8,6 +8,7 @@ import { isHttpUrl } from "#model/links/httpUrl.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { valueClass } from "./EmptyValue.tsx"
@@ -24,7 +25,7 @@ const besideClass =
 
 export const UrlValue = ({ object, property }: UrlValueProps) => {
   const value = object.properties[property.id]
-  const stored = typeof value === "string" ? value : ""
+  const stored = textOf(value)
   const [isEditing, setEditing] = useState(false)
   const name = propertyLabel(property)
   const address = stored.trim()

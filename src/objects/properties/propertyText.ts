@@ -1,5 +1,5 @@
 /** Values of properties as text, for cells and read-only lines. */
-import { timeZoneOption } from "#model/dates/timeZone.ts"
+import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -14,11 +14,7 @@ export const shortenUrl = (url: string, max = 44): string => {
 }
 
 export const formatDateTime = (time: number, language: Language): string =>
-  new Intl.DateTimeFormat(intlLocale(language), {
-    dateStyle: "medium",
-    timeStyle: "short",
-    ...timeZoneOption(),
-  }).format(time)
+  formatInTimeZone(time, { dateStyle: "medium", timeStyle: "short" }, language)
 
 const numberText = (value: number, { id }: PropertyDefinition, language: Language): string =>
   yearProperties.some(property => property.id === id)

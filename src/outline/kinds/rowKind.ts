@@ -1,6 +1,6 @@
 /**
  * How the blocks of one kind stand in an outline. To add a kind, make a folder for it with its record,
- * and name that in list.ts:
+ * and name that in allKinds.ts:
  *
  *     export const table: RowKind = {
  *       body: lazyPart(async () => (await import("./TableBlock.tsx")).TableBlock),

@@ -1,9 +1,9 @@
 /** The table of block kinds, as the outline asks it. */
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
-import * as list from "./list.ts"
+import * as allKinds from "./allKinds.ts"
 import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowKind.ts"
 
-const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(list))
+const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(allKinds))
 
 let kinds = listed
 

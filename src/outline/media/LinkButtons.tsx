@@ -2,6 +2,7 @@ import { ExternalLink, Link } from "lucide-react"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { CopyButton } from "./CopyButton.tsx"
 
 interface CopyLinkButtonProps {
@@ -12,10 +13,6 @@ interface CopyLinkButtonProps {
 export const CopyLinkButton = ({ url, label }: CopyLinkButtonProps) => (
   <CopyButton text={url} icon={Link} label={label} copied="mediaBlock.linkCopied" />
 )
-
-export const openInBrowser = (url: string): void => {
-  window.open(url, "_blank", "noopener,noreferrer")
-}
 
 export const OpenInBrowserButton = ({ url }: { readonly url: string }) => (
   <IconButton

@@ -1,6 +1,5 @@
 import type { BlockProps } from "#model/blocks/block.ts"
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+import { textOf } from "#shared/lib/textOf.ts"
 
 /** What a block of a file holds, as texts; empty for what is missing. */
 export const fileProps = (props: BlockProps | undefined) => ({

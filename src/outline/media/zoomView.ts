@@ -1,4 +1,5 @@
 /** Zooming and panning a picture in a viewport: pure arithmetic, in CSS pixels. */
+import { clamp } from "#shared/lib/clamp.ts"
 
 export interface Size {
   readonly w: number
@@ -12,7 +13,7 @@ export interface ZoomView {
   readonly y: number
 }
 
-const clampZoomScale = (scale: number): number => Math.min(8, Math.max(0.1, scale))
+const clampZoomScale = (scale: number): number => clamp(scale, 0.1, 8)
 
 export const centeredView = (viewport: Size, size: Size, wanted: number): ZoomView => {
   const scale = clampZoomScale(wanted)

@@ -9,6 +9,7 @@ import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
@@ -106,16 +107,13 @@ interface Press {
 
 let press: Press | null = null
 
-const between = (value: number, low: number, high: number): number =>
-  Math.max(low, Math.min(value, high))
-
 /** Whether whole blocks are selected. */
 const selectToPointer = (current: Press): boolean => {
   const { anchor, container } = current
   const sides = current.outline.getBoundingClientRect()
-  const x = between(current.x, sides.left + 1, sides.right - 4)
+  const x = clamp(current.x, sides.left + 1, sides.right - 4)
   const ends = container?.getBoundingClientRect()
-  const y = ends ? between(current.y, ends.top + 2, ends.bottom - 2) : current.y
+  const y = ends ? clamp(current.y, ends.top + 2, ends.bottom - 2) : current.y
   const place = blockAtPoint(x, y, anchor.pane)
   if (place?.pane !== anchor.pane) return current.hasBlocks
   if (place.id === anchor.id && !current.hasBlocks) return false

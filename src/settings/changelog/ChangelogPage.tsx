@@ -1,4 +1,4 @@
-import { intlLocale } from "#model/i18n/languages.ts"
+import { dateFormatter } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import {
@@ -53,11 +53,7 @@ const Item = ({ item }: { readonly item: ChangelogItem }) => {
 
 export const ChangelogPage = () => {
   const language = useLanguage()
-  const dates = new Intl.DateTimeFormat(intlLocale(language), {
-    year: "numeric",
-    month: "long",
-    day: "numeric",
-  })
+  const dates = dateFormatter({ year: "numeric", month: "long", day: "numeric" }, language)
   return (
     <div data-changelog="" className="mx-auto w-full max-w-[42rem] px-5 pt-12 pb-24 text-sm">
       <h1 className="text-2xl/8 font-[650] tracking-[-0.015em]">{translate("changelog.title")}</h1>

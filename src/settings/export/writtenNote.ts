@@ -15,6 +15,7 @@ import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { isUntouchedPart } from "#model/objects/templateKeys.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 export interface TextWriting {
   readonly language: Language
@@ -48,7 +49,7 @@ export const propertyInWords = (
     case "number":
       return typeof value === "number" ? String(value) : ""
     default:
-      return typeof value === "string" ? value.trim() : ""
+      return textOf(value).trim()
   }
 }
 

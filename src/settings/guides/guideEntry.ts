@@ -2,6 +2,7 @@
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { startDocGuide } from "./docGuide.ts"
 import { highlightGuideAnchor } from "./guideAnchor.ts"
 import { type GuideTrigger, guideModalStore } from "./guideModalStore.ts"
@@ -30,7 +31,7 @@ const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
       if (landing.anchor) highlightGuideAnchor(landing.anchor, settingsWaitMs)
       return
     case "url":
-      window.open(landing.href, "_blank", "noopener,noreferrer")
+      openInBrowser(landing.href)
       return
     case "none":
   }

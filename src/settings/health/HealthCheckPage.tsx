@@ -1,7 +1,7 @@
 /** How the notes are doing: a score, its course, and the notes that would make it better. */
 import { useEffect, useMemo, useRef, useState } from "react"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { addDays } from "#model/dates/dayMath.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,4 +1,5 @@
 import { addDays } from "#model/dates/dayMath.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import type { HealthSnapshot } from "./healthReport.ts"
 
 export const curveDays = 90
@@ -27,7 +28,7 @@ const rangeOf = (totals: readonly number[]): { low: number; high: number } => {
   const high = Math.ceil(Math.max(...totals))
   if (high - low >= smallestRange) return { low, high }
   const middle = Math.floor((low + high) / 2 - smallestRange / 2)
-  const shifted = Math.max(0, Math.min(middle, 100 - smallestRange))
+  const shifted = clamp(middle, 0, 100 - smallestRange)
   return { low: shifted, high: shifted + smallestRange }
 }
 

@@ -15,6 +15,7 @@ import type { OutlineState } from "#model/store/outlineState.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 /** A moment to which a note can go back. */
 export interface HistoryPoint {
@@ -65,8 +66,6 @@ type Answer = Readonly<Record<string, unknown>>
 
 const records = (value: unknown): readonly Answer[] =>
   Array.isArray(value) ? value.filter(isRecord) : []
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
 const readText = ({ content, kind }: Answer): PastText => ({
   content: repairContent(content ?? []),

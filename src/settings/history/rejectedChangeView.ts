@@ -6,6 +6,7 @@ import { type Issue, makeIssue } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
@@ -96,7 +97,7 @@ const describeObject = (
   { objects }: RejectedContext,
 ): Description => {
   const data = record(payload.data)
-  const title = typeof data.title === "string" ? data.title : ""
+  const title = textOf(data.title)
   const object = objects.get(id ?? "")
   const present = object?.title ?? ""
   const texts = typeof data.title === "string" ? [title] : []

@@ -1,4 +1,6 @@
 import type { ReactNode } from "react"
+import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
+import { clamp01 } from "#shared/lib/clamp.ts"
 
 interface ImportProgressBarProps {
   /** From 0 to 1. */
@@ -7,20 +9,10 @@ interface ImportProgressBarProps {
 }
 
 export const ImportProgressBar = ({ value, label }: ImportProgressBarProps) => {
-  const percent = Math.round(Math.min(1, Math.max(0, value)) * 100)
+  const percent = Math.round(clamp01(value) * 100)
   return (
     <div className="grid gap-1.5">
-      <div
-        role="progressbar"
-        aria-label={label}
-        aria-valuenow={percent}
-        className="h-1 overflow-hidden rounded-full bg-secondary"
-      >
-        <div
-          className="h-full rounded-full bg-primary transition-[width]"
-          style={{ width: `${percent}%` }}
-        />
-      </div>
+      <ProgressBar percent={percent} label={label} />
       <p className="text-compact text-muted-foreground tabular-nums">{label}</p>
     </div>
   )

@@ -1,12 +1,13 @@
 /** The setting by which notes from other applications are imported. */
 import { FolderOpen, Upload } from "lucide-react"
-import { type ChangeEvent, useEffect, useRef, useState } from "react"
+import { type ChangeEvent, useRef, useState } from "react"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { useTicking } from "#shared/lib/useTicking.ts"
 import { checkImportFile } from "./checkImportFile.ts"
 import { ImportFolderCard } from "./ImportFolderCard.tsx"
 import { ImportJobCard } from "./ImportJobCard.tsx"
@@ -21,15 +22,6 @@ import {
 import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
 import { packImportFolder } from "./packImportFolder.ts"
 import { type ImportFolder, scanImportFolder } from "./scanImportFolder.ts"
-
-const useNow = (everyMs: number): number => {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), everyMs)
-    return () => clearInterval(timer)
-  }, [everyMs])
-  return now
-}
 
 interface SourceListProps {
   readonly isDisabled: boolean
@@ -84,7 +76,8 @@ const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>): File[] => {
 }
 
 const ImportPanel = () => {
-  const now = useNow(60_000)
+  // An old job makes room for a new one.
+  useTicking(60_000)
   const { jobs, upload } = useStateStore(importJobsStore, state => state)
   const [busy, setBusy] = useState(false)
   const [folder, setFolder] = useState<ImportFolder | null>(null)
@@ -92,7 +85,7 @@ const ImportPanel = () => {
   const pending = useRef<Pick | null>(null)
   const fileInput = useRef<HTMLInputElement>(null)
   const folderInput = useRef<HTMLInputElement>(null)
-  const job = currentImportJob(jobs, now)
+  const job = currentImportJob(jobs, Date.now())
 
   const run = async (action: () => Promise<void>) => {
     setBusy(true)

@@ -1,6 +1,7 @@
 /** What the server found in a package, made ready to be shown. */
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import type { ImportProgress } from "./importSources.ts"
 
 export interface ImportProblem {
@@ -71,7 +72,7 @@ interface ProblemGroups {
 
 const importProblemLabel = ({ detail }: ImportProblem): string => {
   const name = [detail.name, detail.path].find(text => typeof text === "string")
-  if (name === undefined) return typeof detail.url === "string" ? detail.url : ""
+  if (name === undefined) return textOf(detail.url)
   return typeof detail.size === "number"
     ? `${name}（${formatFileSize(detail.size)}）`
     : String(name)

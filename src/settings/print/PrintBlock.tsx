@@ -14,6 +14,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { CodeDiagramView } from "#outline/kinds/code/CodeDiagramView.tsx"
 import { cellColorOf } from "#outline/kinds/table/TableRow.tsx"
+import { textOf } from "#shared/lib/textOf.ts"
 import "#editor/view/codeColours.css"
 import "#outline/kinds/callout/callout.css"
 import { PrintDatabase } from "./PrintDatabase.tsx"
@@ -30,8 +31,6 @@ const useTextOf = ({ content }: BlockSpec): string => {
   return contentDisplayText(content, id => objects.get(id)?.title)
 }
 
-const textProp = (value: unknown): string => (typeof value === "string" ? value : "")
-
 const calloutIcons: Readonly<Record<CalloutType, string>> = {
   note: "ⓘ",
   tip: "💡",
@@ -44,7 +43,7 @@ const Callout = ({ block: { content, props } }: BlockProps) => {
   const type = calloutOf(props)
   return (
     <div className="print-callout callout-tint" data-callout={type}>
-      <span className="print-callout-icon">{textProp(props?.icon) || calloutIcons[type]}</span>
+      <span className="print-callout-icon">{textOf(props?.icon) || calloutIcons[type]}</span>
       <div>
         <InlineContentView content={content} />
       </div>
@@ -54,7 +53,7 @@ const Callout = ({ block: { content, props } }: BlockProps) => {
 
 const Code = ({ block: { content, props } }: BlockProps) => {
   const text = contentPlainText(content)
-  const { id } = codeLanguageInfo(textProp(props?.lang))
+  const { id } = codeLanguageInfo(textOf(props?.lang))
   if (id === "math" && text.trim()) return <MathSpan tex={text} display />
   const view = isDiagramLanguage(id) ? codeViewOf(props) : "code"
   const diagram = view !== "code" && <CodeDiagramView lang={id} text={text} props={props} print />
@@ -109,8 +108,8 @@ const LinkCard = ({ block }: BlockProps) => {
       {kind === "video" && (
         <PrintImage props={{ src: props?.thumbnail }} alt="" className="print-video-cover" />
       )}
-      <strong>{textProp(props?.title) || text}</strong>
-      <div className="print-url">{textProp(props?.src)}</div>
+      <strong>{textOf(props?.title) || text}</strong>
+      <div className="print-url">{textOf(props?.src)}</div>
     </div>
   )
 }
@@ -121,7 +120,7 @@ const File = ({ block }: BlockProps) => {
   const label = kind === "audio" ? "print.audio" : isPdfFile(props) ? "print.pdf" : "print.file"
   return (
     <div className="print-file">
-      <span>{translate(label)}</span> {textProp(props?.name) || text}{" "}
+      <span>{translate(label)}</span> {textOf(props?.name) || text}{" "}
       <small>{formatBytes(props?.bytes)}</small>
     </div>
   )
@@ -187,7 +186,7 @@ const Embed = ({ block: { content, props } }: BlockProps) => {
   const id = embeddedObjectId(content) ?? ""
   const object = context.objects.get(id)
   if (object && isLive(object) && object.objectClassId === classIds.database) {
-    return <PrintDatabase object={object} viewId={textProp(props?.viewId) || null} />
+    return <PrintDatabase object={object} viewId={textOf(props?.viewId) || null} />
   }
   const blocks = props?.display === "expanded" ? context.embeds.get(id) : undefined
   return (

@@ -13,6 +13,7 @@ import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import {
   joinItems,
   propertyInWords,
@@ -61,7 +62,7 @@ const printPropertyRows = (object: ObjectRecord, writing: TextWriting): Property
     },
     {
       name: translate("objectHeader.description"),
-      value: typeof description === "string" ? description : "",
+      value: textOf(description),
     },
     { name: translate("objectHeader.aliases"), value: joinItems(aliasesOf(object), language) },
   ]

@@ -1,5 +1,5 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -1,5 +1,5 @@
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { monthLabel } from "#model/dates/dayLabels.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { TaskLogRow } from "../rows/TaskRow.tsx"

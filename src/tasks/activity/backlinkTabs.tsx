@@ -2,7 +2,7 @@
 import { CalendarDays, CalendarRange, type LucideIcon, SquareCheck } from "lucide-react"
 import { type ComponentType, type ReactNode, useMemo } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { useTimeZone } from "#core/navigation/notes/currentNote.ts"
+import { useTimeZone } from "#model/dates/useToday.ts"
 import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"

@@ -1,10 +1,10 @@
 /** A task in the midst of a note: a draft while one writes it, then the task itself. */
+import { useToday } from "#model/dates/useToday.ts"
 import "./taskBlocks.css"
 import { ArrowUpRight, TriangleAlert } from "lucide-react"
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

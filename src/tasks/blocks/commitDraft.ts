@@ -1,5 +1,5 @@
 /** A task is written as the text of a block, and becomes an object when the caret leaves it. */
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTaskObject } from "#data/objects/byTitle.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"

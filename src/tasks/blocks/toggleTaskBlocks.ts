@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import type { Block } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { isLive } from "#model/objects/objectRecord.ts"

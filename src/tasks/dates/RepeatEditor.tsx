@@ -1,8 +1,8 @@
 /** Chooses how a task repeats: not at all, by one of the common rules, or by one's own. */
 import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {

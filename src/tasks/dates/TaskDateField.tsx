@@ -2,14 +2,14 @@
 import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import {
   type DateValue,
   dateValueLastDay,
   formatDateValue,
   parseDateValue,
 } from "#model/dates/dateValue.ts"
-import { addDays, monthOf, nextMonday } from "#model/dates/dayMath.ts"
+import { monthOf } from "#model/dates/dayMath.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -26,6 +26,7 @@ import { setTaskProperty } from "../actions/taskWrites.ts"
 import { taskDateLabel } from "../taskLabels.ts"
 import { DraftInput } from "./DraftInput.tsx"
 import { endingAt, endingOn, keepsEnd, onDay, startingAt, startingOn } from "./dateEdits.ts"
+import { quickDays } from "./quickDays.ts"
 import { TaskRepeatPane, TaskRepeatRow } from "./TaskRepeatField.tsx"
 
 const DatePickCalendar = lazyComponentKeepLoaded(
@@ -69,15 +70,10 @@ const TaskDatePicker = ({ object, property }: TaskDateProps) => {
   if (showsRepeat) {
     return <TaskRepeatPane task={object} label={label} onBack={() => setShowsRepeat(false)} />
   }
-  const quickDays = [
-    ["dates.today", today],
-    ["dates.tomorrow", addDays(today, 1)],
-    ["tasks.nextMonday", nextMonday(today)],
-  ] as const
   return (
     <div className="grid gap-2.5" data-task-date-picker={property.id}>
       <div className="flex gap-1.5">
-        {quickDays.map(([name, day]) => (
+        {quickDays(today).map(([name, day]) => (
           <Button
             key={name}
             size="sm"

@@ -1,7 +1,7 @@
 /** The repeat rule of a task, as a field of its own and as a part of the date picker. */
 import { ChevronLeft, ChevronRight, Repeat } from "lucide-react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"

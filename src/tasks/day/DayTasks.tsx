@@ -1,9 +1,9 @@
 /** The tasks of a day at the top of its daily note. */
+import { useToday } from "#model/dates/useToday.ts"
 import "./dayTasks.css"
 import { ArrowUpRight, ChevronRight, CircleCheck } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -1,5 +1,5 @@
 import { useMemo } from "react"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { todayBuckets, todayCount } from "#model/tasks/taskSections.ts"

@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react"
 import { hashLink } from "#core/navigation/links/linkForms.ts"
-import { journalDayHref } from "#core/navigation/notes/currentNote.ts"
+import { journalDayHref } from "#core/navigation/notes/journalDays.ts"
 import { weekNumber } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { openPeriodNote } from "#objects/properties/PeriodButtons.tsx"

@@ -1,4 +1,5 @@
 /** All tasks by sections: what is new, due, coming, waiting or done. */
+import { useToday } from "#model/dates/useToday.ts"
 import "./tasksPage.css"
 import {
   CalendarDays,
@@ -11,7 +12,6 @@ import {
 } from "lucide-react"
 import { useLayoutEffect, useMemo, useRef } from "react"
 import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

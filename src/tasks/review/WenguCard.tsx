@@ -1,8 +1,8 @@
 /** The daily review on a day's page: the notes that were worked on again, and the new ones. */
+import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import "../day/dayTasks.css"
 import { Check, Sprout } from "lucide-react"
 import { useMemo, useState } from "react"
-import { useTimeZone, useToday } from "#core/navigation/notes/currentNote.ts"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

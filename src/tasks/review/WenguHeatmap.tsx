@@ -2,14 +2,10 @@
 import { Check } from "lucide-react"
 import { type MouseEvent, memo, type ReactNode, useCallback, useMemo, useRef } from "react"
 import { handleJournalLinkClick } from "#core/navigation/links/linkClicks.tsx"
-import {
-  journalDayHref,
-  journalNotes,
-  useTimeZone,
-  useToday,
-} from "#core/navigation/notes/currentNote.ts"
+import { journalDayHref, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { dateFormatter, weekdayLabel } from "#model/dates/dayLabels.ts"
 import { parseDay } from "#model/dates/dayMath.ts"
+import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { currentLanguage, formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

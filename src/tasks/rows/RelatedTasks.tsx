@@ -1,7 +1,7 @@
+import { useToday } from "#model/dates/useToday.ts"
 import "./taskRows.css"
 import { ChevronRight } from "lucide-react"
 import { useState } from "react"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -6,7 +6,6 @@ import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
-import { addDays, nextMonday } from "#model/dates/dayMath.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
@@ -40,6 +39,7 @@ import {
   setTaskRepeat,
   setTaskStatus,
 } from "../actions/taskWrites.ts"
+import { quickDays } from "../dates/quickDays.ts"
 import { repeatRuleOf } from "../log/taskLog.ts"
 import { taskDateLabel } from "../taskLabels.ts"
 import { quadrantColor, quadrantLabel, statusIcons, statusLabel } from "./taskLooks.ts"
@@ -56,15 +56,10 @@ interface QuickDatesProps {
 
 /** Stands inside a menu. */
 const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
-  const days = [
-    ["dates.today", today],
-    ["dates.tomorrow", addDays(today, 1)],
-    ["tasks.nextMonday", nextMonday(today)],
-  ] as const
   const set = (day: string | null) => () => void setTaskProperty(task, propertyId, day)
   return (
     <>
-      {days.map(([label, day]) => (
+      {quickDays(today).map(([label, day]) => (
         <MenuItem key={label} onSelect={set(day)}>
           {translate(label)}
         </MenuItem>

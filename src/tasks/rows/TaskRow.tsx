@@ -1,9 +1,9 @@
 /** One task of a list, or one logged occurrence of a repeating task. */
+import { useToday } from "#model/dates/useToday.ts"
 import "./taskRows.css"
 import { Check, Repeat } from "lucide-react"
 import { type CSSProperties, memo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { useToday } from "#core/navigation/notes/currentNote.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -11,6 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { classNames } from "#shared/lib/classNames.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { NewNoteForm } from "../frameParts.tsx"
+import { SidebarHint } from "./SidebarRow.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const buttonClass =
@@ -43,13 +44,9 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   )
   return (
     <Popover open={isOpen} onOpenChange={setNewNoteOpen}>
-      {iconOnly ? (
-        <HintTooltip label={label} keys={keys} side="right">
-          {trigger}
-        </HintTooltip>
-      ) : (
-        trigger
-      )}
+      <SidebarHint label={iconOnly && label} keys={keys}>
+        {trigger}
+      </SidebarHint>
       <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
         <NewNoteForm onLeave={closeSidebarSheet} openQuickAdd={openQuickAdd} />
       </PopoverContent>

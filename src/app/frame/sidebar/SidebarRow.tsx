@@ -20,6 +20,23 @@ export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
   </span>
 )
 
+interface SidebarHintProps {
+  /** False for a row that says all itself. */
+  readonly label: string | false | undefined
+  readonly keys?: string | undefined
+  readonly children: ReactNode
+}
+
+/** Says beside a row what its icon stands for. */
+export const SidebarHint = ({ label, keys, children }: SidebarHintProps) =>
+  label ? (
+    <HintTooltip label={label} keys={keys} side="right">
+      {children}
+    </HintTooltip>
+  ) : (
+    children
+  )
+
 interface SidebarRowProps {
   readonly to: string
   readonly label: string
@@ -48,10 +65,5 @@ export const SidebarRow = ({ to, label, icon, active, iconOnly, note }: SidebarR
       )}
     </RouteLink>
   )
-  if (!iconOnly) return link
-  return (
-    <HintTooltip label={label} side="right">
-      {link}
-    </HintTooltip>
-  )
+  return <SidebarHint label={iconOnly && label}>{link}</SidebarHint>
 }

@@ -3,11 +3,10 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { type AccountRecord, accountStore } from "#data/account/account.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Menu, MenuContent, MenuLabel, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { sidebarRowClass } from "./SidebarRow.tsx"
+import { SidebarHint, sidebarRowClass } from "./SidebarRow.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const accountName = (me: AccountRecord | null): string => {
@@ -55,13 +54,7 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   )
   return (
     <Menu>
-      {iconOnly ? (
-        <HintTooltip label={name} side="right">
-          {trigger}
-        </HintTooltip>
-      ) : (
-        trigger
-      )}
+      <SidebarHint label={iconOnly && name}>{trigger}</SidebarHint>
       <MenuContent
         side={isPhone ? "top" : "right"}
         align={isPhone ? "start" : "end"}

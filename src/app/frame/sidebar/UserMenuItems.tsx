@@ -21,6 +21,7 @@ import { startDocGuide } from "#settings/guides/docGuide.ts"
 import { guidesStore, hasOnboardingNote, onboardingId } from "#settings/guides/guidesStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { deployment } from "#shared/lib/buildInfo.ts"
+import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { isMacBrowser, isMobileDevice } from "#shared/lib/platform.ts"
 import { showInstallPrompt, useInstallKind } from "../../installPrompt.ts"
 import { signOutAndReload } from "../../session/signOut.ts"
@@ -39,14 +40,13 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
   const hasGuide = useStateStore(guidesStore, hasOnboardingNote)
   const installKind = useInstallKind()
   const go = (path: string) => () => navigateToHref(path)
-  const openOutside = (address: string) => () => window.open(address, "_blank", "noopener")
   const trashed = trashedCount()
   const accountUrl = me?.singleUser ? null : me?.casdoorAccountUrl
   return (
     <>
       {accountUrl && (
         <>
-          <MenuItem onSelect={openOutside(accountUrl)}>
+          <MenuItem onSelect={() => openInBrowser(accountUrl)}>
             <UserRound aria-hidden />
             {translate("subscription.accountSettings")}
           </MenuItem>
@@ -68,7 +68,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
         {translate("changelog.title")}
       </MenuItem>
       {deployment.desktopDownload && isMacBrowser() && (
-        <MenuItem onSelect={openOutside(deployment.desktopDownload)}>
+        <MenuItem onSelect={() => openInBrowser(deployment.desktopDownload)}>
           <Download aria-hidden />
           {translate("sidebarUser.downloadMac")}
         </MenuItem>

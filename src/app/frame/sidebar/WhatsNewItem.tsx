@@ -1,29 +1,20 @@
 import { Sparkles } from "lucide-react"
-import { useEffect, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { pickWhatsNewGuide } from "#settings/guides/guideChoice.ts"
 import { showGuideEntry } from "#settings/guides/guideEntry.ts"
 import { guidesStore } from "#settings/guides/guidesStore.ts"
-import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { sidebarIconClass, sidebarRowClass } from "./SidebarRow.tsx"
+import { useTicking } from "#shared/lib/useTicking.ts"
+import { SidebarHint, sidebarIconClass, sidebarRowClass } from "./SidebarRow.tsx"
 import { closeSidebarSheet, useIconMode } from "./sidebarState.ts"
-
-/** Guides come and go with the time, without any other change. */
-const useMinute = (): number => {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 60_000)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}
 
 /** The one guide that is on offer. */
 export const WhatsNewItem = () => {
-  const now = useMinute()
+  // Guides come and go with the time, without any other change.
+  useTicking(60_000)
+  const now = Date.now()
   const guide = useStateStore(guidesStore, ({ guides, states }) =>
     pickWhatsNewGuide(guides, states, now),
   )
@@ -59,11 +50,5 @@ export const WhatsNewItem = () => {
       {!iconOnly && <span className="truncate">{label}</span>}
     </button>
   )
-  return hint ? (
-    <HintTooltip label={hint} side="right">
-      {row}
-    </HintTooltip>
-  ) : (
-    row
-  )
+  return <SidebarHint label={hint}>{row}</SidebarHint>
 }

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { TabDropGhost } from "./TabFaces.tsx"
 import { tabDragStore } from "./tabDragState.ts"
 
@@ -12,9 +12,9 @@ const targetIndex = (key: string, index: number, count: number): number | null =
     case "End":
       return count - 1
     case "ArrowLeft":
-      return (index - 1 + count) % count
+      return wrapIndex(index, -1, count)
     case "ArrowRight":
-      return (index + 1) % count
+      return wrapIndex(index, 1, count)
     default:
       return null
   }

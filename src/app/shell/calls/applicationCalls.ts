@@ -16,7 +16,7 @@ import {
 } from "#tasks/review/reviewStats.ts"
 import { type SignOutResult, signOutAndReload, unsentCount } from "../../session/signOut.ts"
 import { listedNotes } from "../records/listedNotes.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const allObjects = () => outlineStore.getState().objects.values()
 
@@ -44,12 +44,12 @@ export const heatForWidget = () => {
 const noticeLimit = 300
 
 export const showNotice = ({ text }: CallArguments): void => {
-  const notice = textOf(text)
+  const notice = textArgument(text)
   if (notice) showToast(notice.length > noticeLimit ? `${notice.slice(0, noticeLimit)}…` : notice)
 }
 
 export const setTheme = ({ mode }: CallArguments): void =>
-  setColorMode(normalizeColorMode(textOf(mode)))
+  setColorMode(normalizeColorMode(textArgument(mode)))
 
 export const setReadingMode = (args: CallArguments) => {
   const on = args.on === true

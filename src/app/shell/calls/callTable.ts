@@ -9,7 +9,7 @@ import { runFormatAction } from "#outline/touch/nativeToolbar.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { openForShell } from "../routeMessages.ts"
 import * as application from "./applicationCalls.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 import * as creation from "./creationCalls.ts"
 import * as journal from "./journalCalls.ts"
 import * as lists from "./noteLists.ts"
@@ -41,7 +41,7 @@ const calls: Readonly<Record<string, Call>> = {
 
   calendar: journal.daysWithContent,
   week: journal.weekLabel,
-  open: silent(({ route }) => openForShell(textOf(route))),
+  open: silent(({ route }) => openForShell(textArgument(route))),
   openDay: journal.openDay,
   capture: journal.captureToToday,
 
@@ -56,9 +56,9 @@ const calls: Readonly<Record<string, Call>> = {
   pageConflicts: page.countConflicts,
   pageMarkdown: page.pageMarkdown,
   pageLayout: silent(page.setPageLayout),
-  pageIcon: silent(({ id }) => pickIcon(textOf(id))),
-  pageAddCover: ({ id }) => addAnyCover(textOf(id)),
-  pageRemoveCover: ({ id }) => writeWhileLive(textOf(id), { cover: undefined }),
+  pageIcon: silent(({ id }) => pickIcon(textArgument(id))),
+  pageAddCover: ({ id }) => addAnyCover(textArgument(id)),
+  pageRemoveCover: ({ id }) => writeWhileLive(textArgument(id), { cover: undefined }),
   pageTemplate: silent(page.runNoteAction("template")),
   pageMerge: silent(page.runNoteAction("merge")),
   pageTidy: silent(page.runNoteAction("tidy")),
@@ -72,11 +72,13 @@ const calls: Readonly<Record<string, Call>> = {
   setReadingMode: application.setReadingMode,
   saveNow,
 
-  reveal: silent(({ blockId }) => revealBlockInPane(textOf(blockId))),
-  keyboard: silent(({ action }) => runKeyboardAction(textOf(action))),
-  formatAction: silent(({ action, value }) => runFormatAction(textOf(action), textOf(value))),
+  reveal: silent(({ blockId }) => revealBlockInPane(textArgument(blockId))),
+  keyboard: silent(({ action }) => runKeyboardAction(textArgument(action))),
+  formatAction: silent(({ action, value }) =>
+    runFormatAction(textArgument(action), textArgument(value)),
+  ),
   blockMenuAction: silent(({ pane, id, action }) =>
-    runNativeBlockMenuAction(textOf(pane), textOf(id), textOf(action)),
+    runNativeBlockMenuAction(textArgument(pane), textArgument(id), textArgument(action)),
   ),
   blockMenuClosed: silent(() => setSelection(null)),
 }

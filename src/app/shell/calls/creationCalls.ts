@@ -16,12 +16,12 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { taskPreviewChips } from "#tasks/dates/taskPreviewChips.ts"
 import { parseTaskInput, taskPropertiesFromParse } from "#tasks/quickAdd/parseTaskInput.ts"
 import { classChoice, objectSummary } from "../records/objectSummary.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const failure = (error: unknown) => ({ error: issueText(toIssue(error)) })
 
 const choicesFor = (text: unknown) => {
-  const { title, direct, more } = classifyNewTitle(textOf(text))
+  const { title, direct, more } = classifyNewTitle(textArgument(text))
   const others = more ? createMenuClasses(title, customClassIds()) : []
   return { title, direct, others, existing: title ? findNote(title) : undefined }
 }
@@ -57,12 +57,12 @@ export const createNote = async (args: CallArguments) => {
 
 export const previewTask = ({ text }: CallArguments) => {
   const today = todayString()
-  const parse = parseTaskInput(textOf(text), today)
+  const parse = parseTaskInput(textArgument(text), today)
   return { title: parse.title, tokens: parse.tokens, chips: taskPreviewChips(parse, today) }
 }
 
 export const createTask = async ({ text }: CallArguments) => {
-  const parse = parseTaskInput(textOf(text), todayString())
+  const parse = parseTaskInput(textArgument(text), todayString())
   try {
     const { task, conflict } = await createTaskObject(parse.title, taskPropertiesFromParse(parse))
     if (task) return { objectId: task.id }

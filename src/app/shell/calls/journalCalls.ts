@@ -1,7 +1,7 @@
 /** The days of the journal, and what is written into today's from outside of the page. */
 
 import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { journalDayHref, journalNotes } from "#core/navigation/notes/currentNote.ts"
+import { journalDayHref, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
@@ -13,12 +13,12 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { weekNumber } from "#model/dates/weeksAndPeriods.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { openForShell } from "../routeMessages.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const { getState } = outlineStore
 
 export const daysWithContent = async ({ from, to }: CallArguments) => {
-  const [first, last] = [textOf(from), textOf(to)]
+  const [first, last] = [textArgument(from), textArgument(to)]
   const notes = [...journalNotes(getState())].filter(([day]) => day >= first && day <= last)
   const objectIds = notes.map(([, id]) => id)
   const { ids } = objectIds.length ? await dataStore.calendarContent({ objectIds }) : { ids: [] }
@@ -46,7 +46,7 @@ export const captureToToday = async ({ text }: CallArguments) => {
   const tree = getState().trees.get(objectId)
   const afterId = tree && childrenOf(tree, null).at(-1)
   if (!afterId) throw new Error("今天的日记没打开")
-  const blocks = textOf(text)
+  const blocks = textArgument(text)
     .split(/\r\n|\r|\n/)
     .filter(line => line.trim())
     .map(line => ({ content: textToContent(line) }))

@@ -7,6 +7,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
+import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/typeList.ts"
 import { listedNotes, newestFirst } from "../records/listedNotes.ts"
 import {
@@ -16,12 +17,7 @@ import {
   objectSummary,
   type ShellObjectSummary,
 } from "../records/objectSummary.ts"
-import { type CallArguments, countOf, textOf } from "./callArguments.ts"
-
-const collator = new Intl.Collator("zh")
-
-const byTitle = (a: { readonly title: string }, b: { readonly title: string }): number =>
-  collator.compare(a.title, b.title)
+import { type CallArguments, countArgument, textArgument } from "./callArguments.ts"
 
 const summariesOf = (ids: readonly string[]): ShellObjectSummary[] => {
   const { objects } = outlineStore.getState()
@@ -33,8 +29,8 @@ const summariesOf = (ids: readonly string[]): ShellObjectSummary[] => {
 
 const candidates = ({ tagId, classId }: CallArguments): ObjectRecord[] => {
   const objects = [...outlineStore.getState().objects.values()]
-  const tag = textOf(tagId)
-  const type = textOf(classId)
+  const tag = textArgument(tagId)
+  const type = textArgument(classId)
   if (!tag && !type) return listedNotes(objects)
   const fits = ({ properties, objectClassId }: ObjectRecord) =>
     tag ? linkedIdsOf(properties, { id: "tags" }).includes(tag) : objectClassId === type
@@ -42,12 +38,12 @@ const candidates = ({ tagId, classId }: CallArguments): ObjectRecord[] => {
 }
 
 export const listNotes = (args: CallArguments) => {
-  const kind = textOf(args.kind)
+  const kind = textArgument(args.kind)
   const found = candidates(args)
     .filter(({ objectClassId }) => !kind || classKind(objectClassId) === kind)
-    .sort(args.sort === "title" ? byTitle : newestFirst)
-  const offset = countOf(args.offset, 0)
-  const rows = found.slice(offset, offset + countOf(args.limit, 100)).map(objectSummary)
+    .sort(args.sort === "title" ? compareTitlesZh : newestFirst)
+  const offset = countArgument(args.offset, 0)
+  const rows = found.slice(offset, offset + countArgument(args.limit, 100)).map(objectSummary)
   return { total: found.length, rows }
 }
 
@@ -70,7 +66,7 @@ export const listTags = async () => {
   return [...objects.values()]
     .filter(object => isTag(object) && isLive(object))
     .map(({ id, title }) => ({ id, title, count: tagUsageSummary(usage, [id], objects).notes }))
-    .sort((a, b) => b.count - a.count || byTitle(a, b))
+    .sort((a, b) => b.count - a.count || compareTitlesZh(a, b))
 }
 
 export const listClasses = (): (ClassChoice & { kind: string; count: number })[] => {

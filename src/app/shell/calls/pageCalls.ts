@@ -13,12 +13,12 @@ import { type NoteMenuActionId, noteMenuActions } from "#settings/export/noteAct
 import { loadConflicts } from "#settings/history/historyRequests.ts"
 import { wordCountLabel } from "../../frame/topbar/wordCount.ts"
 import { canRunNoteAction, pageInfo } from "../records/pageInfo.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 
-const objectOf = ({ id }: CallArguments) => loadedObject(textOf(id))
+const objectOf = ({ id }: CallArguments) => loadedObject(textArgument(id))
 
 export const isFavorite = ({ id }: CallArguments): boolean =>
-  outlineStore.getState().favorites.includes(textOf(id))
+  outlineStore.getState().favorites.includes(textArgument(id))
 
 export const toggleFavorite = async (args: CallArguments): Promise<boolean> => {
   const object = objectOf(args)
@@ -41,11 +41,11 @@ export const countConflicts = async (args: CallArguments): Promise<number> => {
 }
 
 export const pageMarkdown = async ({ id }: CallArguments): Promise<string | null> =>
-  (await exportObjectMarkdown(textOf(id)))?.text ?? null
+  (await exportObjectMarkdown(textArgument(id)))?.text ?? null
 
 export const setPageLayout = async ({ id, layout }: CallArguments): Promise<void> => {
-  if (layout === "outline" || layout === "document") await setNoteLayout(textOf(id), layout)
-  else if (layout === undefined || layout === null) await setNoteLayout(textOf(id), null)
+  if (layout === "outline" || layout === "document") await setNoteLayout(textArgument(id), layout)
+  else if (layout === undefined || layout === null) await setNoteLayout(textArgument(id), null)
 }
 
 export const runNoteAction =
@@ -57,10 +57,10 @@ export const runNoteAction =
   }
 
 export const writeInPart = async ({ id, part }: CallArguments): Promise<void> => {
-  if (isPartName(part)) await openPartAndEdit("main", textOf(id), part)
+  if (isPartName(part)) await openPartAndEdit("main", textArgument(id), part)
 }
 
 export const trashPage = async ({ id }: CallArguments): Promise<void> => {
-  await trashObject(textOf(id))
+  await trashObject(textArgument(id))
   await flushSaves()
 }

@@ -11,7 +11,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/rankTitles.ts"
 import { newestFirst } from "../records/listedNotes.ts"
 import { classKind, objectSummary } from "../records/objectSummary.ts"
-import { type CallArguments, textOf } from "./callArguments.ts"
+import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const limits = { objects: 30, blocks: 100 } as const
 
@@ -69,9 +69,9 @@ const creationOffer = (query: string) => {
 }
 
 export const searchNotes = async ({ query: text, scope, kind: kindWord, sort }: CallArguments) => {
-  const query = textOf(text).trim()
+  const query = textArgument(text).trim()
   if (!query) return { objects: [], blocks: [], create: null }
-  const kind = textOf(kindWord)
+  const kind = textArgument(kindWord)
   const order = sort === "updated" ? sort : "best"
   const blocks = scope === "title" ? [] : await findBlocks(query, kind, order)
   return {

@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"

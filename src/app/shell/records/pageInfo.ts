@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/currentNote.ts"
+import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import {
   effectiveLayout,
   type NoteLayout,

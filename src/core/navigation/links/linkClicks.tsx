@@ -2,7 +2,7 @@
 import type { ComponentProps } from "react"
 import { elementOf, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
-import { journalDayHref } from "../notes/currentNote.ts"
+import { journalDayHref } from "../notes/journalDays.ts"
 import { navigateToHref, navigateToObject } from "../routes/router.ts"
 import { routeKey } from "../routes/routes.ts"
 import { openMainTab } from "../tabs/mainTabs.ts"

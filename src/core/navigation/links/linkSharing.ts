@@ -1,4 +1,5 @@
 /** Links to notes for other people and other programs, and handing links over to the desktop app. */
+import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -81,23 +82,8 @@ export const handOffTarget = (page: {
   return address && parseInternalLink(page.href, allowedOrigins(address))
 }
 
-const handedOffKey = "plenk-os:handed-off"
-
-const wasHandedOff = (): boolean => {
-  try {
-    return sessionStorage.getItem(handedOffKey) === "1"
-  } catch {
-    return false
-  }
-}
-
-const rememberHandOff = () => {
-  try {
-    sessionStorage.setItem(handedOffKey, "1")
-  } catch {
-    // Without session storage a reload may hand over once more.
-  }
-}
+/** Where it can't be kept a reload may hand over once more. */
+const handedOff = storedText("plenk-os:handed-off", safeSessionStorage)
 
 const navigationType = (): string | undefined => {
   const [entry] = performance.getEntriesByType("navigation")
@@ -111,11 +97,11 @@ export const handOffToApp = (): void => {
     desktop: isDesktopBrowser(),
     href: location.href,
     navigation: navigationType(),
-    alreadyDone: wasHandedOff(),
+    alreadyDone: handedOff.read() === "1",
   })
   if (!target) return
   const { objectId, blockId } = target
-  rememberHandOff()
+  handedOff.write("1")
   handOffStore.setState({ handedOff: { objectId, ...(blockId && { blockId }) } })
   openInDesktopApp(objectId, blockId)
 }

@@ -8,7 +8,7 @@ import { getRouter } from "../routes/router.ts"
 import { objectIdOfPath } from "../routes/routes.ts"
 import type { Side } from "../tabs/focusSide.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "../tabs/panel.ts"
-import { dayOfNote, routeDay } from "./currentNote.ts"
+import { dayOfNote, routeDay } from "./journalDays.ts"
 
 export interface FindHost {
   readonly side: Side

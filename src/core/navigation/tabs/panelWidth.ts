@@ -1,4 +1,5 @@
 /** How the main area and the right panel share the width. All widths are in CSS pixels. */
+import { clamp } from "#shared/lib/clamp.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const narrowest = 300
@@ -8,9 +9,6 @@ const defaultWidth = 380
 /** How near to equal columns a drag snaps, and how far it must go to let go again. */
 const snapDistance = 16
 const releaseDistance = 36
-
-const clamp = (value: number, least: number, most: number): number =>
-  Math.max(least, Math.min(most, value))
 
 const clampRatio = (ratio: number): number => clamp(ratio, 0.05, 0.95)
 

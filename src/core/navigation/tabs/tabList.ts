@@ -1,4 +1,5 @@
 /** The rules of a list of tabs, the same for the main area and the right panel. */
+import { clamp } from "#shared/lib/clamp.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
 export interface TabRecord {
@@ -99,7 +100,7 @@ export const moveTabInList = <Tab extends TabRecord, State extends TabListState<
   const from = state.tabs.findIndex(({ id }) => id === tabId)
   if (from < 0) return state
   const rest = state.tabs.toSpliced(from, 1)
-  const to = Math.max(0, Math.min(target, rest.length))
+  const to = clamp(target, 0, rest.length)
   return to === from ? state : { ...state, tabs: rest.toSpliced(to, 0, state.tabs[from]!) }
 }
 

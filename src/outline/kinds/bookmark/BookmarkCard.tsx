@@ -7,6 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { httpSrc, urlHostLabel } from "#model/links/httpUrl.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { OpenInBrowserButton } from "../../media/LinkButtons.tsx"
 import { stopPress } from "../../media/stopPress.ts"
 import { startEditingAt } from "../../pane/startEditing.ts"
@@ -19,7 +20,7 @@ export const BookmarkCard = ({ id, block, pane, editing, textClass }: RowContext
   const url = httpSrc(props)
   const host = url ? urlHostLabel(url) : ""
   const isUntitled = isContentEmpty(content)
-  const author = typeof props?.author === "string" ? props.author : ""
+  const author = textOf(props?.author)
   const page = { target: "_blank", rel: "noopener noreferrer", draggable: false }
   return (
     <div

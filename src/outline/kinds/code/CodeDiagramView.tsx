@@ -3,10 +3,10 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { svgDisplayWidth } from "#model/kinds/svgImages.ts"
 import { displayWidthOf } from "#model/links/mediaFiles.ts"
-import { openInBrowser } from "../../media/LinkButtons.tsx"
+import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { type DrawnDiagram, useDiagramSvg } from "./useDiagramSvg.ts"
-import "./diagram.css"
+import "./codeDiagram.css"
 
 /** Links in a drawing have no target of their own and would leave the application. */
 export const openDiagramLink = (event: MouseEvent): void => {

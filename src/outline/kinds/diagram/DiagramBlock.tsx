@@ -6,6 +6,7 @@ import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { MoreMenu } from "../../media/MediaMoreMenu.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { stopPress } from "../../media/stopPress.ts"
@@ -18,14 +19,12 @@ import { DiagramMenuItems } from "./DiagramMenuItems.tsx"
 import { useDiagramPreview, useMissingPreview } from "./diagramPreview.ts"
 import "./diagram.css"
 
-const idOf = (value: unknown): string => (typeof value === "string" ? value : "")
-
 /** A drawing in the note. A press opens it in the editor. */
 export const DiagramBlock = ({ id, block: { props, content }, active }: RowContext) => {
   const target = { ...parseTreeKey(useOutlineContext().tree), blockId: id }
   const noteTitle = useOutlineStore(({ objects }) => objects.get(target.objectId)?.title ?? "")
-  const assetId = idOf(props?.assetId)
-  const previewId = idOf(props?.previewId)
+  const assetId = textOf(props?.assetId)
+  const previewId = textOf(props?.previewId)
   const preview = useDiagramPreview(previewId)
   const hasFailed = useMissingPreview(target, assetId, previewId)
   const resize = useMediaResize(props, id)

@@ -4,6 +4,7 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { liveElements } from "#model/kinds/diagramScene.ts"
 import { exportFileName, exportScale, svgMime } from "#model/kinds/svgImages.ts"
 import { downloadBlob } from "#shared/lib/downloads.ts"
+import { copyPng, drawPng } from "#shared/lib/pngImages.ts"
 import { type DiagramScene, loadDiagramScene } from "./sceneAssets.ts"
 
 export type DiagramFormat = "png" | "svg" | "excalidraw"
@@ -28,21 +29,14 @@ const diagramPngBlob = async (props: BlockProps | undefined): Promise<Blob> => {
     const width = Number(props?.width) || image.naturalWidth
     const height = Number(props?.height) || image.naturalHeight
     const scale = exportScale(width, height)
-    const canvas = document.createElement("canvas")
-    canvas.width = Math.round(width * scale)
-    canvas.height = Math.round(height * scale)
-    canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height)
-    return await new Promise((resolve, reject) =>
-      canvas.toBlob(png => (png ? resolve(png) : reject(new Error("no png"))), "image/png"),
-    )
+    return await drawPng(image, width * scale, height * scale)
   } finally {
     URL.revokeObjectURL(address)
   }
 }
 
 export const copyDiagramPng = (props: BlockProps | undefined): Promise<void> =>
-  // Safari allows the write only right after the click, so it must not wait for the picture.
-  navigator.clipboard.write([new ClipboardItem({ "image/png": diagramPngBlob(props) })])
+  copyPng(diagramPngBlob(props))
 
 const serializeDrawing = ({ elements, background, files }: DiagramScene, now: number): string => {
   const complete = Object.entries(files).map(([id, { mimeType, dataURL, created = now }]) => [

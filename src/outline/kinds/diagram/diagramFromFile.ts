@@ -5,6 +5,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { applyDiagramSave, type SceneElement } from "#model/kinds/diagramScene.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { previewSvg, restoreScene } from "./previewSvg.ts"
 import { type DiagramScene, type SceneFile, saveDiagram } from "./sceneAssets.ts"
 
@@ -29,7 +30,7 @@ const fileOf = ([key, entry]: [string, unknown]): [string, SceneFile][] => {
   const { dataURL } = entry
   if (!dataURL.startsWith("data:")) return []
   const id = typeof entry.id === "string" && entry.id ? entry.id : key
-  const named = typeof entry.mimeType === "string" ? entry.mimeType : ""
+  const named = textOf(entry.mimeType)
   const mimeType = named || /^data:([^;,]+)/.exec(dataURL)?.[1] || "image/png"
   return [[id, { id, mimeType, dataURL }]]
 }

@@ -2,45 +2,23 @@
 import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
-import { keepTrying } from "#data/assets/keepTrying.ts"
+import { useObjectUrl } from "#data/assets/useObjectUrl.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { darkPreviewSvg, svgMime } from "#model/kinds/svgImages.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import type { DiagramTarget } from "../../state/diagramTarget.ts"
 import { loadDiagramScene, storePreview } from "./sceneAssets.ts"
 
-/** An address under which this page reaches the preview, as long as the view is shown. */
 export const useDiagramPreview = (
   previewId: string,
 ): { readonly src: string; readonly isMissing: boolean } => {
   const isDark = useIsDark()
-  const wanted = `${previewId} ${isDark}`
-  const [result, setResult] = useState({ wanted: "", src: "", isMissing: false })
-  useEffect(() => {
-    if (!previewId) return
-    let src = ""
-    let isWanted = true
-    const show = async () => {
-      try {
-        const svg = await (await readAsset(previewId)).text()
-        if (!isWanted) return
-        const shown = isDark ? darkPreviewSvg(svg) : svg
-        src = URL.createObjectURL(new Blob([shown], { type: svgMime }))
-        setResult({ wanted, src, isMissing: false })
-      } catch (error) {
-        if (isWanted) setResult({ wanted, src: "", isMissing: true })
-        // The device where it was drawn may still be sending it.
-        throw error
-      }
-    }
-    const giveUp = keepTrying(show)
-    return () => {
-      isWanted = false
-      giveUp()
-      if (src) URL.revokeObjectURL(src)
-    }
-  }, [wanted])
-  return result.wanted === wanted ? result : { src: "", isMissing: false }
+  const { src, failed } = useObjectUrl(previewId && `${previewId} ${isDark}`, async () => {
+    const svg = await (await readAsset(previewId)).text()
+    return new Blob([isDark ? darkPreviewSvg(svg) : svg], { type: svgMime })
+  })
+  return { src, isMissing: failed }
 }
 
 /** The scenes whose previews are being made. */
@@ -60,7 +38,7 @@ const makePreview = async (target: DiagramTarget, assetId: string): Promise<void
     assetId,
     ...preview,
     fileIds: Array.isArray(props.fileIds) ? props.fileIds : [],
-    text: typeof props.text === "string" ? props.text : "",
+    text: textOf(props.text),
   }
   const { blockId, ...place } = target
   // Nobody has edited anything that could be undone.

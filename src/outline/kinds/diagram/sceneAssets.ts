@@ -12,6 +12,7 @@ import {
 } from "#model/kinds/diagramScene.ts"
 import { svgMime, svgSize } from "#model/kinds/svgImages.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
+import { dataUrlOf } from "#shared/lib/dataUrl.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
 export interface SceneFile {
@@ -32,14 +33,6 @@ export interface DiagramScene {
 export type PreviewRenderer = (scene: DiagramScene) => Promise<string>
 
 const emptyScene: DiagramScene = { elements: [], files: {} }
-
-const dataUrlOf = (content: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(reader.result as string)
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(content)
-  })
 
 const typeOf = (entry: unknown): string =>
   isRecord(entry) && typeof entry.mimeType === "string" ? entry.mimeType : "image/png"

@@ -23,6 +23,8 @@ import {
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { openInBrowser } from "#shared/lib/openInBrowser.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { GalleryCover } from "#shared/objectDisplay/GalleryCover.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -30,10 +32,8 @@ import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/s
 import { EmbedChips } from "./EmbedChips.tsx"
 import { EmbedOptions } from "./EmbedOptions.tsx"
 
-const textOf = ({ properties }: ObjectRecord, name: string): string => {
-  const value = properties[name]
-  return typeof value === "string" ? value.trim() : ""
-}
+const textProperty = ({ properties }: ObjectRecord, name: string): string =>
+  textOf(properties[name]).trim()
 
 const issueMark = "📰"
 
@@ -84,11 +84,12 @@ export const EmbedCard = ({ id, object, blockId, display, isExpandable }: EmbedC
   const visual = object ? objectVisual(object) : null
   const cover = object && !isArticle ? readCover(object) : undefined
   const article =
-    live && isArticle ? parseArticleUrl(textOf(live, articleLinkProperty.id), true) : null
+    live && isArticle ? parseArticleUrl(textProperty(live, articleLinkProperty.id), true) : null
   const preview = useNotePreview(id ?? "", object?.lastUpdated ?? 0, live !== null && !isArticle)
-  const description = object ? textOf(object, "description") : ""
-  const intro = object && isArticle && !description ? textOf(object, articleIntroProperty.id) : ""
-  const issue = object && isArticle ? textOf(object, articleIssueProperty.id) : ""
+  const description = object ? textProperty(object, "description") : ""
+  const intro =
+    object && isArticle && !description ? textProperty(object, articleIntroProperty.id) : ""
+  const issue = object && isArticle ? textProperty(object, articleIssueProperty.id) : ""
   const classId = object?.objectClassId ?? ""
   const iconClass = object ? classIconColor(classId) : "text-muted-foreground"
 
@@ -156,7 +157,7 @@ export const EmbedCard = ({ id, object, blockId, display, isExpandable }: EmbedC
             <IconButton
               size="sm"
               label={translate("zevrin.openInZevrin")}
-              onClick={() => window.open(article.url, "_blank", "noopener,noreferrer")}
+              onClick={() => openInBrowser(article.url)}
             >
               <ExternalLink aria-hidden />
             </IconButton>

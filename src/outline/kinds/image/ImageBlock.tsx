@@ -7,6 +7,7 @@ import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
 import type { MenuPoint } from "#shared/controls/PointMenu.tsx"
+import { textOf } from "#shared/lib/textOf.ts"
 import { CopyLinkButton } from "../../media/LinkButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { stopPress } from "../../media/stopPress.ts"
@@ -30,7 +31,7 @@ export const ImageBlock = (row: RowContext) => {
 }
 
 const Picture = ({ id, block: { props, content }, active }: RowContext) => {
-  const assetId = typeof props?.assetId === "string" ? props.assetId : ""
+  const assetId = textOf(props?.assetId)
   const url = assetId ? undefined : httpSrc(props)
   const asset = useAssetUrl(assetId ? props : null, "image/png")
   const src = assetId ? asset.src : url

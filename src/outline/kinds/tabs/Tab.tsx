@@ -11,6 +11,7 @@ import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { tabClass } from "#shared/controls/tabClass.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 
 interface TabProps {
@@ -40,7 +41,7 @@ export const Tab = (props: TabProps) => {
   /** What was chosen in the menu. It takes the focus, which the menu gives back when it closes. */
   const chosen = useRef<(() => void) | null>(null)
   const title = block ? contentPlainText(block.content) : ""
-  const icon = typeof block?.props?.icon === "string" ? block.props.icon : ""
+  const icon = textOf(block?.props?.icon)
 
   if (isRenamed) return <NameField id={id} title={title} onEnd={() => onRename(false)} />
   const afterMenu = (run: () => void) => () => {

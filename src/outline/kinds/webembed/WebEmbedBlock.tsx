@@ -18,6 +18,7 @@ import { clampFrameHeight } from "#model/links/mediaFiles.ts"
 import { parseWebEmbed, type WebEmbedRef } from "#model/links/webEmbeds.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
+import { textOf } from "#shared/lib/textOf.ts"
 import { MoreMenu } from "../../media/MediaMoreMenu.tsx"
 import { ResizableFrame } from "../../media/ResizableFrame.tsx"
 import { stopPress } from "../../media/stopPress.ts"
@@ -42,7 +43,7 @@ const webEmbedInfo = ({ provider, docType }: WebEmbedRef): WebEmbedInfo => {
 
 /** A page of one of the known services, in a frame. */
 export const WebEmbedBlock = ({ id, pane, block: { props } }: RowContext) => {
-  const src = typeof props?.src === "string" ? props.src : ""
+  const src = textOf(props?.src)
   const page = parseWebEmbed(src)
   if (!page) return null
   const { icon: Icon, name } = webEmbedInfo(page)

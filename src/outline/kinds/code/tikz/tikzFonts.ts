@@ -1,5 +1,6 @@
 /** The letters of TeX, for drawings on the page and in files. */
 import licence from "node-tikzjax/css/bakoma/LICENCE?raw"
+import { dataUrlOf } from "#shared/lib/dataUrl.ts"
 import { fetchBytes } from "./fetchBytes.ts"
 import { renderTikz } from "./tikzEngine.ts"
 
@@ -47,15 +48,8 @@ export const loadFontsOf = async (svg: string): Promise<void> => {
   await Promise.allSettled(fonts.map(({ name }) => document.fonts.load(`10px ${name}`)))
 }
 
-const dataUrl = async (url: string): Promise<string> => {
-  const blob = new Blob([await fetchBytes(url)], { type: "font/ttf" })
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
-}
+const dataUrl = async (url: string): Promise<string> =>
+  dataUrlOf(new Blob([await fetchBytes(url)], { type: "font/ttf" }))
 
 /** With its letters inside, for other programs. */
 export const tikzSvgFile = async (text: string): Promise<Blob> => {

@@ -1,6 +1,4 @@
-import { LoaderCircle } from "lucide-react"
-import type { ReactNode } from "react"
-
+/** Work of which it is known how much is done. */
 export const ProgressBar = ({ percent, label }: { percent: number; label: string }) => (
   <div
     role="progressbar"
@@ -15,12 +13,4 @@ export const ProgressBar = ({ percent, label }: { percent: number; label: string
       style={{ width: `${percent}%` }}
     />
   </div>
-)
-
-/** Work whose length nobody knows. */
-export const Working = ({ children }: { children: ReactNode }) => (
-  <p role="status" className="flex items-center gap-2.5 text-muted-foreground">
-    <LoaderCircle aria-hidden className="flex-none animate-spin" />
-    {children}
-  </p>
 )

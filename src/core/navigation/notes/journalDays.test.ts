@@ -3,7 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
-import { journalDayHref, journalNotes, periodsWithNote, routeDay } from "./currentNote.ts"
+import { journalDayHref, journalNotes, periodsWithNote, routeDay } from "./journalDays.ts"
 
 const today = "2026-03-05"
 

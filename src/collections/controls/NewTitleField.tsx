@@ -1,3 +1,4 @@
+import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 
 interface NewTitleFieldProps {
@@ -7,10 +8,17 @@ interface NewTitleFieldProps {
   readonly onCreate: (title: string, field: Element) => void
   /** By Escape, or by leaving it empty. */
   readonly onLeave: () => void
+  readonly className?: string
 }
 
 /** Takes the place of a button that makes something new. */
-export const NewTitleField = ({ label, placeholder, onCreate, onLeave }: NewTitleFieldProps) => (
+export const NewTitleField = ({
+  label,
+  placeholder,
+  onCreate,
+  onLeave,
+  className = "w-60!",
+}: NewTitleFieldProps) => (
   <input
     // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
     autoFocus
@@ -29,6 +37,6 @@ export const NewTitleField = ({ label, placeholder, onCreate, onLeave }: NewTitl
         onLeave()
       }
     }}
-    className="field w-60!"
+    className={classNames("field", className)}
   />
 )
