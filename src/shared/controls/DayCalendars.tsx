@@ -1,11 +1,11 @@
 /** Months to choose days from. Days are texts of the form YYYY-MM-DD, on nobody's clock. */
 import { ChevronLeft, ChevronRight } from "lucide-react"
 import { useState } from "react"
-import { type ClassNames, DayPicker, type DayPickerProps } from "react-day-picker"
+import { type ClassNames, DayPicker, type DayPickerProps, type Modifiers } from "react-day-picker"
 import { enUS } from "react-day-picker/locale/en-US"
 import { zhCN } from "react-day-picker/locale/zh-CN"
 import { zhTW } from "react-day-picker/locale/zh-TW"
-import { monthLabel } from "#model/dates/dayLabels.ts"
+import { dayLabel, monthLabel } from "#model/dates/dayLabels.ts"
 import { localDayString, monthOf, parseDay } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -51,6 +51,12 @@ const useCalendarProps = () => {
     locale: locales[language],
     formatters: {
       formatCaption: (date: Date) => monthLabel(monthOf(localDayString(date)), language),
+    },
+    labels: {
+      labelDayButton: (date: Date, { today: isToday }: Modifiers) => {
+        const { label, weekday } = dayLabel(localDayString(date), "", language)
+        return `${isToday ? `${translate("dates.today")} ` : ""}${label} ${weekday}`
+      },
     },
     components: { Chevron },
     classNames: looks,
@@ -113,7 +119,7 @@ export const IterationPicker = ({ dates, onChange }: IterationPickerProps) => {
         month={parseDay(`${month}-01`)}
         onMonthChange={date => setMonth(monthOf(localDayString(date)))}
         onSelect={days => onChange((days ?? []).map(localDayString).sort())}
-        className="w-full [--cell:32px]"
+        className="w-full [--cell:32px] touch:[--button:40px] touch:[--cell:42px]"
       />
       <footer className="flex items-center gap-2 text-xs text-muted-foreground">
         <span className="flex-1">{translate("iteration.pickerHint")}</span>

@@ -1,3 +1,5 @@
+import { keyboardHeight } from "#shared/lib/screenKeyboard.ts"
+
 /** A step of the wheel or a finger sets off scrolling that goes on for a while. */
 const scrollPauseMs = 300
 
@@ -29,7 +31,7 @@ const followScrolling = (
 
 /**
  * Fades tools that lie over a text away while somebody writes it or reads on, and brings them back when
- * he turns back or moves the pointer. Answers the function that stops it.
+ * he turns back, moves the pointer or puts a phone's keyboard away. Answers the function that stops it.
  */
 export const tuckAway = (tools: HTMLElement): (() => void) => {
   const column = tools.parentElement!
@@ -40,5 +42,8 @@ export const tuckAway = (tools: HTMLElement): (() => void) => {
   column.addEventListener("input", () => tuck(true), { signal })
   const bringBack = ({ pointerType }: PointerEvent) => pointerType !== "touch" && tuck(false)
   column.addEventListener("pointermove", bringBack, { signal })
+  // A short note can't be scrolled back.
+  const finish = () => keyboardHeight() === 0 && tuck(false)
+  globalThis.visualViewport?.addEventListener("resize", finish, { signal })
   return () => listening.abort()
 }
