@@ -167,7 +167,7 @@ export const TreeMindMap = ({
         className="tree-canvas"
       />
       {!root.children.length && (
-        <p className="absolute inset-x-6 top-1/2 text-center text-muted-foreground">
+        <p className="absolute inset-x-6 top-1/2 mt-8 text-center text-muted-foreground">
           {translate("treeView.thisNoteHasNoHeadingsOrWikilinks")}
         </p>
       )}

@@ -94,6 +94,6 @@ export const monthLabel = (month: string, language: Language = defaultLanguage):
 /** The time of day for today, else date and time. */
 export const timeStampLabel = (time: number): string => {
   const isToday = dayOfTime(time) === todayString()
-  const date: FormatOptions = isToday ? {} : { month: "numeric", day: "numeric" }
+  const date: FormatOptions = isToday ? {} : { month: "short", day: "numeric" }
   return formatInTimeZone(time, { ...date, hour: "2-digit", minute: "2-digit" }, currentLanguage())
 }

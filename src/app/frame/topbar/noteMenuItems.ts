@@ -8,7 +8,7 @@ import {
   handOffAvailable,
   openInDesktopApp,
 } from "#core/navigation/links/linkSharing.ts"
-import { trashObject } from "#data/history/trash.ts"
+import { restoreObject, trashObject } from "#data/history/trash.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -60,6 +60,12 @@ const action = (
 const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => {
   await trashObject(id)
   if (objectClassId === classIds.database) showToast(translate("database.trashed"))
+  // The journal goes on showing the day, without a word about the note that was there.
+  if (objectClassId === classIds.dailyNote) {
+    const run = () => void restoreObject(id).catch(toastFailure)
+    const action = { label: translate("registry.undo"), run }
+    showToast(translate("batchTrash.done", { count: 1 }), { duration: 8000, action })
+  }
 }
 
 /** The menu of a note in display order; a null stands for the choice of its layout. */
