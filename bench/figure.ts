@@ -5,7 +5,7 @@
 export interface Figure {
   readonly name: string
   readonly value: number
-  readonly unit: "ms" | "×" | "/s"
+  readonly unit: "ms" | "×" | "/s" | "MB"
   /** The highest value that is still good; for `/s` the lowest. */
   readonly limit?: number
 }

@@ -11,6 +11,8 @@ import type { Store } from "../server/store/openStore.ts"
 export interface TestServer {
   readonly url: string
   readonly port: number
+  /** The process that it runs in. */
+  readonly pid: number | undefined
   /** Null while the server runs in a process of its own. */
   readonly store: Store | null
   /** Ends the server and leaves its data; in its own process without warning. */
@@ -26,6 +28,7 @@ export type Place = "this process" | "own process"
 interface Running {
   readonly url: string
   readonly port: number
+  readonly pid: number | undefined
   readonly store?: Store
   stop(): Promise<void>
 }
@@ -33,7 +36,7 @@ interface Running {
 const start: Record<Place, (options: ServerOptions) => Promise<Running>> = {
   "this process": async options => {
     const server = await startServer(options)
-    return { ...server, stop: server.close }
+    return { ...server, pid: process.pid, stop: server.close }
   },
   /** Takes only options that are plain data. */
   "own process": async options => {
@@ -45,7 +48,7 @@ const start: Record<Place, (options: ServerOptions) => Promise<Running>> = {
       child.kill("SIGKILL")
       await ended
     }
-    return { ...answer, stop }
+    return { ...answer, pid: child.pid, stop }
   },
 }
 
@@ -63,6 +66,9 @@ export const startTestServer = async ({
   return {
     url,
     port,
+    get pid() {
+      return running?.pid
+    },
     get store() {
       return running?.store ?? null
     },

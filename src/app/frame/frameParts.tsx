@@ -37,7 +37,7 @@ import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { printDialogStore } from "#settings/print/printDialogStore.ts"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
-import { firstDownload } from "../startup/firstLines.ts"
+import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
 type PanelToolView = ComponentType<{
@@ -185,7 +185,10 @@ export const TodayCount = lazyInBackground(
 
 /** Stands in the sidebar above everything that leads elsewhere. */
 export const ReviewCard = lazyComponentKeepLoaded(
-  async () => (await import("../startup/noteSections.ts")).ReviewCard,
+  async () => {
+    await firstNoteDrawn()
+    return (await import("../startup/noteSections.ts")).ReviewCard
+  },
   // As high as the card, so that nothing moves when it comes.
   <div className="h-60 flex-none" />,
   { after: firstDownload() },

@@ -1,5 +1,7 @@
 import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 
 /** A screen without a note has no lines to wait for. */
@@ -12,6 +14,19 @@ const patienceMs = 6000
 export const firstLinesShown = async (): Promise<void> => {
   const end = Date.now() + patienceMs
   while (!document.querySelector("[data-block-text]") && Date.now() < end) await pause(100)
+}
+
+/**
+ * Resolves once the page has drawn its first note. What shows below the text, or counts over all notes,
+ * takes long in a large library and comes after that.
+ */
+export const firstNoteDrawn = async (): Promise<void> => {
+  await new Promise<void>(resolve =>
+    onceState(outlineStore, ({ saveState }) => saveState !== "loading", resolve),
+  )
+  // Frames are only drawn where somebody sees them.
+  const frame = new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+  await Promise.race([frame, pause(200)])
 }
 
 /** Over at once on a device that holds notes already. */

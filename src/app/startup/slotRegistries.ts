@@ -23,7 +23,7 @@ import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 import { useTaskLog } from "#tasks/log/taskLog.ts"
-import { firstDownload } from "./firstLines.ts"
+import { firstDownload, firstNoteDrawn } from "./firstLines.ts"
 
 const BlockRefPanel = lazyComponent(
   async () => (await import("#outline/references/BlockRefPanel.tsx")).BlockRefPanel,
@@ -48,7 +48,10 @@ const fillPageSlots = () =>
     mergeCandidate: section(async () => (await sections()).mergeCandidate),
     taggedObjects: section(async () => (await sections()).taggedObjects),
     databaseSource: section(async () => (await sections()).databaseSource),
-    backlinks: section(async () => (await sections()).backlinks),
+    backlinks: section(async () => {
+      await firstNoteDrawn()
+      return (await sections()).backlinks
+    }),
     databaseView: section(async () => (await sections()).databaseView),
     taskCheckbox: section(async () => (await sections()).taskCheckbox),
   })

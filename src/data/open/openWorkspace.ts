@@ -118,12 +118,14 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
     console.error("[open] official templates could not be read", error)
   })
   afterTemplates?.()
-  const { objects } = await dataStore.listObjects()
-  setObjects(objects.map(objectFromRow))
+  const { objects: rows } = await dataStore.listObjects()
   await loadClasses()
   await loadDefaultTemplates()
   await loadRedirects()
   await runLayoutHooks()
+  // Last, as every change draws anew what shows of them all. What was made meanwhile is newer.
+  const { objects: made } = outlineStore.getState()
+  setObjects([...rows.map(objectFromRow), ...made.values()])
   startConnectAndBusyWatch()
 }
 

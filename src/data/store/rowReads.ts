@@ -23,7 +23,8 @@ export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids]
 
 /**
  * All rows come as one text. In the browser each value that leaves the database costs a call of its
- * own, and those take most of the time of a long read.
+ * own, and those take most of the time of a long read. The columns' names are left out: they would be a
+ * third of it.
  */
 const readRows = async (
   db: RowReader,
@@ -31,13 +32,16 @@ const readRows = async (
   source: string,
   params: readonly unknown[],
 ): Promise<Record<string, unknown>[]> => {
-  const members = columns.map(name => `'${name}', ${name}`)
   const [answer] = await db.getAll<{ rows: string }>(
-    `SELECT json_group_array(json_object(${members})) AS rows
+    `SELECT json_group_array(json_array(${columns})) AS rows
     FROM (SELECT ${columns} FROM ${source})`,
     [...params],
   )
-  return JSON.parse(answer!.rows)
+  return (JSON.parse(answer!.rows) as unknown[][]).map(values => {
+    const row: Record<string, unknown> = {}
+    for (let n = 0; n < columns.length; n++) row[columns[n]!] = values[n]
+    return row
+  })
 }
 
 /** The condition follows `FROM objects`. */

@@ -99,12 +99,15 @@ export const buildTitleTree = (
   scope: TitleScope = "notes",
 ): TitleTree => {
   const members = inScope(objects, scope)
-  const owners = ownersByPath(members)
   const nodes = new Map<string, Draft>()
   for (const object of members) {
+    if (!object.title.includes("/")) continue
     const { steps } = pathOf(object)
     if (steps.length > 1) addSteps(nodes, steps)
   }
+  // Most libraries have no paths, and to compare the titles of all their notes takes long.
+  if (nodes.size === 0) return { nodes }
+  const owners = ownersByPath(members)
   for (const node of nodes.values()) {
     const owner = owners.get(node.key)
     if (!owner) continue
