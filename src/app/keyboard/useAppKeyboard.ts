@@ -17,6 +17,7 @@ import { closeActiveTab } from "#core/navigation/tabs/tabMoves.ts"
 import { toggleZen } from "#core/navigation/tabs/zen.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import { findStore, stepFind } from "#outline/state/findState.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { openPrintDialog } from "#settings/print/printDialogStore.ts"
@@ -139,8 +140,17 @@ const outlineCommands: Step = event => {
   return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
 }
 
+/** Where nothing has the focus, as in a note that the search has just opened. */
+const startWriting: Step = event => {
+  const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+  const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !repeat
+  if (key !== "Enter" || !isPlain || event.target !== document.body) return false
+  const pane = drawnPane(event)
+  return pane !== null && enterOutline(pane)
+}
+
 const whileTypingToo: readonly Step[] = [printNote, copyNoteLink, search, find, anywhere]
-const pageOnly: readonly Step[] = [history, goSomewhere, singleKeys, outlineCommands]
+const pageOnly: readonly Step[] = [history, goSomewhere, singleKeys, outlineCommands, startWriting]
 
 /** In this order; the first step that acts has the key. */
 const handleKey = (event: KeyboardEvent): void => {

@@ -34,24 +34,26 @@ export const NameConflicts = ({ conflicts, sourceId, keepSelf = false }: NameCon
   }
   if (!conflicts.length) return null
   return (
-    <ul role="alert" data-name-conflicts="" className="grid gap-0.5">
-      {conflicts.map(({ kind, name, objectId, title }) => (
-        <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
-          {translate(`nameConflicts.${kind}`, { name, title })}
-          {(kind === "title" || kind === "alias") && (
-            <>
-              <button
-                type="button"
-                className="font-medium underline underline-offset-4"
-                onClick={() => openInPanel(objectId)}
-              >
-                {translate("nameConflicts.view")}
-              </button>
-              {mergeWith(objectId)}
-            </>
-          )}
-        </li>
-      ))}
-    </ul>
+    <div role="alert" data-name-conflicts="">
+      <ul className="grid gap-0.5">
+        {conflicts.map(({ kind, name, objectId, title }) => (
+          <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
+            {translate(`nameConflicts.${kind}`, { name, title })}
+            {(kind === "title" || kind === "alias") && (
+              <>
+                <button
+                  type="button"
+                  className="font-medium underline underline-offset-4"
+                  onClick={() => openInPanel(objectId)}
+                >
+                  {translate("nameConflicts.view")}
+                </button>
+                {mergeWith(objectId)}
+              </>
+            )}
+          </li>
+        ))}
+      </ul>
+    </div>
   )
 }

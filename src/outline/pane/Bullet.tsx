@@ -15,7 +15,7 @@ export const Bullet = ({ id, markerClass, openMenu, number, isFolded, isGrip }: 
   <button
     type="button"
     tabIndex={-1}
-    aria-label={translate("blockRow.zoomInDragToMove")}
+    aria-label={`${number ? `${number}. ` : ""}${translate("blockRow.zoomInDragToMove")}`}
     data-bullet={isGrip ? "grip" : ""}
     data-number={number || undefined}
     data-folded={isFolded ? "" : undefined}

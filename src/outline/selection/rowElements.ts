@@ -32,6 +32,16 @@ export const leaveField = (): void => {
 export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })
 
+export const firstBlockInSight = (pane: string): string | null => {
+  const outline = document.querySelector(
+    attributeSelector("outline") + attributeSelector("pane", pane),
+  )
+  const top = scrollParentOf(outline)?.getBoundingClientRect().top ?? 0
+  const rows = [...(outline?.querySelectorAll(attributeSelector("blockRow")) ?? [])]
+  const row = rows.find(row => row.getBoundingClientRect().top >= top) ?? rows[0]
+  return readAttribute(row?.parentElement, "blockId")
+}
+
 /** Whether at least one selected row of the pane can be seen whole. */
 export const isSelectionInSight = (pane: string): boolean => {
   const outline = document.querySelector(

@@ -9,11 +9,14 @@ import {
 import { showInlineCodeHint } from "#editor/keys/inlineCode.ts"
 import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isVisible } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"
-import { setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
 import { type OutlineCommand, runOutlineCommand } from "../state/outlineCommandsPort.ts"
+import { firstBlockInSight } from "./rowElements.ts"
 import {
   editAndFocus,
   editBlocks,
@@ -67,7 +70,26 @@ const selectMore = (selected: SelectedBlocks): void => {
   if (wider) flushSync(() => setSelection(wider, pane))
 }
 
-const clear = () => flushSync(() => setSelection(null))
+let leftBlock: string | null = null
+
+const clear = ({ head }: SelectedBlocks) => {
+  leftBlock = head
+  flushSync(() => setSelection(null))
+}
+
+/** From nowhere back into the text: to the block that Escape has left, or the first in sight. */
+export const enterOutline = (pane: string): boolean => {
+  const resolved = resolvePane(outlineStore.getState(), pane)
+  if (!resolved) return false
+  const { tree, scope } = resolved
+  const isLeftHere = leftBlock !== null && isVisible(tree, scope, leftBlock)
+  const id = isLeftHere ? leftBlock : firstBlockInSight(pane)
+  if (!id) return false
+  flushSync(() => setSelection({ anchor: id, head: id }, pane))
+  const selected = selectedBlocks()
+  if (selected) enterBlock(selected)
+  return true
+}
 
 type Action = (selected: SelectedBlocks) => unknown
 

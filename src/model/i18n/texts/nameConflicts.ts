@@ -4,12 +4,12 @@ export const nameConflictsTexts = {
   "nameConflicts.title": [
     "已有名为“{{title}}”的内容。",
     "已有名為「{{title}}」的內容。",
-    "There already is one called “{{title}}”.",
+    "“{{title}}” already exists.",
   ],
   "nameConflicts.alias": [
     "“{{name}}”已是“{{title}}”的别名。",
     "「{{name}}」已是「{{title}}」的別名。",
-    "“{{name}}” already is another name of “{{title}}”.",
+    "“{{name}}” is already an alias of “{{title}}”.",
   ],
   "nameConflicts.duplicate": [
     "“{{name}}”重复了。",

@@ -136,9 +136,9 @@ export const registryTexts = {
   ],
   "registry.editSelectedBlock": ["编辑选中的块", "編輯選取的區塊", "Edit the selected block"],
   "registry.inBlockSelectionCreatesTextAfterStandalone": [
-    "选中块时；在图片等独立的块之后新建文字",
-    "選取區塊時；在圖片等獨立的區塊之後新增文字",
-    "With a block selected; adds text after images and the like",
+    "选中块时；在图片等独立的块之后新建文字。什么都没选中时回到正文",
+    "選取區塊時；在圖片等獨立的區塊之後新增文字。什麼都沒選取時回到內文",
+    "With a block selected; adds text after images and the like. With nothing selected, goes back to the text",
   ],
   "registry.moveCursorOrBlockSelection": [
     "移动光标或所选的块",

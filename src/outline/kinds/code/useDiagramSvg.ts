@@ -34,6 +34,12 @@ const drawTikz = async (text: string): Promise<TikzResult> => {
   }
 }
 
+/** Drawings have a name of their own only where their text gives them one. */
+const withName = (svg: string): string =>
+  /^<svg[^>]* aria-label(?:ledby)?=/.test(svg)
+    ? svg
+    : svg.replace("<svg", `<svg aria-label="${translate("codeLanguages.mermaidDiagram")}"`)
+
 /** After the last change, once there is a drawing. */
 const pauseMs = { mermaid: 300, tikz: 500 }
 
@@ -64,7 +70,7 @@ export const useDiagramSvg = (lang: string, text: string, print = false): DrawnD
         return fail(tikzProblemMessage(result.problem))
       }
       try {
-        const svg = await renderMermaid(id, text, { print })
+        const svg = withName(await renderMermaid(id, text, { print }))
         if (isLatest) setDrawn({ svg, error: null })
       } catch (error) {
         if (isLatest) fail(mermaidProblem(error))
