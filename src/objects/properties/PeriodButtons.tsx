@@ -72,7 +72,7 @@ const PeriodButton = ({ item: { name, exists }, label }: PeriodButtonProps) => {
         type="button"
         data-exists={exists ? "" : undefined}
         onClick={event => void openPeriodNote(name, event.currentTarget)}
-        className="group rounded-xs tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
+        className="group rounded-xs px-1.5 tabular-nums transition-colors hover:text-foreground data-exists:text-type-daily-text touch:-my-3 touch:min-h-11"
       >
         <span className="border-b border-dashed border-control/30 group-data-exists:border-solid group-data-exists:border-type-daily/40">
           {name}
@@ -97,7 +97,7 @@ export const DayPeriodRows = ({ date }: { readonly date: string }) =>
 export const DayPeriodInline = ({ date }: { readonly date: string }) => {
   useLanguage()
   return (
-    <span data-day-periods="" className="inline-flex flex-wrap items-center gap-x-3.5">
+    <span data-day-periods="" className="-ms-1.5 inline-flex flex-wrap items-center gap-x-0.5">
       {usePeriodItems(date).map(item => (
         <PeriodButton key={item.key} item={item} label={translate(`propertyList.${item.key}`)} />
       ))}
