@@ -18,8 +18,10 @@ import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.
 /** A name that no other file has, also where capitals don't count. */
 const createNames = () => {
   const taken = new Set<string>()
+  /** The next number of a title: a task may have been done a thousand times. */
+  const next = new Map<string, number>()
   return (title: string): string => {
-    for (let n = 1; ; n++) {
+    for (let n = next.get(title) ?? 1; ; n++) {
       const name = exportFileName(
         "",
         n === 1 ? title : `${title.slice(0, 90)} (${n})`,
@@ -29,6 +31,7 @@ const createNames = () => {
       const key = name.normalize("NFC").toLowerCase()
       if (taken.has(key)) continue
       taken.add(key)
+      next.set(title, n + 1)
       return name.normalize("NFC")
     }
   }

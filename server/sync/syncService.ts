@@ -33,6 +33,17 @@ export interface SyncService {
   close(): void
 }
 
+/**
+ * Rows name the same columns over and over: a library comes to a new device in a fifth of its size. What
+ * is short goes as it is, so that a connection where little happens takes no memory for it.
+ */
+const compression = {
+  threshold: 16 * 1024,
+  serverNoContextTakeover: true,
+  clientNoContextTakeover: true,
+  zlibDeflateOptions: { level: 1 },
+}
+
 /** The client fetches a new token when an error names this code. */
 const badToken = "[PSYNC_S2101] The sync token is missing or no longer valid"
 
@@ -58,7 +69,11 @@ export const createSyncService = (
     return syncLines(sources, grant, parseSyncRequest(request), ends, pace)
   }
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: maxRequestBytes })
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: maxRequestBytes,
+    perMessageDeflate: compression,
+  })
   sockets.on("connection", socket =>
     serveRSocket(socket, {
       setUp: metadata => tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token),
