@@ -1,4 +1,5 @@
 import { openApp, openPage, outline, waitUntilSaved } from "../e2e/browser.ts"
+import { openSlowLine } from "../harness/slowLine.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
 import { addDays } from "../src/model/dates/dayMath.ts"
@@ -46,6 +47,19 @@ export const run = async (): Promise<Figure[]> => {
       if (n < 2) await page.close()
     }
     take("a later visit", median(later), 1500)
+
+    const line = await openSlowLine(app.server.port, { bytesPerSecond: 1.25e6, delayMs: 25 })
+    const second = await app.openDevice("Years", { baseURL: line.url })
+    second.setDefaultTimeout(180_000)
+    const overSlowLine = await elapsed(async () => {
+      const far = await openPage(second)
+      await far.locator(ready).first().waitFor()
+      await far.locator("[data-first-sync]").waitFor({ state: "detached" })
+    })
+    await second.close()
+    line.close()
+    // To send the rows as they are would take the line twenty seconds.
+    take("first visit of a device, 10 Mbit/s, 50 ms", overSlowLine, 15_000)
 
     const go = async (name: string, route: string, sign: string, limit?: number) => {
       const times: number[] = []

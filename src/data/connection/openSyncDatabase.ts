@@ -102,11 +102,16 @@ const followFirstNotes = (firstId: string) => {
   for (const id of ids) if (id) subscribeBody(id)
 }
 
+const storedOperations = async (): Promise<number> =>
+  (await syncDatabase.get<{ n: number }>("SELECT count(*) AS n FROM ps_oplog")).n
+
 /** A new or cleared file holds nothing to show until the first sync is complete. */
 const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, firstId: string) => {
+  // A page that was closed meanwhile may have brought a part.
+  const kept = meta.size ? await storedOperations() : 0
   followFirstNotes(firstId)
   connectOnce()
-  beginFirstSync(firstSyncReason(meta, userId, schemaVersion))
+  beginFirstSync(firstSyncReason(meta, userId, schemaVersion), Date.now(), { kept })
   const stopShowing = showInFirstSync()
   await syncDatabase.waitForFirstSync()
   await syncTemplateBodies()

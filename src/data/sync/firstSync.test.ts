@@ -1,3 +1,4 @@
+import type { SyncStatus } from "@powersync/common"
 import { expect, test } from "vitest"
 import {
   beginFirstSync,
@@ -6,6 +7,8 @@ import {
   firstSyncStore,
   updateFirstSync,
 } from "./firstSync.ts"
+
+type DownloadProgress = NonNullable<SyncStatus["downloadProgress"]>
 
 test.each([
   ["a short sync shows nothing", 200, { 100: "none", 600: "none", 1600: "none" }],
@@ -45,4 +48,24 @@ test("a failed connection stays failed until there is one", () => {
   expect(failed()).toBe(true)
   status(true, false, new Error("left over from the attempt before"))
   expect(failed()).toBe(false)
+})
+
+test("a download that breaks off goes on counting where it was", () => {
+  const shownAfter = (downloadedOperations: number, totalOperations = 100) => {
+    const downloadProgress = { downloadedOperations, totalOperations } as DownloadProgress
+    updateFirstSync({
+      connected: true,
+      connecting: false,
+      downloadError: undefined,
+      downloadProgress,
+    })
+    const { done, total } = firstSyncStore.getState()
+    return [done, total]
+  }
+  beginFirstSync("newDevice", 0, { kept: 10 })
+  expect(shownAfter(0), "an earlier page").toEqual([10, 100])
+  expect(shownAfter(30)).toEqual([40, 100])
+  expect(shownAfter(2), "the next connection").toEqual([42, 100])
+  expect(shownAfter(60)).toEqual([100, 100])
+  expect(shownAfter(1, 5), "the next download").toEqual([1, 5])
 })

@@ -17,6 +17,8 @@ export interface FirstSyncState {
   /** Operations downloaded so far, and all of them. */
   readonly done: number
   readonly total: number
+  /** Those that earlier connections have brought: the sync client counts anew on each. */
+  readonly kept: number
 }
 
 const initialState: FirstSyncState = {
@@ -29,6 +31,7 @@ const initialState: FirstSyncState = {
   failed: false,
   done: 0,
   total: 0,
+  kept: 0,
 }
 
 export const firstSyncStore = createStateStore<FirstSyncState>(initialState)
@@ -52,7 +55,7 @@ export const firstSyncReason = (
 export const beginFirstSync = (
   reason: FirstSyncReason,
   now = Date.now(),
-  extra: Partial<Pick<FirstSyncState, "done" | "total">> = {},
+  extra: Partial<Pick<FirstSyncState, "done" | "total" | "kept">> = {},
 ): void => {
   firstSyncStore.setState({ ...initialState, reason, startedAt: now, connectSince: now, ...extra })
   attempted = false
@@ -65,6 +68,25 @@ type ConnectionStatus = Pick<
   "connected" | "connecting" | "downloadError" | "downloadProgress"
 >
 
+type DownloadCount = Pick<
+  NonNullable<SyncStatus["downloadProgress"]>,
+  "downloadedOperations" | "totalOperations"
+>
+
+const countDownloaded = (
+  { done, total, kept }: FirstSyncState,
+  { downloadedOperations, totalOperations }: DownloadCount,
+) => {
+  const isNextDownload = totalOperations < total
+  const isNextConnection = kept + downloadedOperations < done
+  const before = isNextDownload ? 0 : isNextConnection ? done : kept
+  return {
+    kept: before,
+    done: Math.min(totalOperations, before + downloadedOperations),
+    total: totalOperations,
+  }
+}
+
 export const updateFirstSync = (status: ConnectionStatus): void => {
   const { connected, connecting, downloadError, downloadProgress } = status
   attempted ||= connected || connecting || Boolean(downloadError)
@@ -74,10 +96,7 @@ export const updateFirstSync = (status: ConnectionStatus): void => {
     connecting,
     failed:
       !connected && (before.failed || Boolean(downloadError) || (before.connecting && !connecting)),
-    ...(downloadProgress && {
-      done: downloadProgress.downloadedOperations,
-      total: downloadProgress.totalOperations,
-    }),
+    ...(downloadProgress && countDownloaded(before, downloadProgress)),
   }))
 }
 
