@@ -1,19 +1,40 @@
+import { resolve } from "node:path"
+import { setTimeout } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
 import { fail, readSettings } from "./settings.ts"
-import { startServer } from "./startServer.ts"
+import { type RunningServer, startServer } from "./startServer.ts"
 
 const settings = readSettings()
 
-const server = await startServer({
-  ...settings,
-  appDir: fileURLToPath(new URL("../app", import.meta.url)),
-}).catch((error: NodeJS.ErrnoException) =>
-  fail(
-    error.code === "EADDRINUSE"
-      ? `Port ${settings.port} is taken. Choose another one: npm start -- --port ${settings.port + 1}`
-      : `morvi-os could not start: ${error.message}`,
-  ),
-)
+/** What SQLite and the file system say of it; the first comes from the file that it shares memory by. */
+const fullDisk = new Set<unknown>(["SQLITE_IOERR_SHMSIZE", "SQLITE_FULL", "ENOSPC"])
+
+/** Nobody has to be there when a full disk has space again. */
+const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
+  try {
+    return await startServer({
+      ...settings,
+      appDir: fileURLToPath(new URL("../app", import.meta.url)),
+    })
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (code === "EADDRINUSE") {
+      return fail(
+        `Port ${settings.port} is taken. Choose another one: npm start -- --port ${settings.port + 1}`,
+      )
+    }
+    if (!fullDisk.has(code)) return fail(`morvi-os could not start: ${message}`)
+    if (!isWaiting) {
+      console.error(
+        `The disk with ${resolve(settings.dataDir)} is full. morvi-os starts as soon as there is space.`,
+      )
+    }
+    await setTimeout(5000)
+    return startWhenPossible(true)
+  }
+}
+
+const server = await startWhenPossible()
 
 console.log(`morvi-os is running at ${server.url}/app/`)
 

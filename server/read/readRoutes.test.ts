@@ -355,6 +355,8 @@ test("a search for endless words takes no longer than another", async () => {
 
 test("a malformed question is refused", async () => {
   expect((await post("search", { query: 1, limit: 24 })).status).toBe(400)
+  const toText = { query: "a", limit: { toString: 1 } }
+  expect((await post("search", toText)).status).toBe(400)
   expect((await post("search", { query: "a" })).status).toBe(400)
   expect((await post("previews", { objectIds: "a", max: 4 })).status).toBe(400)
   expect((await post("search", null)).status).toBe(400)

@@ -35,8 +35,10 @@ class Question {
   }
 
   count(name: string, most: number): number {
-    const value = Number(this.members[name])
-    if (!Number.isInteger(value) || value < 0) throw failure(400, "invalid_request")
+    const value = this.members[name]
+    if (typeof value !== "number" || !Number.isInteger(value) || value < 0) {
+      throw failure(400, "invalid_request")
+    }
     return Math.min(value, most)
   }
 }

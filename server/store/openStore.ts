@@ -37,7 +37,8 @@ const schema = `
 `
 
 export const openStore = (dataDir: string): Store => {
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  // Backups copy the folder of files, which has to be there before the first of them.
+  mkdirSync(join(dataDir, "assets"), { recursive: true, mode: 0o700 })
   const db = new Database(join(dataDir, "notes.sqlite"), { timeout: 10_000 })
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")
