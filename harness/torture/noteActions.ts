@@ -281,6 +281,6 @@ export const noteActions: readonly (readonly [UserAction, number])[] = [
   [trash, 3],
   [restore, 3],
   [deleteForever, 1],
-  [merge, 2],
+  [merge, 5],
   [convert, 2],
 ]

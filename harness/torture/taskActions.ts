@@ -32,7 +32,9 @@ const withTask =
   async user => {
     const tasks = notesOf(user).filter(isTask)
     if (!tasks.length) return
-    const task = user.random.pick(tasks)
+    const repeating = tasks.filter(user.data.hasRepeatRule)
+    const isAgain = repeating.length > 0 && user.random.next() < 0.7
+    const task = user.random.pick(isAgain ? repeating : tasks)
     user.lives.report(`${user.name} ${what} ${short(task.id)}`)
     await work(user, task)
   }
