@@ -90,6 +90,8 @@ const installDialog = (): InstallDialog => {
   element.setAttribute("manifest-url", "/app/manifest.webmanifest")
   element.setAttribute("description", translate("access.loginHint"))
   element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
+  // It would lie over everything, also over the dialogs that one opens meanwhile.
+  element.style.cssText = "position: relative; z-index: 40"
   element.externalPromptEvent = offer
   appendSpeaking(element, language)
   dialog = { language, element }

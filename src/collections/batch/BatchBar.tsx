@@ -59,7 +59,7 @@ export const BatchBar = ({
   onTrash,
 }: BatchBarProps) => (
   <FloatingActionBar mark="data-batch-bar">
-    <Button size="sm" aria-label={translate("batchTrash.clear")} onClick={onClear}>
+    <Button size="sm" title={translate("batchTrash.clear")} onClick={onClear}>
       {translate("batchTrash.selected", { count })}
       <X aria-hidden className="size-3.5" />
     </Button>

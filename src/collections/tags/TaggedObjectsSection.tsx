@@ -163,7 +163,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
               type="button"
               data-wall-toggle=""
               aria-pressed={isShown}
-              aria-label={translate(isShown ? "tagWall.collapse" : "tagWall.expand")}
+              title={translate(isShown ? "tagWall.collapse" : "tagWall.expand")}
               onClick={() => setListedTag("collapsed", tagId, isShown)}
               className="-ms-1.5 flex h-8 items-center gap-1.5 rounded-md px-1.5 font-medium text-foreground transition-colors hover:bg-accent"
             >

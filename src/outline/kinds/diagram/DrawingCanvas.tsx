@@ -6,6 +6,7 @@ import type { BinaryFileData, ExcalidrawImperativeAPI } from "@excalidraw/excali
 import { type RefObject, useImperativeHandle, useRef } from "react"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { sha256Hex } from "#data/assets/assetFiles.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { SceneElement } from "#model/kinds/diagramScene.ts"
 import { defaultBackground, restoreScene } from "./previewSvg.ts"
@@ -38,6 +39,10 @@ const sceneFrom = (
   background,
   files: files as DiagramScene["files"],
 })
+
+/** The package gives the button of its menu a picture only. */
+const nameMenu = (): void =>
+  document.querySelector(".main-menu-trigger")?.setAttribute("aria-label", translate("topBar.more"))
 
 export const DrawingCanvas = ({ start, name, handle, onChange }: DrawingCanvasProps) => {
   const language = useLanguage()
@@ -80,6 +85,7 @@ export const DrawingCanvas = ({ start, name, handle, onChange }: DrawingCanvasPr
         canvas.current = api
       }}
       onChange={(elements, { viewBackgroundColor }, files) => {
+        if (!isReady.current) nameMenu()
         isReady.current = true
         onChange(sceneFrom(elements, viewBackgroundColor, files))
       }}
