@@ -160,7 +160,7 @@ export const ZoomDialog = ({
           <Button
             look="quiet"
             size="sm"
-            aria-label={translate("zoomDialog.actualSize")}
+            title={translate("zoomDialog.actualSize")}
             className="max-md:hidden"
             disabled={!size}
             onClick={() => setView(centeredView(room(), { w, h }, 1))}
