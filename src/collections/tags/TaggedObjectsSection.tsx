@@ -112,7 +112,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
   const isShown = !collapsed.includes(tagId)
   const heading = translate("tagWall.notes")
   return (
-    <section data-tagged="" className="my-5 grid gap-3.5 text-sm text-muted-foreground">
+    <section data-tagged="" className="my-5 grid grid-cols-1 gap-3.5 text-sm text-muted-foreground">
       {(inlineBlocks > 0 || lastUsed > 0 || namesake) && (
         <p data-tag-stats="" className="flex flex-wrap items-center gap-x-4 gap-y-1">
           {inlineBlocks > 0 && (
@@ -171,7 +171,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
                 aria-hidden
                 className={classNames("size-3.5 transition-transform", isShown && "rotate-90")}
               />
-              {heading}
+              {heading}{" "}
               <span data-tagged-count="" className="font-normal text-muted-foreground tabular-nums">
                 {listed}
               </span>

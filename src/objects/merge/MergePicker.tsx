@@ -92,9 +92,7 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
                 >
                   <ObjectIcon object={object} />
                   <span className="min-w-0 truncate">{object.title}</span>
-                  <span className="ms-auto flex-none text-xs text-muted-foreground">
-                    {classLabel(object.objectClassId)}
-                  </span>
+                  <span className="row-note">{classLabel(object.objectClassId)}</span>
                 </CommandItem>
               ))}
             </CommandGroup>

@@ -37,7 +37,7 @@ const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>
     <CommandItem key={item.key} value={item.key} onSelect={() => void insert(item)}>
       {item.group === "block" ? <SquareDashed aria-hidden /> : <FileText aria-hidden />}
       <span className="truncate">{item.name}</span>
-      <span className="ms-auto flex-none text-xs text-muted-foreground">{item.note}</span>
+      <span className="row-note">{item.note}</span>
     </CommandItem>
   ))
 

@@ -3,6 +3,7 @@ import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
+import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { paneAroundTabs } from "../state/activeTabs.ts"
 import { paneOfPart } from "./findInNote.ts"
 import { rangeInText, textSegments } from "./textSegments.ts"
@@ -149,10 +150,10 @@ export const scrollToMatch = (side: Side, { range, block }: DrawnMatch): boolean
   const target = ofRange && hasSize(ofRange) ? ofRange : block?.getBoundingClientRect()
   if (!scroller || !target || !hasSize(target)) return true
   const view = scroller.getBoundingClientRect()
-  const isInSight =
-    target.top >= view.top + roomAbove(view) && target.bottom <= view.bottom - marginBelow
-  if (isInSight) return true
-  const way = (target.top + target.bottom - view.top - view.bottom) / 2
+  const top = view.top + roomAbove(view)
+  const bottom = Math.min(view.bottom - marginBelow, innerHeight - coveredByKeyboard())
+  if (target.top >= top && target.bottom <= bottom) return true
+  const way = (target.top + target.bottom - top - bottom) / 2
   const isFar = Math.abs(way) > 2 * view.height
   const isStill = isFar || matchMedia("(prefers-reduced-motion: reduce)").matches
   scroller.scrollBy({ top: way, behavior: isStill ? "instant" : "smooth" })

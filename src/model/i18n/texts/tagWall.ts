@@ -27,7 +27,7 @@ export const tagWallTexts = {
   "tagWall.newTag": ["新标签", "新標籤", "New tag"],
   "tagWall.newTagPlaceholder": ["标签名，按回车创建", "標籤名，按 Enter 建立", "Name, then Enter"],
   "tagWall.statInline": ["正文中出现", "內文中出現", "Named in"],
-  "tagWall.statPlaces": ["处", "處", "lines"],
+  "tagWall.statPlaces": ["处", "處", { one: "line", other: "lines" }],
   "tagWall.statRecent": ["最近使用", "最近使用", "Last used"],
   "tagWall.sameName": ["同名笔记", "同名筆記", "Note of the same name"],
   "tagWall.children": ["下级标签", "下級標籤", "Tags below"],
