@@ -48,6 +48,8 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
           >
             <Checkbox
               aria-hidden
+              // The row is what one chooses.
+              inert
               tabIndex={-1}
               checked={isChosen(option)}
               className="pointer-events-none"

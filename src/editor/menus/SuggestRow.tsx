@@ -71,7 +71,7 @@ const BlockRow = ({ text, objectTitle }: SuggestItemOf<"block">) => (
     <SlashIcon id="blockRef" />
     <span className="min-w-0">
       <span className="line-clamp-2">{text}</span>
-      <span className="block truncate text-xs text-foreground/75">{objectTitle}</span>
+      <span className="block truncate text-xs text-muted-foreground">{objectTitle}</span>
     </span>
   </>
 )

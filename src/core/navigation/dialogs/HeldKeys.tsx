@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 
 interface HeldKeysProps {
@@ -35,6 +36,15 @@ const wordEnd = async (field: HTMLElement, isComposing: () => boolean): Promise<
   }
 }
 
+/** Once the field has drawn its answer to the text, as it would have for a quick hand. */
+const pressEnter = async (field: Element): Promise<void> => {
+  await new Promise(resolve => setTimeout(resolve))
+  if (document.activeElement !== field) return
+  const key = { key: "Enter", code: "Enter", keyCode: 13, bubbles: true, cancelable: true }
+  const isFree = field.dispatchEvent(new KeyboardEvent("keydown", key))
+  if (isFree && field instanceof HTMLInputElement) field.form?.requestSubmit()
+}
+
 /**
  * Stands in for something that one types into while its code still loads: a field out of sight has
  * the focus, so that letters are text and no commands, and hands them on.
@@ -43,6 +53,8 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
   const input = useRef<HTMLInputElement>(null)
   const [goBack] = useState(keepFocusPlace)
   const isComposing = useRef(false)
+  /** The text that Enter was pressed after. */
+  const entered = useRef<string | null>(null)
 
   useLayoutEffect(() => {
     const field = input.current!
@@ -60,9 +72,11 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
       returnFocus()
       // Together with its effects, which focus it: no key can come in between.
       flushSync(show)
-      if (value && isInside(document.activeElement, ["input", "textarea"])) {
-        document.execCommand("insertText", false, value)
-      }
+      const { activeElement } = document
+      if (!value || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
+      document.execCommand("insertText", false, value)
+      // Who has typed on since then sees it all in the field.
+      if (entered.current === value) void pressEnter(activeElement)
     }
     void handOver()
     return () => {
@@ -79,6 +93,12 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
       className="pointer-events-none fixed top-0 left-0 w-px text-base opacity-0"
       // Who was writing goes on when the dialog closes.
       data-editor-popup={isDialog ? "" : undefined}
+      onKeyDown={({ key, currentTarget, nativeEvent }) => {
+        const isPlain = !nativeEvent.ctrlKey && !nativeEvent.metaKey && !nativeEvent.shiftKey
+        if (key === "Enter" && isPlain && !isComposingKey(nativeEvent)) {
+          entered.current = currentTarget.value
+        }
+      }}
       onCompositionStart={() => {
         isComposing.current = true
       }}

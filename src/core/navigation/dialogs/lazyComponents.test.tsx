@@ -126,8 +126,10 @@ test("what is typed before a dialog has loaded is for its field, and closing it 
   expect(document.activeElement).toBe(held)
   held.value = "note"
   held.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }))
-  await act(() =>
-    vi.waitFor(() => expect(insert).toHaveBeenCalledWith("insertText", false, "note")),
-  )
+  held.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
+  const keys: string[] = []
+  document.addEventListener("keydown", ({ key }) => keys.push(key), { once: true })
+  await act(() => vi.waitFor(() => expect(keys).toEqual(["Enter"])))
+  expect(insert).toHaveBeenCalledWith("insertText", false, "note")
   expect(document.activeElement?.id).toBe("field")
 })
