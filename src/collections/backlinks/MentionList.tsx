@@ -47,7 +47,7 @@ export const MentionList = ({
     const part = normalizePart(row.part)
     return (
       <div key={row.id} data-unlinked-mention={row.id} className={hitSeparator(first)}>
-        <HitPath path={path} part={part} />
+        <HitPath id={row.id} objectId={row.object_id} path={path} part={part} />
         <div className="flex items-start gap-2">
           <div data-mention-hit="" className="min-w-0 flex-1">
             <ClampedHit

@@ -3,7 +3,7 @@ import { Fragment } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
-import type { Block, ObjectPart } from "#model/blocks/block.ts"
+import { type Block, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
@@ -45,18 +45,24 @@ export const BacklinkSource = ({ source, classId, title, count, places }: Backli
 }
 
 interface HitPathProps {
+  readonly id: string
+  readonly objectId: string
   /** The blocks above the hit, from the outermost down. */
   readonly path: readonly Block[]
   readonly part: ObjectPart
 }
 
-/** Where in its note a hit stands. */
-export const HitPath = ({ path, part }: HitPathProps) => {
-  if (!path.length && part === "notes") return null
+/** Where in its note a hit stands. Of a tab the outline shows what is in it, so its name stands here. */
+export const HitPath = ({ id, objectId, path, part }: HitPathProps) => {
+  const hit = useOutlineStore(({ trees }) => trees.get(treeKey(objectId, part))?.blocks.get(id))
+  const named = (hit?.kind === "tab" ? [...path, hit] : path).filter(
+    ({ content }) => content.length > 0,
+  )
+  if (!named.length && part === "notes") return null
   return (
     <p className="flex gap-2 text-xs/5 text-muted-foreground">
       <span className="min-w-0 truncate">
-        {path.map(({ id, content }, index) => (
+        {named.map(({ id, content }, index) => (
           <Fragment key={id}>
             {index > 0 && " › "}
             <InlineContentView content={content} />
@@ -84,7 +90,7 @@ export const hitSeparator = (first: boolean): string =>
 
 export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
   <div data-backlink={hit.block.id} className={hitSeparator(first)}>
-    <HitPath {...hit} />
+    <HitPath id={hit.block.id} {...hit} />
     <ClampedHit labels={labels}>
       <OutlinePane
         nested
