@@ -157,7 +157,7 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
       type="button"
       data-ref-count={count}
       aria-expanded={isOpen}
-      aria-label={`${translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")} (${count})`}
+      aria-label={`${translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")}: ${count}`}
       className="row-references"
       onMouseDown={keepFocus}
       onClick={onToggle}
