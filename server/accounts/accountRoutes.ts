@@ -6,6 +6,7 @@ import { readBody } from "../http/readBody.ts"
 import { languagesOf } from "../http/requestLanguages.ts"
 import type { Route } from "../http/router.ts"
 import { perStore } from "../store/perStore.ts"
+import { restoredFrom } from "../sync/lostOps.ts"
 import {
   type Account,
   createAccount,
@@ -140,10 +141,11 @@ export const accountRoutes: readonly Route[] = [
   {
     method: "GET",
     path: "/api/auth/powersync/token",
-    handle: ({ request, account, sync }) =>
+    handle: ({ request, url, store, account, sync }) =>
       json({
         token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
+        restoredFrom: restoredFrom(store, Number(url.searchParams.get("lastOp")) || 0),
       }),
   },
 ]

@@ -61,10 +61,13 @@ export const openStore = (dataDir: string): Store => {
     return result
   }
 
+  // After a restore from a backup devices may know higher ones, and mustn't take new edits for known.
+  const isNew = db.prepare("SELECT 1 FROM versions LIMIT 1").get() === undefined
+  const firstVersion = isNew ? 1 : Date.now()
   const raiseVersion = db
-    .prepare<[string], number>(
+    .prepare<[string, number], number>(
       `INSERT INTO versions (owner_id, version) VALUES (?, 1)
-       ON CONFLICT (owner_id) DO UPDATE SET version = version + 1 RETURNING version`,
+       ON CONFLICT (owner_id) DO UPDATE SET version = max(version + 1, ?) RETURNING version`,
     )
     .pluck()
 
@@ -78,7 +81,7 @@ export const openStore = (dataDir: string): Store => {
     readRow: rows.readRow,
     writeRow: (table, row) => transaction(() => rows.writeRow(table, row)),
     removeRow: (table, id) => transaction(() => rows.removeRow(table, id)),
-    nextVersion: ownerId => raiseVersion.get(ownerId)!,
+    nextVersion: ownerId => raiseVersion.get(ownerId, firstVersion)!,
     onCommit: listener => {
       listeners.add(listener)
       return () => listeners.delete(listener)

@@ -76,6 +76,8 @@ export const addNewColumns = (db: Database): void => {
 /** `bucketChanged` hears the bucket of every operation that is appended. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
+  // A server that was restored from a backup doesn't give numbers again that devices know already.
+  const firstOp = lastOp.get() === null ? 1 : Date.now() * 1000
   const raiseBucket = db
     .prepare<[string, number, number, number], number>(
       `INSERT INTO buckets (name, checksum, count, last_op) VALUES (?, ?, ?, ?)
@@ -102,7 +104,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     data: string | null,
     replaces: number | null,
   ): number => {
-    const opId = (lastOp.get() ?? 0) + 1
+    const opId = Math.max((lastOp.get() ?? 0) + 1, firstOp)
     const checksum = crc32(data ?? "", crc32(`${opId} ${table} ${id}`))
     const entry = serialize({
       op_id: String(opId),

@@ -22,20 +22,9 @@ interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {
   readonly sessionId: string
 }
 
-/** The key lives in the database, so that tokens stay good over a restart. */
-const signingKey = (store: Store): Buffer => {
-  store.db
-    .prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('token_key', ?)")
-    .run(randomBytes(32).toString("base64"))
-  const key = store.db
-    .prepare<[], string>("SELECT value FROM meta WHERE key = 'token_key'")
-    .pluck()
-    .get()!
-  return Buffer.from(key, "base64")
-}
-
 export const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
-  const key = signingKey(store)
+  // After a restart devices ask for a new token, and hear whether the server was restored from a backup.
+  const key = randomBytes(32)
   const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
   return {
     issue: (userId, sessionId, now = Date.now()) => {

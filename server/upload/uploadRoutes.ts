@@ -3,6 +3,7 @@ import { createTurns } from "../fairness/turns.ts"
 import { failure, json, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
+import { restoredFrom } from "../sync/lostOps.ts"
 import { handleUpload } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -29,8 +30,10 @@ export const uploadRoutes: readonly Route[] = [
     method: "POST",
     path: "/api/sync/upload",
     handle: async exchange => {
-      const { store, account } = exchange
+      const { request, store, account } = exchange
       const body = await readUpload(exchange)
+      const lost = restoredFrom(store, Number(request.headers["x-last-op"]) || 0)
+      if (lost !== null) return json({ restoredFrom: lost }, 409)
       try {
         return json(await commitTogether(store, () => handleUpload(store, account, body)))
       } catch (error) {

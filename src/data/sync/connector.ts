@@ -10,6 +10,8 @@ import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../acc
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
+import { lastOpToTell, sendLostRows } from "./restoredServer.ts"
+import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
 const refuseWhenUseless = () => {
@@ -75,7 +77,10 @@ const uploadTransaction = async (
   const init: RequestInit = {
     method: "POST",
     credentials: "same-origin",
-    headers: { "content-type": "application/json" },
+    headers: {
+      "content-type": "application/json",
+      "x-last-op": String(await lastOpToTell(database)),
+    },
     body: JSON.stringify({
       operationId,
       ops,
@@ -95,6 +100,12 @@ const uploadTransaction = async (
   } catch (error) {
     recordUploadFailure(operationId, ops.length, null, database.currentStatus.connected)
     throw error
+  }
+  if (
+    response.status === 409 &&
+    (await sendLostRows(database, await response.json().catch(() => null)))
+  ) {
+    return
   }
   const results = response.ok ? await readResults(response) : null
   if (!results) {
@@ -117,13 +128,14 @@ export class SyncConnector implements PowerSyncBackendConnector {
   async fetchCredentials(): Promise<PowerSyncCredentials> {
     refuseWhenUseless()
     const response = await apiFetch(
-      "/api/auth/powersync/token",
+      `/api/auth/powersync/token?lastOp=${await lastOpToTell(syncDatabase)}`,
       { credentials: "same-origin" },
       { onUnauthorized: () => markSessionExpired("credentials") },
     )
     if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
-    const { endpoint, token } = (await response.json()) as PowerSyncCredentials
-    return { endpoint, token }
+    const answer = (await response.json()) as PowerSyncCredentials
+    await sendLostRows(syncDatabase, answer)
+    return { endpoint: answer.endpoint, token: answer.token }
   }
 
   /** Sends the queue in order; the first transaction that fails stops those behind it. */

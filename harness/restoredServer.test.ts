@@ -1,0 +1,87 @@
+import { copyFileSync, rmSync } from "node:fs"
+import { afterEach, expect, test } from "vitest"
+import { createAccount, openClient, type TestClient } from "./testClient.ts"
+import { startTestServer, type TestServer } from "./testServer.ts"
+
+let server: TestServer
+const clients: TestClient[] = []
+
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map(client => client.close()))
+  await server.close()
+})
+
+const insertNote = async ({ data }: TestClient, id: string) => {
+  const spaceId = data.currentSpaceId()
+  await data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute(
+      `INSERT INTO objects (id, space_id, title, class_id, properties, version)
+      VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
+      [id, spaceId, `Title of ${id}`],
+    )
+    await tx.execute(
+      `INSERT INTO blocks (id, space_id, object_id, sort_key, part, kind, content, version)
+      VALUES (?, ?, ?, 'a0', 'notes', 'text', '[{"type":"text","text":"first"}]', 0)`,
+      [`${id}-line`, spaceId, id],
+    )
+  })
+}
+
+const change = (client: TestClient, id: string, text: string) =>
+  client.data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute("UPDATE objects SET title = ? WHERE id = ?", [text, id])
+    const content = JSON.stringify([{ type: "text", text }])
+    await tx.execute("UPDATE blocks SET content = ? WHERE id = ?", [content, `${id}-line`])
+  })
+
+const select = `SELECT o.id, o.title, b.content ->> '$[0].text' AS line
+  FROM objects o JOIN blocks b ON b.object_id = o.id WHERE o.id LIKE 'note%' ORDER BY o.id`
+
+/** A device that meets other rows than it knew pauses before it fetches them all again. */
+const holds = (client: TestClient, expected: object[]) =>
+  expect
+    .poll(() => client.data.syncDatabase.getAll(select), { timeout: 30_000, interval: 50 })
+    .toEqual(expected)
+
+test("devices give a server that was restored from a backup what it has lost", async () => {
+  server = await startTestServer()
+  const account = await createAccount(server, "Ada")
+  const open = async () => {
+    const client = await openClient(server, account)
+    clients.push(client)
+    for (const id of ["note1", "note2"]) {
+      await client.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
+    }
+    return client
+  }
+  const [a, b, away] = [await open(), await open(), await open()]
+  const first = { id: "note1", title: "Title of note1", line: "first" }
+  await insertNote(a, "note1")
+  await Promise.all([a, b, away].map(client => holds(client, [first])))
+  away.goOffline()
+  const file = server.store!.db.name
+  await server.store!.db.backup(`${file}.backup`)
+
+  await change(a, "note1", "Changed after the backup")
+  await insertNote(a, "note2")
+  const changed = {
+    id: "note1",
+    title: "Changed after the backup",
+    line: "Changed after the backup",
+  }
+  const second = { id: "note2", title: "Title of note2", line: "first" }
+  await holds(b, [changed, second])
+  await server.stop()
+  // Builds on what the backup lacks.
+  await change(b, "note2", "Written without a server")
+  for (const end of ["", "-wal", "-shm"]) rmSync(file + end, { force: true })
+  copyFileSync(`${file}.backup`, file)
+  await server.restart()
+
+  await away.goOnline()
+  const last = { id: "note2", title: "Written without a server", line: "Written without a server" }
+  await Promise.all([a, b, away].map(client => holds(client, [changed, last])))
+  const { db } = server.store!
+  expect(db.prepare(select).all()).toEqual([changed, last])
+  expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
+}, 60_000)

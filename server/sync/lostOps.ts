@@ -1,0 +1,15 @@
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
+
+const lastKnown = perStore(({ db }) =>
+  db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
+)
+
+/**
+ * A server that was restored from a backup has lost what came after it, and devices still have that.
+ * Answers the last operation that both know; null when the device is ahead in nothing.
+ */
+export const restoredFrom = (store: Store, lastOfDevice: number): number | null => {
+  const last = lastKnown(store).get(lastOfDevice) ?? null
+  return last === lastOfDevice ? null : last
+}
