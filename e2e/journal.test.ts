@@ -221,8 +221,18 @@ test("the keyboard of a phone covers neither the line that is written nor the en
 
   await page.keyboard.type("/date")
   await page.getByRole("option").first().tap()
-  const { y, height } = (await page.getByRole("dialog").boundingBox())!
-  expect(y + height).toBeLessThan(visible)
+  const expectInSight = async (name: string) => {
+    const { y, height } = (await page.getByRole("dialog", { name }).boundingBox())!
+    expect(y).toBeGreaterThan(0)
+    expect(y + height).toBeLessThan(visible)
+  }
+  await expectInSight("")
+  await page.keyboard.press("Escape")
+  await page.getByRole("button", { name: "Show the sidebar" }).tap()
+  await page.getByRole("button", { name: "Account menu" }).tap()
+  await page.getByRole("menuitem", { name: "Settings" }).tap()
+  await page.getByRole("dialog", { name: "Settings" }).waitFor()
+  await expectInSight("Settings")
 })
 
 test("another day gets its note only when asked for, with the keyboard alone", async () => {
