@@ -112,7 +112,8 @@ const RestoreBar = ({ objectId, point, onWrite }: RestoreBarProps) => {
         </Button>
       ) : (
         <>
-          <Button disabled={isRestoring} onClick={() => setStep("offer")}>
+          {/* In place of the button that was pressed, which had the keyboard. */}
+          <Button autoFocus disabled={isRestoring} onClick={() => setStep("offer")}>
             {translate("history.cancel")}
           </Button>
           <Button

@@ -53,7 +53,11 @@ export const noteLayoutTexts = {
   "noteLayout.confirmBody": [
     "{{count}} 篇已有的笔记也会改用“{{layout}}”布局。文字不会变。",
     "{{count}} 篇已有的筆記也會改用「{{layout}}」版面。文字不會變。",
-    "{{count}} notes that you have will open as {{layout}} too. Their text stays the same.",
+    {
+      one: "{{count}} note that you have will open as {{layout}} too. Its text stays the same.",
+      other:
+        "{{count}} notes that you have will open as {{layout}} too. Their text stays the same.",
+    },
   ],
   "noteLayout.toOutline": [
     "这篇笔记用大纲布局",

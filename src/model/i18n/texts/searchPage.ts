@@ -9,7 +9,7 @@ export const searchPageTexts = {
   "searchPage.summary": [
     "{{v0}} 篇笔记的名称匹配；{{v2}} 篇笔记中有 {{v1}} 处内容匹配",
     "{{v0}} 篇筆記的名稱符合；{{v2}} 篇筆記中有 {{v1}} 處內容符合",
-    "{{v0}} notes by name, {{v1}} places in {{v2}} notes",
+    "{{v0}} by name, {{v1}} in the text (notes: {{v2}})",
   ],
   "searchPage.show": ["显示", "顯示", "Show"],
   "searchPage.all": ["全部", "全部", "All"],
