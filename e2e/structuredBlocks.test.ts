@@ -58,6 +58,8 @@ test("a table, tabs and an embedded note are written in where they stand", async
 
   await insert(page, "tabs")
   const inTab = page.locator("[data-tab-content] [data-block-text]")
+  await page.keyboard.type("in the first")
+  expect(await inTab.allInnerTexts()).toEqual(["in the first"])
   await page.getByRole("tab", { name: "Tab 2" }).click()
   await inTab.click()
   await page.keyboard.type("in the second")

@@ -9,7 +9,7 @@ import {
   pickFiles,
 } from "#data/assets/importFiles.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
-import type { BlockSpec } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
@@ -24,6 +24,7 @@ import {
   outlineStore,
   setEditing,
 } from "#model/store/outlineStore.ts"
+import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { openDiagramEditor } from "#outline/state/diagramTarget.ts"
 import { openEmojiPick } from "../emoji/emojiPick.ts"
 import { setKindAction } from "./blockStyles.ts"
@@ -43,16 +44,29 @@ const openList =
     view.focus()
   }
 
-const insertBlock =
-  (spec: () => BlockSpec): Run =>
-  (_view, _from, id) =>
-    void dispatchAndSelect({ type: "insertMedia", id, blocks: [spec()] })
+const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
 
-/** Ready to be written in: letters typed while a block is selected would be commands. */
+const insertQuery: Run = (_view, _from, id) => {
+  const spec = { kind: "query", content: [], props: { query: newQuery } }
+  dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
+}
+
+// Ready to be written in: letters typed while a block is selected would be commands.
+
 const insertTable: Run = (_view, _from, id) => {
   const spec = { kind: "table", content: [], props: { cells: newTableCells } }
   const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
   if (select) setEditing({ id: select.head, cell: [0, 0], caret: "start" })
+}
+
+const insertTabs: Run = (_view, _from, id) => {
+  const spec = tabsSpec([1, 2].map(v0 => translate("tabsBlock.newTab", { v0 })))
+  const { select, tree } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
+  const [tab] = select ? childrenOf(tree, select.head) : []
+  const [line] = tab ? childrenOf(tree, tab) : []
+  if (!select || !line) return
+  const pane = tabPaneKey(currentPane(outlineStore.getState()), select.head)
+  setEditing({ id: line, pane, caret: "start" })
 }
 
 const importChosen =
@@ -75,8 +89,6 @@ const openDialog =
 const openLinkDialog = (kind: "video" | "webembed" | "bookmark"): Run =>
   openDialog(target => ({ linkTarget: { kind, target } }))
 
-const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
-
 const commands: Readonly<Record<SlashCommand, Run>> = {
   link: openList("[["),
   blockRef: openList("(("),
@@ -84,9 +96,9 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
   newPage: openNewPagePick,
   emoji: openEmojiPick,
   date: openDatePick,
-  tabs: insertBlock(() => tabsSpec([1, 2].map(v0 => translate("tabsBlock.newTab", { v0 })))),
+  tabs: insertTabs,
   table: insertTable,
-  query: insertBlock(() => ({ kind: "query", content: [], props: { query: newQuery } })),
+  query: insertQuery,
   image: importChosen(imageAccept, { imagesOnly: true }),
   file: importChosen(""),
   audio: importChosen("audio/*"),

@@ -120,13 +120,17 @@ export const showInMain = (objectId: string): void =>
     }
   })
 
-/** Called by every view of an outline while it is shown, and with null when it goes. */
+/**
+ * Called by every view of an outline while it is shown, and with null when it goes. A caret may wait
+ * in a pane that is only now being drawn.
+ */
 export const setPane = (key: string, pane: PaneState | null): void =>
   setState(state => {
-    if (isSamePane(state.panes.get(key) ?? null, pane)) return {}
+    const shown = state.panes.get(key)
+    if (isSamePane(shown ?? null, pane)) return {}
     return {
       panes: pane ? state.panes.set(key, pane) : state.panes.delete(key),
-      ...leavePanes(state, left => left === key),
+      ...(shown && leavePanes(state, left => left === key)),
     }
   })
 
