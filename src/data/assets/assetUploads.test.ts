@@ -1,8 +1,10 @@
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 import { json, type Reply } from "../../../server/http/exchange.ts"
+import { queueAssetUpload, startAssetUploads } from "./assetUploads.ts"
+import { pendingAssetCount } from "./uploadState.ts"
 
 let server: TestServer
 let phone: TestClient
@@ -111,4 +113,21 @@ test("a file that arrives damaged is not kept", async () => {
   await expect(laptop.data.readAsset(id)).rejects.toThrow("errors.assetChecksum")
   spoiled.clear()
   expect(await textOn(laptop, id)).toBe("whole")
+})
+
+test("a file that is added while the browser takes back the lock of the tabs is sent, too", async () => {
+  const afterUploads: (() => void)[] = [() => queueAssetUpload("second", "image/png")]
+  const request = async (_name: string, work: () => Promise<void>) => {
+    await work()
+    afterUploads.shift()?.()
+  }
+  vi.stubGlobal("navigator", { locks: { request } })
+  vi.stubGlobal("fetch", async () => Response.json({ exists: true }))
+  try {
+    startAssetUploads(async id => new File([id], id))
+    queueAssetUpload("first", "image/png")
+    await waitUntil(() => afterUploads.length === 0 && pendingAssetCount() === 0, "the uploads")
+  } finally {
+    vi.unstubAllGlobals()
+  }
 })

@@ -102,6 +102,8 @@ const runAssetUploads = async (): Promise<void> => {
   } finally {
     running = false
   }
+  // What was queued after the last look at the queue, before the other tabs had their turn.
+  if (retryTimer === undefined && pendingAssets.read().length) void runAssetUploads()
 }
 
 /** The tabs share the queue, and each would send the same file. A closed tab leaves it to the next. */
