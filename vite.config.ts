@@ -9,6 +9,7 @@ import { firstScript } from "./scripts/firstScript.ts"
 import { firstTheme } from "./scripts/firstTheme.ts"
 import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { noStackAtStart } from "./scripts/noStackAtStart.ts"
+import { noWaitForOldPages } from "./scripts/noWaitForOldPages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { texEngine } from "./scripts/texEngine.ts"
@@ -43,5 +44,5 @@ export default defineConfig({
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
-  worker: { format: "es" },
+  worker: { format: "es", plugins: () => [noWaitForOldPages()] },
 })
