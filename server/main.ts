@@ -9,6 +9,21 @@ const settings = readSettings()
 /** What SQLite and the file system say of it; the first comes from the file that it shares memory by. */
 const fullDisk = new Set<unknown>(["SQLITE_IOERR_SHMSIZE", "SQLITE_FULL", "ENOSPC"])
 
+/**
+ * `npm start` runs the server in a shell, and a signal to it may end only that shell. Windows has no
+ * such signals.
+ */
+const endWithShell = () => {
+  if (process.env.npm_lifecycle_event !== "start" || process.platform === "win32") return
+  const shell = process.ppid
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return
+    clearInterval(watch)
+    process.kill(process.pid, "SIGTERM")
+  }, 200)
+  watch.unref()
+}
+
 /** Nobody has to be there when a full disk has space again. */
 const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
   try {
@@ -34,6 +49,7 @@ const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
   }
 }
 
+endWithShell()
 const server = await startWhenPossible()
 
 console.log(`morvi-os is running at ${server.url}/app/`)
