@@ -29,6 +29,10 @@ interface TaskQuickParse extends TypedTaskParts {
 
 const deadlinePrefix = /截止(?:到|日期|时间)?\s*|due\s+/iy
 
+/** They go with the phrase. "Log on tomorrow" keeps its "on", and so does "work on monthly report". */
+const datePrefix = /(?:by|from)\s+|on\s+(?=\d|(?:next )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
+const timePrefix = /(?:at|by|from)\s+/iy
+
 /** Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>
   at === 0 || !/[a-z\d]/i.test(text.charAt(at - 1))
@@ -68,14 +72,16 @@ const readPhrase = (
       found.repeat = repeat.value
       return { end: repeat.end, kind: "repeat" }
     }
-    const prefix = matchAt(deadlinePrefix, text, at)
-    const kind = prefix ? "deadline" : "date"
-    const day = found[kind] ? null : readDay(text, at + (prefix?.[0].length ?? 0), today)
+    const after = (prefix: RegExp) => at + (matchAt(prefix, text, at)?.[0].length ?? 0)
+    const deadlineAt = after(deadlinePrefix)
+    const kind = deadlineAt > at ? "deadline" : "date"
+    const dayAt = deadlineAt > at ? deadlineAt : after(datePrefix)
+    const day = found[kind] ? null : readDay(text, dayAt, today)
     if (day) {
       found[kind] = { day: day.value }
       return { end: day.end, kind }
     }
-    const time = found.time ? null : readTime(text, at)
+    const time = found.time ? null : readTime(text, after(timePrefix))
     if (time) {
       found.time = time.value
       return { end: time.end, kind: "time" }
