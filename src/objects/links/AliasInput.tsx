@@ -71,6 +71,9 @@ export const AliasInput = ({
     if (state.current === "saving" || state.current === "over") return
     state.current = "saving"
     state.current = (await latest.current.onFinish(result, byKey)) ? "over" : "open"
+    // Somebody typed on while it was being saved, and has left the field since.
+    const isLeft = document.activeElement !== field.current
+    if (state.current === "open" && isLeft && latest.current.text !== result) finishAfterPress()
   }
   const finishAfterPress = () => {
     if (state.current !== "open") return

@@ -12,6 +12,7 @@ import {
   type TitleConflict,
   titleClashes,
 } from "#model/titles/titleConflicts.ts"
+import { parseAliases } from "#model/titles/titleKeys.ts"
 import { AddValueButton } from "../properties/PropertyGrid.tsx"
 import { AliasInput } from "./AliasInput.tsx"
 import { editAliasList } from "./aliasList.ts"
@@ -34,6 +35,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const [error, setError] = useState<"aliasChanged" | "aliasSaveFailed" | null>(null)
   const [rejected, setRejected] = useState<readonly TitleConflict[]>([])
   const addButton = useRef<HTMLButtonElement>(null)
+  const isTypedOn = useRef(false)
   if (!object) return null
   const aliases = aliasesOf(object)
   const standing = new Map(
@@ -76,9 +78,16 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const finish = async ({ alias, count }: Edit, text: string | null, byKey: boolean) => {
     if (text !== null) {
       if (aliasEditConflicts(object, alias, text, liveObjects()).length) return false
+      // The new name stands in the list at once, and the field in its place until it is saved.
+      const replace = (name: string | null) =>
+        setEdit(now => (now?.count === count ? { alias: name, count } : now))
+      replace(parseAliases(text)?.at(-1) ?? null)
+      isTypedOn.current = false
       const result = await save(alias, text)
+      if (result !== "saved") replace(alias)
       if (result === "conflicts") return false
       setError(result === "saved" ? null : result)
+      if (isTypedOn.current) return false
     }
     // The press that left the field may have opened the next one.
     setEdit(now => (now?.count === count ? null : now))
@@ -99,20 +108,22 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       onFinish={(text, byKey) => finish(edit, text, byKey)}
       validate={text => aliasEditConflicts(object, edit.alias, text, objects.values())}
       rejected={rejected}
-      onEdit={() => rejected.length && setRejected([])}
+      onEdit={() => {
+        isTypedOn.current = true
+        if (rejected.length) setRejected([])
+      }}
     />
   )
-  const isInPlace = edit?.alias != null && aliases.includes(edit.alias)
+  const isNew = edit && (edit.alias === null || !aliases.includes(edit.alias))
   const conflicts = [...standing.values()].flat()
   return (
     <div data-aliases="" className="flex min-w-0 flex-1 flex-wrap items-center gap-1">
-      {aliases.map(alias =>
-        alias === edit?.alias ? (
-          <span key={alias} className="contents">
-            {input}
-          </span>
+      {/* In one list, so that the field stays the same when its name moves. */}
+      {[...aliases, ...(isNew ? [null] : [])].map(alias =>
+        alias === null || alias === edit?.alias ? (
+          input
         ) : (
-          <span key={alias} className="value-chip">
+          <span key={`name ${alias}`} className="value-chip">
             {standing.get(alias)!.length > 0 && (
               <TriangleAlert
                 aria-label={translate("nameConflicts.warning")}
@@ -139,7 +150,6 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
           </span>
         ),
       )}
-      {!isInPlace && input}
       <AddValueButton
         ref={addButton}
         empty={!aliases.length && !edit}
