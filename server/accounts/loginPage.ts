@@ -1,7 +1,6 @@
 import type { Language } from "#model/i18n/languages.ts"
+import { type Texts, textIn } from "../texts.ts"
 import { maxNameLength, maxPasswordLength, type SignInProblem } from "./accounts.ts"
-
-type Texts = readonly [simplified: string, traditional: string, english: string]
 
 const texts = {
   title: ["登录 morvi-os", "登入 morvi-os", "Sign in to morvi-os"],
@@ -42,8 +41,6 @@ const texts = {
     "There are too many attempts for this name right now. Please wait a minute.",
   ],
 } as const satisfies Record<string, Texts>
-
-const column: Readonly<Record<Language, 0 | 1 | 2>> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
 
 const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
@@ -91,7 +88,7 @@ export interface LoginForm {
 const textsIn =
   (language: Language) =>
   (key: keyof typeof texts): string =>
-    texts[key][column[language]]
+    textIn(language)(texts[key])
 
 const page = (
   language: Language,

@@ -2,13 +2,10 @@ import { randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import { installOwnTemplates } from "../store/officialTemplates.ts"
 import type { Store } from "../store/openStore.ts"
+import { type Texts, textIn } from "../texts.ts"
 import type { Account } from "./accounts.ts"
 
-const homeTitles: Readonly<Record<Language, string>> = {
-  "zh-CN": "首页",
-  "zh-TW": "首頁",
-  en: "Home",
-}
+const homeTitle: Texts = ["首页", "首頁", "Home"]
 
 /** What a new account finds: its user row, and a space with an empty home note. */
 export const createStarterSpace = (store: Store, account: Account, language: Language): void => {
@@ -29,7 +26,7 @@ export const createStarterSpace = (store: Store, account: Account, language: Lan
   store.writeRow("objects", {
     id: homeId,
     space_id: spaceId,
-    title: homeTitles[language],
+    title: textIn(language)(homeTitle),
     class_id: "RootPage",
     properties: "{}",
     ...stamps,

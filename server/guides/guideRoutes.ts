@@ -10,9 +10,10 @@ import type { Route } from "../http/router.ts"
 import { writeNotes } from "../imports/writeNotes.ts"
 import type { Store } from "../store/openStore.ts"
 import { findOwnRow } from "../store/ownRows.ts"
+import { type Texts, textIn } from "../texts.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
-import { type GuideTexts, guideTexts, type Texts } from "./guideTexts.ts"
-import { languageOfAccount, progressRows, textIn, writeProgress } from "./ownGuides.ts"
+import { type GuideTexts, guideTexts } from "./guideTexts.ts"
+import { languageOfAccount, progressRows, writeProgress } from "./ownGuides.ts"
 
 const noteBlocks = (guide: GuideTexts, language: Language): BlockSpec[] => {
   const text = textIn(language)

@@ -1,8 +1,6 @@
 /** The guides that every account gets, in its language. */
 import type { Guide, GuideLanding, GuideStep } from "#settings/guides/parseGuides.ts"
-
-/** In the order of `supportedLanguages`. */
-export type Texts = readonly [simplified: string, traditional: string, english: string]
+import type { Texts } from "../texts.ts"
 
 interface NoteStep extends GuideStep {
   /** What to do, in a few words, and how. */

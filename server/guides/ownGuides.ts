@@ -1,12 +1,13 @@
 /** Gives each account the guides in its language, and says when one is completed. */
-import { type Language, pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
+import { type Language, pickLanguage } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { ownRowId, type Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import { textIn } from "../texts.ts"
 import type { Upload } from "../upload/uploadSession.ts"
-import { type GuideTexts, guideTexts, type Texts } from "./guideTexts.ts"
+import { type GuideTexts, guideTexts } from "./guideTexts.ts"
 
 /** Before anyone had them. */
 const startsAt = "2020-01-01T00:00:00.000Z"
@@ -47,11 +48,6 @@ export const languageOfAccount = (
   const saved = parseJsonText(statements(store).language.get(userId) ?? null)
   return pickLanguage(preferred, typeof saved === "string" ? saved : null)
 }
-
-export const textIn =
-  (language: Language) =>
-  (texts: Texts): string =>
-    texts[supportedLanguages.findIndex(({ code }) => code === language)]!
 
 const guideValues = (guide: GuideTexts, language: Language, isNewcomer: boolean) => {
   const text = textIn(language)
