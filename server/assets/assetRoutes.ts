@@ -1,9 +1,8 @@
-import { createReadStream } from "node:fs"
-import { pipeline } from "node:stream/promises"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, json, type Reply, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
+import { sendFile } from "../http/sendFile.ts"
 import { articlePreview } from "./articlePreview.ts"
 import { AssetTooLarge, assetsOf, isAssetId, maxAssetBytes } from "./assetStore.ts"
 
@@ -68,13 +67,10 @@ const contentHeaders = {
 }
 
 const sendContent = async (exchange: SignedInExchange): Promise<undefined> => {
-  const { request, response, store, account } = exchange
+  const { store, account } = exchange
   const asset = await assetsOf(store).find(account.id, assetId(exchange))
   if (!asset) throw failure(404, "not_found")
-  response.writeHead(200, { ...contentHeaders, "Content-Length": asset.size })
-  if (request.method === "HEAD") response.end()
-  // A reader who leaves early is no fault.
-  else await pipeline(createReadStream(asset.path), response).catch(() => {})
+  return sendFile(exchange, asset, contentHeaders)
 }
 
 /** A file's digest, which the asset store looks up for the account. */

@@ -1,8 +1,7 @@
-import { createReadStream } from "node:fs"
 import { stat } from "node:fs/promises"
-import { pipeline } from "node:stream/promises"
 import { failure, json, type SignedInExchange } from "../http/exchange.ts"
 import type { Route } from "../http/router.ts"
+import { sendFile } from "../http/sendFile.ts"
 import { packageOf, startExport } from "./exportJobs.ts"
 
 /** The router has found the job among the account's own. */
@@ -13,20 +12,20 @@ const requirePackage = ({ store, params }: SignedInExchange): string => {
 }
 
 const sendPackage = async (exchange: SignedInExchange): Promise<undefined> => {
-  const { request, response, store, params } = exchange
+  const { store, params } = exchange
   const path = requirePackage(exchange)
   const size = (await stat(path).catch(() => null))?.size
   if (size === undefined) throw failure(410, "expired")
   const day = String(store.readRow("export_jobs", params.id!)?.created_at).slice(0, 10)
-  response.writeHead(200, {
-    "Content-Type": "application/zip",
-    "Content-Disposition": `attachment; filename="morvi-os-${day}.zip"`,
-    "Content-Length": size,
-    "Cache-Control": "private, no-store",
-  })
-  if (request.method === "HEAD") response.end()
-  // A reader who leaves early is no fault.
-  else await pipeline(createReadStream(path), response).catch(() => {})
+  return sendFile(
+    exchange,
+    { path, size },
+    {
+      "Content-Type": "application/zip",
+      "Content-Disposition": `attachment; filename="morvi-os-${day}.zip"`,
+      "Cache-Control": "private, no-store",
+    },
+  )
 }
 
 const job = { id: "export_jobs" } as const

@@ -1,8 +1,7 @@
-import { createReadStream } from "node:fs"
 import { stat } from "node:fs/promises"
 import { extname, join } from "node:path"
-import { pipeline } from "node:stream/promises"
 import type { Exchange, Reply } from "./exchange.ts"
+import { sendFile } from "./sendFile.ts"
 
 const mimeTypes: Readonly<Record<string, string>> = {
   ".css": "text/css; charset=utf-8",
@@ -46,7 +45,8 @@ const safeRelativePath = (path: string): string | null => {
 /** Serves the built application. A missing file is missing: never the index page in its place. */
 export const serveStatic =
   (root: string, prefix: string) =>
-  async ({ request, response, url }: Exchange): Promise<Reply | undefined> => {
+  async (exchange: Exchange): Promise<Reply | undefined> => {
+    const { request, url } = exchange
     const notFound: Reply = { status: 404, headers: { "Cache-Control": "no-store" } }
     const path = safeRelativePath(url.pathname.slice(prefix.length) || "index.html")
     if (path === null) return notFound
@@ -56,19 +56,14 @@ export const serveStatic =
     // The build leaves compressed copies beside its files.
     const takesBrotli = /\bbr\b/.test(String(request.headers["accept-encoding"]))
     const packed = takesBrotli ? await stat(`${plain}.br`).catch(() => null) : null
-    const file = packed ? `${plain}.br` : plain
-    const found = packed ?? plainFound
+    const { size, mtimeMs } = packed ?? plainFound
     const headers = {
       "Content-Type": mimeTypes[extname(path)] ?? "application/octet-stream",
       "Cache-Control": cacheControl(path),
       Vary: "Accept-Encoding",
       ...(packed && { "Content-Encoding": "br" }),
-      ETag: `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`,
+      ETag: `"${size.toString(36)}-${mtimeMs.toString(36)}"`,
     }
     if (request.headers["if-none-match"] === headers.ETag) return { status: 304, headers }
-    response.writeHead(200, { ...headers, "Content-Length": found.size })
-    if (request.method === "HEAD") response.end()
-    // A visitor who leaves early is no fault.
-    else await pipeline(createReadStream(file), response).catch(() => {})
-    return undefined
+    return sendFile(exchange, { path: packed ? `${plain}.br` : plain, size }, headers)
   }
