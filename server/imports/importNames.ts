@@ -9,6 +9,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
 import type { ReadDay } from "./dayNames.ts"
+import { withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
@@ -53,8 +54,6 @@ const decodeTarget = (target: string): string => {
 /** A path in the package, read from the folder of a note. */
 export const pathFrom = (from: string, target: string): string =>
   posix.join(posix.dirname(from), decodeTarget(target)).normalize("NFC")
-
-const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 
 export const createImportNames = (
   store: ReadStore,

@@ -65,7 +65,7 @@ export const decodeNote = (bytes: Buffer): string =>
     .replace(/^\uFEFF/, "")
     .replace(/\r\n?/g, "\n")
 
-const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
+export const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 
 const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 

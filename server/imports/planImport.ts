@@ -9,7 +9,7 @@ import type { imageFinder } from "./importImages.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
-import type { NoteText } from "./noteText.ts"
+import { type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
@@ -23,8 +23,6 @@ interface ImportPlan {
   readonly names: ImportNames
   readonly droppedAliases: readonly string[]
 }
-
-const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 
 /** Notes of one name in several folders go by their paths. */
 const withClearTitles = (notes: readonly PlannedNote[]): PlannedNote[] => {

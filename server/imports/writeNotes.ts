@@ -3,20 +3,13 @@ import { blockIdFor } from "#data/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { keysBetween } from "#model/blocks/orderKeys.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { keyAtEnd } from "../upload/siblings.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import {
-  createUpload,
-  isObjectThere,
-  isRowThere,
-  isSet,
-  type Upload,
-} from "../upload/uploadSession.ts"
+import { createUpload, isObjectLive, isRowThere, type Upload } from "../upload/uploadSession.ts"
 import type { NamedObject } from "./importNames.ts"
 
 export interface NewNote extends NamedObject {
@@ -47,12 +40,11 @@ export interface Renamed {
   readonly to: string
 }
 
-const isLive = (row: Row | undefined): boolean => isObjectThere(row) && !isSet(row.deleted_at)
-
 /** False for a note that an earlier import brought; what became of it since is the user's. */
 const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): boolean => {
   const { rows, titledBy, outcomes, now } = upload
-  if (isLive(rows.read("objects", note.id)) || redirectTarget(rows, note.id) !== null) return false
+  const isKnown = isObjectLive(rows.read("objects", note.id))
+  if (isKnown || redirectTarget(rows, note.id) !== null) return false
   // It comes back from the trash as it was written, not with two texts.
   for (const block of rows.blocksBy("object_id", note.id)) {
     rows.write("blocks", { ...block, deleted_at: now })

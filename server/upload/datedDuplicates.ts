@@ -10,7 +10,7 @@ import { emptyRow } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
 import { keyAtEnd, samePart, topLevelOf } from "./siblings.ts"
 import { mergeProperties } from "./threeWayMerge.ts"
-import { createUpload, isObjectThere, isSet, type Upload } from "./uploadSession.ts"
+import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
 
 /**
  * Two devices can each make a note for the same day or period, and the journal shows only one of them.
@@ -90,9 +90,6 @@ const notesOfDate = (store: Store, object: Row): string[] => {
   return statements(store).ofDate[key!].all(String(object.space_id), classId, date)
 }
 
-const isLive = (object: Row | undefined): object is Row =>
-  isObjectThere(object) && !isSet(object.deleted_at)
-
 const watch = (store: Store, id: string, at: number): void => {
   statements(store).watch.run(id, new Date(at).toISOString())
 }
@@ -105,7 +102,7 @@ export const watchEarlierDuplicates = (store: Store): void => {
 /** Remembers new notes of a day or period that has one. */
 export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   for (const { before, after } of rows.changes("objects")) {
-    if (isLive(before) || !isLive(after) || !dateKeys[String(after.class_id)]) continue
+    if (isObjectLive(before) || !isObjectLive(after) || !dateKeys[String(after.class_id)]) continue
     if (notesOfDate(store, after).some(id => id !== after.id)) {
       watch(store, after.id, Date.parse(now) + quietMs)
     }
@@ -155,7 +152,7 @@ const joinProperties = (upload: Upload, from: Row, to: Row): void => {
 const foldDuplicate = (store: Store, id: string, at: Date): void => {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
-  if (!isLive(note)) return
+  if (!isObjectLive(note)) return
   const quietAt = Date.parse(String(note.updated_at)) + quietMs
   if (quietAt > at.getTime()) {
     watch(store, id, quietAt)

@@ -12,15 +12,21 @@ import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.t
  * gets a number and an offer to merge, or keeps the title that it had.
  */
 
-/** The stored objects of one space by the keys of their names. */
+/** Objects by the keys of their names. */
 interface NameIndex {
-  /** The highest version that the index has seen. */
-  version: number
   readonly keysOf: Map<string, readonly string[]>
   readonly idsOf: Map<string, Set<string>>
 }
 
-const indexes = perStore(() => new Map<string, NameIndex>())
+const emptyIndex = (): NameIndex => ({ keysOf: new Map(), idsOf: new Map() })
+
+/** The stored objects of one space. */
+interface StoredNames extends NameIndex {
+  /** The highest version that the index has seen. */
+  version: number
+}
+
+const indexes = perStore(() => new Map<string, StoredNames>())
 
 const changedObjects = perStore(({ db }) =>
   db.prepare<[string, number], Row>(
@@ -52,20 +58,25 @@ const keysOf = (row: Row): readonly string[] => {
   return [String(row.title), ...aliases].map(name => nameKey(name, row.class_id))
 }
 
+/** Puts the object under its present names alone. */
+const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
+  for (const key of known.get(row.id) ?? []) idsOf.get(key)?.delete(row.id)
+  const keys = keysOf(row)
+  known.set(row.id, keys)
+  for (const key of keys) {
+    const ids = idsOf.get(key)
+    if (ids) ids.add(row.id)
+    else idsOf.set(key, new Set([row.id]))
+  }
+}
+
 /** Reads only what changed since the last time, whoever changed it. */
 const indexOf = (store: Store, spaceId: string): NameIndex => {
   const all = indexes(store)
   let index = all.get(spaceId)
-  if (!index) all.set(spaceId, (index = { version: 0, keysOf: new Map(), idsOf: new Map() }))
+  if (!index) all.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
   for (const row of changedObjects(store).iterate(spaceId, index.version)) {
-    for (const key of index.keysOf.get(row.id) ?? []) index.idsOf.get(key)?.delete(row.id)
-    const keys = keysOf(row)
-    index.keysOf.set(row.id, keys)
-    for (const key of keys) {
-      const ids = index.idsOf.get(key)
-      if (ids) ids.add(row.id)
-      else index.idsOf.set(key, new Set([row.id]))
-    }
+    noteNames(index, row)
     index.version = Math.max(index.version, Number(row.version))
   }
   return index
@@ -85,19 +96,8 @@ const isDated = (object: ObjectRecord): boolean =>
 /** The names in a space as the upload leaves them, each found without looking at the others. */
 const createNames = ({ rows, store }: Upload, spaceId: string) => {
   const stored = indexOf(store, spaceId)
-  const drafted = {
-    keysOf: new Map<string, readonly string[]>(),
-    idsOf: new Map<string, Set<string>>(),
-  }
-  const note = (row: Row): void => {
-    const keys = keysOf(row)
-    drafted.keysOf.set(row.id, keys)
-    for (const key of keys) {
-      const ids = drafted.idsOf.get(key)
-      if (ids) ids.add(row.id)
-      else drafted.idsOf.set(key, new Set([row.id]))
-    }
-  }
+  const drafted = emptyIndex()
+  const note = (row: Row): void => noteNames(drafted, row)
   for (const { after } of rows.changes("objects")) if (after.space_id === spaceId) note(after)
 
   /** Another object that has the name. */

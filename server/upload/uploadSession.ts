@@ -108,6 +108,10 @@ export const isSet = (value: SqlValue | undefined): boolean => value !== null &&
 export const isObjectThere = (row: Row | undefined): row is Row & { readonly purged_at: null } =>
   row !== undefined && !isSet(row.purged_at)
 
+/** There, and not in the trash. */
+export const isObjectLive = (row: Row | undefined): row is Row =>
+  isObjectThere(row) && !isSet(row.deleted_at)
+
 export const isRowThere = (row: Row | undefined): row is Row & { readonly deleted_at: null } =>
   row !== undefined && !isSet(row.deleted_at)
 
