@@ -15,6 +15,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Ask } from "./importDesk.ts"
 import { storeAsset } from "./importImages.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
+import { fieldsAsCode, noFields } from "./noteFields.ts"
 import { type NoteText, readMarkdownNote } from "./noteText.ts"
 import { parsePackedJson } from "./packedJson.ts"
 
@@ -43,12 +44,12 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
   if (!/\.md$/i.test(path)) return { ...plain, drawing: { scene: text, pictures: new Map() } }
   const at = text.search(dataStart)
   const own = at < 0 ? text.replace(fenced, "") : text.slice(0, at)
-  const { aliases, tags, body } = readMarkdownNote(path, own)
+  const { aliases, tags, fields, body } = readMarkdownNote(path, own)
   const pictures = new Map(
     Array.from(text.matchAll(pictureLine), ([, id, target]) => [id!, target!] as const),
   )
   // What the plugin tells its users of the other view is nothing that they wrote.
-  const written = body
+  const written = (fieldsAsCode(fields ?? noFields) + body)
     .replace(/^```yaml\n(?:excalidraw-\S+: .*\n)+```\n/, "")
     .replace(/^==⚠.*$/gm, "")
     .trim()

@@ -31,7 +31,8 @@ export interface ImportNames {
   claim(name: string, noteId: string, title: string): boolean
   claimFile(path: string, noteId: string): void
   file(target: string, from: string): string | null
-  note(name: string, from: string): string | null
+  /** One that isn't there is made, of that class. */
+  note(name: string, from: string, classId?: string): string | null
   tag(name: string): string | null
   day(date: string): string
   titleOf(noteId: string): string | undefined
@@ -130,7 +131,7 @@ export const createImportNames = (
       if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target) || !/\.md(?:[#?]|$)/i.test(target)) return null
       return findFile(pathFrom(from, target)) ?? findFile(decodeTarget(target)) ?? null
     },
-    note: (name, from) => {
+    note: (name, from, classId = classIds.concept) => {
       const found = find(name, from)
       if (found !== undefined) return found
       // A heading or a line of a note leads to the note.
@@ -141,7 +142,7 @@ export const createImportNames = (
       const date = readDay(trimmed)
       if (date) return day(date)
       if (!titleKey(trimmed) || attachment.test(trimmed)) return null
-      const id = add(trimmed, classIds.concept)
+      const id = add(trimmed, classId)
       own.set(titleKey(trimmed), id)
       return id
     },

@@ -1,6 +1,5 @@
 /** Reads the notes of another application: first to say what they would bring, then to write them. */
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
 import { storeDrawing } from "./drawings.ts"
 import type { Ask } from "./importDesk.ts"
 import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
@@ -8,8 +7,9 @@ import { importedId } from "./importNames.ts"
 import { progressTeller } from "./importProgress.ts"
 import type { ImportTask } from "./importThread.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
+import { fieldsAsText } from "./noteFields.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
-import { blocksOf, planImport } from "./planImport.ts"
+import { blocksOf, planImport, withoutTitle } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { NewBody, NewNote, Renamed } from "./writeNotes.ts"
 
@@ -49,8 +49,10 @@ export const checkNotes = async (
   const withHtml: string[] = []
   const counts = { notes: plan.notes.length, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
-    const { body, drawing } = await note.file.read()
-    const specs = blocksOf(note, body, plan.names, findImage, {
+    const { fields, body, drawing } = await note.file.read()
+    const { rest } = plan.readProperties(note, fields)
+    const text = fieldsAsText(rest) + withoutTitle(body, note)
+    const specs = blocksOf(note, text, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
       onMissing: path => {
@@ -116,7 +118,8 @@ export const importNotes = async (
   const tell = progressTeller(ask)
   const findImage = imageFinder(await storeImages(content, ask, tell))
   await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
-  const { notes: planned, names } = await planImport(store, spaceId, job.source, content)
+  const plan = await planImport(store, spaceId, job.source, content)
+  const { notes: planned, names } = plan
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
   const now = new Date().toISOString()
   const renamed: Renamed[] = []
@@ -140,8 +143,10 @@ export const importNotes = async (
   const blocksTotal = Number(job.report.blocks) || 0
   for (const [index, note] of planned.entries()) {
     const { id, title, aliases, day, file } = note
-    const { body, drawing } = await file.read()
-    const specs = blocksOf(note, body, names, findImage, {
+    const { fields, body, drawing } = await file.read()
+    const { classId, properties: values, rest } = plan.readProperties(note, fields)
+    const text = fieldsAsText(rest) + withoutTitle(body, note)
+    const specs = blocksOf(note, text, names, findImage, {
       bullets: content.bullets,
       blockId: blockId => importedId(spaceId, "block", blockId),
     })
@@ -153,11 +158,12 @@ export const importNotes = async (
     const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
     if (day === null) {
       const properties = {
+        ...values,
         ...(tags.length > 0 && { tags: [...new Set(tags)] }),
         ...(aliases.length > 0 && { aliases }),
       }
       const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
-      notes.push({ id, title, classId: classIds.concept, properties, changedAt })
+      notes.push({ id, title, classId, properties, changedAt })
     }
     const objectId = day === null ? id : names.day(day)
     if (specs.length > 0) bodies.push({ objectId, origin: id, isDay: day !== null, blocks: specs })

@@ -1,9 +1,11 @@
-import { createHash, randomBytes } from "node:crypto"
+import { createHash, randomBytes, randomUUID } from "node:crypto"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { folderOf, uploadPackage, zipOf } from "../../harness/importPackages.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { spacesOfUser } from "../accounts/accounts.ts"
 import type { Row } from "../store/buckets.ts"
 import { partBytes } from "./packageStore.ts"
 
@@ -134,6 +136,81 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   const before = notes.map(({ id }) => [id, bodyOf(id)])
   await importAll(ann, "obsidian", vault)
   expect(notesOf(ann).map(({ id }) => [id, bodyOf(id)])).toEqual(before)
+})
+
+test("what notes say about themselves becomes properties of the type that they name", async () => {
+  const ann = await createAccount(server, "library")
+  const [spaceId = ""] = spacesOfUser(server.store!, ann.id)
+  const property = (id: string, kind: string, more = {}) => ({ id, kind, name: id, ...more })
+  const readOptions = [{ id: "done", name: "Read", color: "red" }]
+  const properties = [
+    property("Authors", "object", { multiple: true, targetClassId: classIds.person }),
+    property("Year", "number"),
+    property("Status", "label", { options: readOptions }),
+    property("Read on", "date"),
+    property("Owned", "checkbox"),
+  ]
+  server.store!.transaction(() =>
+    server.store!.writeRow("object_classes", {
+      id: randomUUID(),
+      space_id: spaceId,
+      class_id: "paper",
+      definition: JSON.stringify({ name: "Paper", properties }),
+      version: server.store!.nextVersion(spaceId),
+    }),
+  )
+  const head = (...lines: readonly string[]) => ["---", ...lines, "---", ""].join("\n")
+  const vault = await folderOf("obsidian", {
+    "Recall.md": `${head(
+      "type: paper",
+      "authors:",
+      '  - "[[Ada Roe]]"',
+      '  - "[[Bo Li|Bo]]"',
+      "year: 1999",
+      "status: read",
+      "read on: 2026-03-02",
+      "owned: true",
+      "doi: https://doi.org/10.1/x",
+      "pages: 12",
+    )}# Recall\nIt fades.`,
+    "Sleep.md": `${head("type: Paper", "year: about 1990", "status: lost")}Zzz`,
+    "Plain.md": `${head("type: poster", 'by: ["[[Ada Roe]]", "[[Bo Li]]"]')}# Another name`,
+    "Ada Roe.md": `${head("type: person")}Writes.`,
+  })
+  expect((await importAll(ann, "obsidian", vault)).report.notes).toBe(4)
+  const notes = new Map(notesOf(ann).map(note => [note.title, note]))
+  const idOf = (title: string) => notes.get(title)!.id
+  const tags = [idOf("Obsidian")]
+  const seen = (title: string) => {
+    const note = notes.get(title)!
+    return [note.class_id, JSON.parse(note.properties), bodyOf(note.id)]
+  }
+  expect(seen("Recall")).toEqual([
+    "paper",
+    {
+      Authors: [idOf("Ada Roe"), idOf("Bo Li")],
+      Year: 1999,
+      Status: ["done"],
+      "Read on": "2026-03-02",
+      Owned: true,
+      tags,
+    },
+    ["text doi: https://doi.org/10.1/x", "code pages: 12", "text It fades."],
+  ])
+  expect(seen("Sleep")).toEqual([
+    "paper",
+    { tags },
+    ["code year: about 1990\nstatus: lost", "text Zzz"],
+  ])
+  expect(seen("Plain")).toEqual([
+    classIds.concept,
+    { tags },
+    ["text by: <Ada Roe>, <Bo Li>", "code type: poster", "h1 Another name"],
+  ])
+  expect([notes.get("Ada Roe")!.class_id, notes.get("Bo Li")!.class_id]).toEqual([
+    classIds.person,
+    classIds.person,
+  ])
 })
 
 test("what was deleted in a day's note after an import stays deleted", async () => {

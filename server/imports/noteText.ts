@@ -1,6 +1,7 @@
 /** Reads what a Markdown file of another application says about itself, beside its text. */
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import type { Drawing } from "./drawings.ts"
+import { fieldsOf, listOf, type NoteFields, unquote } from "./noteFields.ts"
 
 export interface NoteText {
   readonly title: string
@@ -8,22 +9,11 @@ export interface NoteText {
   readonly tags: readonly string[]
   /** The day whose journal it is. */
   readonly day: string | null
+  /** What else it says about itself. */
+  readonly fields?: NoteFields
   readonly body: string
   readonly drawing?: Drawing
 }
-
-const unquote = (text: string): string => text.trim().replace(/^(["'])(.*)\1$/, "$2")
-
-/** "a, b", "[a, b]" or lines with "- a". */
-const listOf = (lines: readonly string[]): string[] =>
-  lines
-    .flatMap((line, index) =>
-      index === 0
-        ? line.replace(/^\s*\[(.*)\]\s*$/, "$1").split(/[,，]/)
-        : line.replace(/^\s*-\s/, ""),
-    )
-    .map(unquote)
-    .filter(Boolean)
 
 const tagsOf = (lines: readonly string[]): string[] =>
   listOf(lines)
@@ -31,32 +21,11 @@ const tagsOf = (lines: readonly string[]): string[] =>
     .map(tag => tag.replace(/^#/, ""))
     .filter(Boolean)
 
-type Fields = ReadonlyMap<string, readonly string[]>
-
-const fieldsOf = (text: string): Fields => {
-  const fields = new Map<string, string[]>()
-  let last: string[] | undefined
-  for (const line of text.split("\n")) {
-    const field = /^([^\s:#-][^:]*):(?:\s+(.*))?$/.exec(line)
-    if (field) fields.set(field[1]!, (last = [field[2] ?? ""]))
-    else last?.push(line)
-  }
-  return fields
-}
-
 const known = new Set(["title", "alias", "aliases", "tag", "tags"])
-
-/** What has no place here stays readable above the text. */
-const otherFields = (fields: Fields): string => {
-  const lines = [...fields].flatMap(([name, [first, ...rest]]) =>
-    known.has(name.toLowerCase()) ? [] : [`${name}: ${first}`.trimEnd(), ...rest],
-  )
-  return lines.some(line => line.trim()) ? `\`\`\`yaml\n${lines.join("\n")}\n\`\`\`\n` : ""
-}
 
 const frontMatter = /^---[ \t]*\n(?:([\s\S]*?)\n)?---[ \t]*(?:\n|$)/
 
-const field = (fields: Fields, ...names: readonly string[]): readonly string[] =>
+const field = (fields: NoteFields, ...names: readonly string[]): readonly string[] =>
   names.flatMap(name => fields.get(name) ?? [])
 
 export const decodeNote = (bytes: Buffer): string =>
@@ -89,7 +58,8 @@ export const readMarkdownNote = (
     aliases: [...new Set(aliases)].filter(alias => alias !== title),
     tags: [...new Set([...tagsOf(field(fields, "tags")), ...tagsOf(field(fields, "tag"))])],
     day: readDay(withoutExtension(path)) ?? readDay(title),
-    body: otherFields(fields) + text.slice(head.length),
+    fields: new Map([...fields].filter(([name]) => !known.has(name.toLowerCase()))),
+    body: text.slice(head.length),
   }
 }
 

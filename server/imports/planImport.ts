@@ -8,11 +8,13 @@ import type { ImportSourceId } from "#settings/import/importSources.ts"
 import type { imageFinder } from "./importImages.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
+import { fieldsAsCode, noFields } from "./noteFields.ts"
+import { propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
 import { type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
-interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
+interface PlannedNote extends Omit<NoteText, "fields" | "body" | "drawing"> {
   readonly file: SourceNote
   /** Of the object; for a day's journal only where its blocks come from. */
   readonly id: string
@@ -21,6 +23,7 @@ interface PlannedNote extends Omit<NoteText, "body" | "drawing"> {
 interface ImportPlan {
   readonly notes: readonly PlannedNote[]
   readonly names: ImportNames
+  readonly readProperties: ReturnType<typeof propertyReader>
   readonly droppedAliases: readonly string[]
 }
 
@@ -43,9 +46,9 @@ export const planImport = async (
 ): Promise<ImportPlan> => {
   const read: PlannedNote[] = []
   for (const file of content.notes) {
-    const { body, drawing, ...text } = await file.read()
+    const { fields = noFields, body, drawing, ...text } = await file.read()
     const digest = createHash("sha256")
-      .update(body)
+      .update(fieldsAsCode(fields) + body)
       .update(drawing?.scene ?? "")
       .digest("hex")
     read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
@@ -70,7 +73,16 @@ export const planImport = async (
     droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
     return { ...note, aliases }
   })
-  return { notes: named, names, droppedAliases }
+  const readProperties = propertyReader(store, spaceId, names)
+  return { notes: named, names, readProperties, droppedAliases }
+}
+
+const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
+
+/** Many files begin with their own name, which stands above the note already. */
+export const withoutTitle = (body: string, { title }: PlannedNote): string => {
+  const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
+  return titleKey(heading) === titleKey(title) ? body.slice(whole.length) : body
 }
 
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>

@@ -1,6 +1,6 @@
 /** The setting by which notes from other applications are imported. */
 import { FolderOpen, Upload } from "lucide-react"
-import { type ChangeEvent, useRef, useState } from "react"
+import { type ChangeEvent, useEffect, useRef, useState } from "react"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -140,30 +140,38 @@ const ImportPanel = () => {
       await startImportUpload(waiting.source, file)
     })
 
+  // What was picked goes on below the sources, which fill the dialog.
+  const cards = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (pending.current) cards.current?.scrollIntoView({ block: "nearest" })
+  }, [folder, job?.status])
+
   const isActive = job !== undefined && isActiveImport(job)
   return (
     <div className="grid gap-3">
       <SourceList isDisabled={isActive || busy || folder !== null} pick={pick} />
       <input ref={fileInput} type="file" hidden onChange={takeFile} />
       <input ref={folderInput} type="file" multiple hidden onChange={takeFolder} />
-      {folder && (
-        <ImportFolderCard
-          folder={folder}
-          packing={packing}
-          busy={busy}
-          upload={() => void uploadFolder(folder)}
-          cancel={() => setFolder(null)}
-        />
-      )}
-      {job && (
-        <ImportJobCard
-          job={job}
-          upload={upload}
-          busy={busy}
-          run={action => void run(action)}
-          resume={() => pick(job.source, true)}
-        />
-      )}
+      <div ref={cards} className="grid gap-3 empty:hidden">
+        {folder && (
+          <ImportFolderCard
+            folder={folder}
+            packing={packing}
+            busy={busy}
+            upload={() => void uploadFolder(folder)}
+            cancel={() => setFolder(null)}
+          />
+        )}
+        {job && (
+          <ImportJobCard
+            job={job}
+            upload={upload}
+            busy={busy}
+            run={action => void run(action)}
+            resume={() => pick(job.source, true)}
+          />
+        )}
+      </div>
     </div>
   )
 }

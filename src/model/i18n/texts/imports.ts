@@ -27,9 +27,9 @@ export const importsTexts = {
     "Obsidian or a Markdown folder",
   ],
   "imports.sourceObsidianHint": [
-    "选择仓库，或任何放着 .md 文件的文件夹",
-    "選擇儲存庫，或任何放著 .md 檔案的資料夾",
-    "Your vault, or any folder with .md files",
+    "选择仓库，或任何放着 .md 文件的文件夹。开头写着 type 的笔记会归入你的同名类型，并带上属性",
+    "選擇儲存庫，或任何放著 .md 檔案的資料夾。開頭寫著 type 的筆記會歸入你的同名類型，並帶上屬性",
+    "Your vault, or any folder with .md files. Notes that begin with a “type” of yours get its properties",
   ],
   "imports.sourceFlomo": ["flomo", "flomo", "flomo"],
   "imports.sourceFlomoHint": [
