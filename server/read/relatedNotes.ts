@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises"
-import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { perStore } from "../store/perStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
@@ -17,8 +17,7 @@ export interface RelatedAnswer {
 
 /** They have pages of their own that gather what belongs to them. */
 const unrelatedClasses: ReadonlySet<string> = new Set([
-  classIds.dailyNote,
-  classIds.period,
+  ...datedKeys.keys(),
   ...Object.values(legacyPeriodClassIds),
   classIds.tag,
   classIds.task,

@@ -1,5 +1,5 @@
 import { objectParts } from "#model/blocks/block.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -20,11 +20,6 @@ import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
 /** Nobody's note is taken away while they write in it. Devices count a caret as resting after as long. */
 const quietMs = 60_000
 const retryMs = 3_600_000
-
-const dateKeys: Readonly<Record<string, "date" | "period">> = {
-  [classIds.dailyNote]: "date",
-  [classIds.period]: "period",
-}
 
 /** The date or period of a note, for SQL; null where the properties can't be read. */
 const dateIn = (key: "date" | "period"): string =>
@@ -60,7 +55,7 @@ const statements = perStore(({ db }) => {
            PARTITION BY space_id, class_id, coalesce(${dateIn("date")}, ${dateIn("period")})
            ORDER BY created_at, id
          ) AS place
-         FROM objects WHERE class_id IN (${Object.keys(dateKeys)
+         FROM objects WHERE class_id IN (${[...datedKeys.keys()]
            .map(id => `'${id}'`)
            .join(", ")}) AND deleted_at IS NULL AND purged_at IS NULL
        ) WHERE place > 1`,
@@ -84,7 +79,7 @@ const statements = perStore(({ db }) => {
 /** The first two notes of the day or period of this one, the first made first. */
 const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
-  const key = dateKeys[classId]
+  const key = datedKeys.get(classId)
   const date = key && JSON.parse(String(object.properties))[key]
   if (typeof date !== "string") return []
   return statements(store).ofDate[key!].all(String(object.space_id), classId, date)
@@ -102,7 +97,8 @@ export const watchEarlierDuplicates = (store: Store): void => {
 /** Remembers new notes of a day or period that has one. */
 export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   for (const { before, after } of rows.changes("objects")) {
-    if (isObjectLive(before) || !isObjectLive(after) || !dateKeys[String(after.class_id)]) continue
+    if (isObjectLive(before) || !isObjectLive(after) || !datedKeys.has(String(after.class_id)))
+      continue
     if (notesOfDate(store, after).some(id => id !== after.id)) {
       watch(store, after.id, Date.parse(now) + quietMs)
     }

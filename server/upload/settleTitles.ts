@@ -1,4 +1,4 @@
-import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -83,8 +83,7 @@ const indexOf = (store: Store, spaceId: string): NameIndex => {
 }
 
 const datedClasses: ReadonlySet<unknown> = new Set([
-  classIds.dailyNote,
-  classIds.period,
+  ...datedKeys.keys(),
   ...Object.values(legacyPeriodClassIds),
 ])
 

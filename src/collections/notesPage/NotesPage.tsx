@@ -13,7 +13,7 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -116,8 +116,6 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
   )
 }
 
-const withoutCreation: readonly string[] = [classIds.dailyNote, classIds.period]
-
 export const NotesPage = () => {
   useLanguage()
   const search = useRouteSearch<NotesSearch>()
@@ -158,7 +156,7 @@ export const NotesPage = () => {
   if (type === classIds.tag) return tidy ? <TagTidyPage /> : <TagOverview />
   const actions = () => {
     if (type === classIds.database) return <CreateDatabaseButton />
-    return type && withoutCreation.includes(type) ? null : <NewObject classId={type} />
+    return type && datedKeys.has(type) ? null : <NewObject classId={type} />
   }
   return (
     <div data-objects-page="" className="pt-8 pb-16">

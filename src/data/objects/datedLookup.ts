@@ -1,5 +1,5 @@
 /** Whether a note for the same day or period exists already, here or on another device. */
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { datedKeys } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, upsertObject } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
@@ -27,12 +27,6 @@ export const loadSpaceId = (): Promise<string> => {
   )
   return loading
 }
-
-/** The property that holds the day or period, for the two classes that have one note for each. */
-const datedKeys: ReadonlyMap<string, "date" | "period"> = new Map([
-  [classIds.dailyNote, "date"],
-  [classIds.period, "period"],
-])
 
 export const isDatedNote = ({ objectClassId }: ObjectRecord): boolean =>
   datedKeys.has(objectClassId)

@@ -36,6 +36,12 @@ export const legacyPeriodClassIds = {
   year: "ad4f81c3-5e70-4c96-9b14-3fc06e8cad74",
 } as const
 
+/** The classes that have one note for each day or period, with the property that says which. */
+export const datedKeys: ReadonlyMap<string, "date" | "period"> = new Map([
+  [classIds.dailyNote, "date"],
+  [classIds.period, "period"],
+])
+
 /** What holds for custom classes too. */
 interface CommonCaps {
   /** Blocks convert to these classes, and they are offered as targets of object properties. */

@@ -1,7 +1,7 @@
 /** Rates the notes: how many there are, and how well they hang together. */
 import type { TagRefRow } from "#collections/tags/tagUsage.ts"
 import { addDays } from "#model/dates/dayMath.ts"
-import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
+import { classIds, datedKeys, writingClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
 import {
@@ -102,8 +102,7 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
   const isFilled = notes.map(({ id }) => hasContent(id))
   const isJournal = (id: string) => {
     const object = objects.get(id)
-    if (!object || !isLive(object)) return false
-    return [classIds.dailyNote, classIds.period].some(classId => classId === object.objectClassId)
+    return object !== undefined && isLive(object) && datedKeys.has(object.objectClassId)
   }
 
   const graph = new NoteGraph(notes.length)
