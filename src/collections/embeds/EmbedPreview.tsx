@@ -27,7 +27,7 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
                 <th
                   key={column}
                   style={{ width: widths[column] }}
-                  className="truncate px-2 text-start font-normal"
+                  className="truncate px-2! text-start font-normal"
                 >
                   {property ? propertyLabel(property) : fieldLabel(column, props)}
                 </th>

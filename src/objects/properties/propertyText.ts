@@ -16,10 +16,13 @@ export const shortenUrl = (url: string, max = 44): string => {
 export const formatDateTime = (time: number, language: Language): string =>
   formatInTimeZone(time, { dateStyle: "medium", timeStyle: "short" }, language)
 
+/** Below 10,000 digits stand together, for many of those numbers are years. */
+const numberFormat = { maximumFractionDigits: 10, useGrouping: "min2" } as const
+
 const numberText = (value: number, { id }: PropertyDefinition, language: Language): string =>
   yearProperties.some(property => property.id === id)
     ? String(value)
-    : new Intl.NumberFormat(intlLocale(language), { maximumFractionDigits: 10 }).format(value)
+    : new Intl.NumberFormat(intlLocale(language), numberFormat).format(value)
 
 /** "2026-03-05T09:00/17:00" reads "2026-03-05 09:00–17:00". */
 const dateText = (value: string): string =>

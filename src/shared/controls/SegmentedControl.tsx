@@ -58,7 +58,7 @@ export const SegmentedControl = <Value extends string>({
         title={option.title}
         aria-label={option.ariaLabel}
         className={classNames(
-          "inline-flex flex-1 items-center justify-center gap-1.5 rounded-[max(0px,calc(var(--radius)*.8-2px))] font-medium whitespace-nowrap text-muted-foreground transition-colors hover:text-foreground touch:h-10 touch:min-w-11",
+          "inline-flex flex-auto items-center justify-center gap-1.5 rounded-[max(0px,calc(var(--radius)*.8-2px))] font-medium whitespace-nowrap text-muted-foreground transition-colors hover:text-foreground touch:h-10 touch:min-w-11",
           sizes[size],
           tones[tone],
           segmentClassName,

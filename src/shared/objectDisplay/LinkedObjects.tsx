@@ -123,17 +123,21 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
     })
   if (!labels.length && !tags.length && !texts.length) return null
   return (
-    <div data-card-chips="" className="flex h-5 items-center gap-1.5 overflow-hidden text-xs">
+    // The first ones can be read whole; what there is no room for fades out.
+    <div
+      data-card-chips=""
+      className="flex h-5 items-center gap-1.5 overflow-hidden mask-r-from-[calc(100%-1.25rem)] text-xs *:flex-none"
+    >
       {labels.map(option => (
         <LabelChip key={option.id} option={option} />
       ))}
       {texts.map(({ property, text }) => (
-        <span key={property.id} className="min-w-0 truncate text-muted-foreground">
+        <span key={property.id} className="max-w-2/3 truncate text-muted-foreground">
           {text}
         </span>
       ))}
       {tags.slice(0, 3).map(id => (
-        <span key={id} className="min-w-0 truncate text-type-tag-text">
+        <span key={id} className="max-w-2/3 truncate text-type-tag-text">
           #{titleOf(id)}
         </span>
       ))}
