@@ -2,6 +2,7 @@
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel, optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
@@ -115,7 +116,7 @@ export const filterLabel = (
   const texts = rule.values.map(
     value => options.find(option => option.value === value)?.text ?? value,
   )
-  const value = texts.join("、") || translate("notesDb.anyValue")
+  const value = joinItems(texts) || translate("notesDb.anyValue")
   if (rule.op === "is") return `${field}：${value}`
   return `${field} ${translate(rule.op === "not" ? "notesDb.opNot" : "notesDb.opContains")} ${value}`
 }

@@ -5,6 +5,7 @@ import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { useToday } from "#model/dates/useToday.ts"
+import { itemSeparator, joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { readIcon } from "#model/links/iconsAndCovers.ts"
@@ -80,11 +81,11 @@ const TagsCell = ({ object, liveTag, titleOf }: CellProps) => {
   return (
     <span
       className="truncate text-type-tag-text"
-      title={tags.length > 1 ? tags.map(titleOf).join("、") : undefined}
+      title={tags.length > 1 ? joinItems(tags.map(titleOf)) : undefined}
     >
       {tags.map((id, index) => (
         <span key={id}>
-          {index > 0 && "、"}
+          {index > 0 && itemSeparator()}
           <ObjectLink objectId={id} className="underline-offset-4 hover:underline">
             {titleOf(id)}
           </ObjectLink>

@@ -1,5 +1,6 @@
 import { dayLabel } from "../dates/dayLabels.ts"
 import { dayParts, weekdayIndex } from "../dates/dayMath.ts"
+import { joinItems } from "../i18n/joinItems.ts"
 import type { MessageKey } from "../i18n/messages.ts"
 import { currentLanguage, translate } from "../i18n/translate.ts"
 import { isWorkdaysRule, type RepeatRule, type RepeatUnit } from "./repeatRules.ts"
@@ -37,9 +38,7 @@ const describeInterval = (rule: RepeatRule, day: string): string => {
     case "week": {
       if (isWorkdaysRule(rule)) return translate("tasks.repeatWorkdays")
       const names = weekdayNames()
-      const days = (rule.weekdays ?? [weekdayIndex(day)])
-        .map(weekday => names[weekday])
-        .join(currentLanguage() === "en" ? ", " : "、")
+      const days = joinItems((rule.weekdays ?? [weekdayIndex(day)]).map(weekday => names[weekday]!))
       return every === 1
         ? translate("tasks.repeatWeekly", { days })
         : translate("tasks.repeatEveryWeeks", { every, days })

@@ -5,6 +5,7 @@ import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { nowDateTimeValue } from "#model/dates/timeZone.ts"
 import { toIssue } from "#model/errors/appError.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   canBecomeTask,
@@ -54,7 +55,7 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
   })
   const { items, skipped } = pickNewTasks(await Promise.all(lines))
   const tellSkipped = () => {
-    if (skipped.length) showToast(translate("tasks.convertSkipped", { v0: skipped.join("、") }))
+    if (skipped.length) showToast(translate("tasks.convertSkipped", { v0: joinItems(skipped) }))
   }
   if (!items.length) {
     if (skipped.length) tellSkipped()

@@ -2,6 +2,7 @@
 import { mergeFailureStore } from "#core/navigation/dialogs/dialogStores.ts"
 import type { MergeHooks } from "#data/history/mergeWithUndo.ts"
 import { toIssue } from "#model/errors/appError.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {
@@ -20,7 +21,7 @@ export const objectMergeHooks: MergeHooks<WorkspaceCapture> = {
     void showToast(
       translate("merge.tagChildrenLeft", {
         count: names.length,
-        names: names.slice(0, 3).join("、"),
+        names: joinItems(names.slice(0, 3)),
       }),
       { duration: 8000 },
     ),

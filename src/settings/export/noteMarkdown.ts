@@ -7,6 +7,7 @@ import {
   blocksToMarkdownSections,
 } from "#editor/content/markdownBlockWriter.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
@@ -14,13 +15,7 @@ import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import {
-  joinItems,
-  propertyInWords,
-  referenceWriter,
-  type TextWriting,
-  writtenParts,
-} from "./writtenNote.ts"
+import { propertyInWords, referenceWriter, type TextWriting, writtenParts } from "./writtenNote.ts"
 
 /** As `propertyInWords`, with links to notes as links. */
 export const propertyMarkdown = (

@@ -8,6 +8,7 @@ import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
@@ -21,9 +22,6 @@ export interface TextWriting {
   readonly language: Language
   readonly titleOf: (objectId: string) => string
 }
-
-export const joinItems = (items: readonly string[], language: Language): string =>
-  items.join(language === "en" ? ", " : "、")
 
 /** A property's value in words; empty when it has none. */
 export const propertyInWords = (

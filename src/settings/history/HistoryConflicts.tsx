@@ -1,6 +1,7 @@
 import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -26,7 +27,7 @@ const ObjectVersion = ({ objectId, version }: ObjectVersionProps) => {
     const value = version.properties[property.id]
     const text =
       propertyMarkdown(version.properties, property, writing) ||
-      (Array.isArray(value) ? value.map(item => titleOf(String(item))).join("、") : "")
+      (Array.isArray(value) ? joinItems(value.map(item => titleOf(String(item)))) : "")
     return text
       ? [translate("export.property", { name: propertyLabel(property), value: text })]
       : []

@@ -13,6 +13,7 @@ import { visibleColumns } from "#collections/views/viewColumns.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import { classLabel, optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
@@ -20,7 +21,7 @@ import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/prop
 import { databaseOf } from "#model/views/databaseDefinition.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
-import { joinItems, type TextWriting } from "../export/writtenNote.ts"
+import type { TextWriting } from "../export/writtenNote.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostObjects = 20

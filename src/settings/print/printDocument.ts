@@ -4,6 +4,7 @@ import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 import { type BlockRow, blockFromRow } from "#data/rows/rowMappers.ts"
 import type { BlockProps, BlockSpec, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { embedDisplayOf, embeddedObjectId } from "#model/kinds/embedDisplay.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
@@ -15,7 +16,6 @@ import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import {
-  joinItems,
   propertyInWords,
   referenceWriter,
   type TextWriting,

@@ -2,6 +2,7 @@
 import { X } from "lucide-react"
 import type { ReactNode } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { itemSeparator } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classProperties, customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -72,7 +73,7 @@ export const LinkedObjects = ({
     .filter(({ kind }) => goneTitle || kind !== "gone")
     .map(({ kind, id, title }, index) => (
       <span key={id}>
-        {index > 0 && "、"}
+        {index > 0 && itemSeparator()}
         {kind === "missing" && <MissingObjectChip title={title} />}
         {kind === "gone" && goneTitle?.(id)}
         {kind === "object" &&

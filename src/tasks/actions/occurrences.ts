@@ -3,6 +3,7 @@ import { pushToastTransactionEntry } from "#data/history/transactionEntries.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,
@@ -118,7 +119,7 @@ const tellAdvance = (
         date: taskDayLabel(next, today),
       })
     : translate("tasks.repeatFinished", { progress: progressText(task, rule) }).trim()
-  const days = missed.map(day => taskDayLabel(day, today)).join("、")
+  const days = joinItems(missed.map(day => taskDayLabel(day, today)))
   showToast(text, {
     kind: "success",
     ...(days && { description: translate("tasks.repeatMissed", { days }) }),

@@ -3,6 +3,7 @@ import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
@@ -139,9 +140,7 @@ const RuleOptions = ({ rule, day, save }: RuleProps) => {
         {isByCalendar && (
           <p className="mt-0.5 text-muted-foreground">
             {translate("tasks.repeatNext3", {
-              days: repeatPreview(rule, day)
-                .map(next => taskDayLabel(next, today))
-                .join("、"),
+              days: joinItems(repeatPreview(rule, day).map(next => taskDayLabel(next, today))),
             })}
           </p>
         )}

@@ -31,7 +31,7 @@ export interface TaskMetaOptions {
   /** An object that the place shows already. */
   readonly hideContext?: string | undefined
   readonly hideStatus?: boolean | undefined
-  /** Dates without weekday and time; the rest is a tooltip. */
+  /** Dates without weekday and end; the rest is a tooltip. */
   readonly short?: boolean | undefined
 }
 
@@ -181,7 +181,9 @@ export const TaskMeta = ({
         kind="date"
         icon={date.time ? Clock : CalendarDays}
         text={dateText(task, date, today, isDone)}
-        shortText={short ? taskShortDayLabel(date, today) : undefined}
+        shortText={
+          short ? [taskShortDayLabel(date, today), date.time].filter(Boolean).join(" ") : undefined
+        }
       />
     ),
     deadline && (
