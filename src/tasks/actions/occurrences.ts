@@ -4,7 +4,7 @@ import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,
   taskDeadlineProperty,
@@ -108,6 +108,16 @@ const movedDates = (task: ObjectRecord, from: DateValue, day: string): ObjectPro
 const progressText = (task: ObjectRecord, { count }: RepeatRule): string =>
   count ? `${doneOccurrenceCount(task.id)} / ${count}` : ""
 
+const mostDaysNamed = 5
+
+/** After a long absence only the first and the last of them, and how many they are. */
+const missedDays = (missed: readonly string[], today: string): string => {
+  const labels = missed.map(day => taskDayLabel(day, today))
+  return labels.length <= mostDaysNamed
+    ? joinItems(labels)
+    : `${labels[0]} – ${labels.at(-1)} (${formatNumber(labels.length)})`
+}
+
 const tellAdvance = (
   task: ObjectRecord,
   rule: RepeatRule,
@@ -119,7 +129,7 @@ const tellAdvance = (
         date: taskDayLabel(next, today),
       })
     : translate("tasks.repeatFinished", { progress: progressText(task, rule) }).trim()
-  const days = joinItems(missed.map(day => taskDayLabel(day, today)))
+  const days = missedDays(missed, today)
   showToast(text, {
     kind: "success",
     ...(days && { description: translate("tasks.repeatMissed", { days }) }),
