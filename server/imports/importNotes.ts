@@ -49,9 +49,8 @@ export const checkNotes = async (
   const withHtml: string[] = []
   const counts = { notes: plan.notes.length, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
-    const { fields, body, drawing } = await note.file.read()
-    const { rest } = plan.readProperties(note, fields)
-    const text = fieldsAsText(rest) + withoutTitle(body, note)
+    const { body, drawing } = await note.file.read()
+    const text = fieldsAsText(note.rest) + withoutTitle(body, note)
     const specs = blocksOf(note, text, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
@@ -118,8 +117,7 @@ export const importNotes = async (
   const tell = progressTeller(ask)
   const findImage = imageFinder(await storeImages(content, ask, tell))
   await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
-  const plan = await planImport(store, spaceId, job.source, content)
-  const { notes: planned, names } = plan
+  const { notes: planned, names } = await planImport(store, spaceId, job.source, content)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
   const now = new Date().toISOString()
   const renamed: Renamed[] = []
@@ -142,10 +140,9 @@ export const importNotes = async (
   }
   const blocksTotal = Number(job.report.blocks) || 0
   for (const [index, note] of planned.entries()) {
-    const { id, title, aliases, day, file } = note
-    const { fields, body, drawing } = await file.read()
-    const { classId, properties: values, rest } = plan.readProperties(note, fields)
-    const text = fieldsAsText(rest) + withoutTitle(body, note)
+    const { id, title, classId, aliases, day, file } = note
+    const { body, drawing } = await file.read()
+    const text = fieldsAsText(note.rest) + withoutTitle(body, note)
     const specs = blocksOf(note, text, names, findImage, {
       bullets: content.bullets,
       blockId: blockId => importedId(spaceId, "block", blockId),
@@ -158,7 +155,7 @@ export const importNotes = async (
     const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
     if (day === null) {
       const properties = {
-        ...values,
+        ...note.properties,
         ...(tags.length > 0 && { tags: [...new Set(tags)] }),
         ...(aliases.length > 0 && { aliases }),
       }

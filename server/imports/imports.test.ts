@@ -175,7 +175,7 @@ test("what notes say about themselves becomes properties of the type that they n
     )}# Recall\nIt fades.`,
     "Sleep.md": `${head("type: Paper", "year: about 1990", "status: lost")}Zzz`,
     "Plain.md": `${head("type: poster", 'by: ["[[Ada Roe]]", "[[Bo Li]]"]')}# Another name`,
-    "Ada Roe.md": `${head("type: person")}Writes.`,
+    "Ada Roe.md": "Writes.",
   })
   expect((await importAll(ann, "obsidian", vault)).report.notes).toBe(4)
   const notes = new Map(notesOf(ann).map(note => [note.title, note]))

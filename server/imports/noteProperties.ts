@@ -4,7 +4,7 @@
  */
 import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
-import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
+import { writingClasses } from "#model/objects/builtinClasses.ts"
 import {
   builtinClasses,
   type ClassDefinition,
@@ -23,8 +23,9 @@ import type { ImportNames } from "./importNames.ts"
 import { listOf, type NoteFields, noFields, unquote } from "./noteFields.ts"
 import type { ReadStore } from "./readStore.ts"
 
-interface NoteProperties {
-  readonly classId: string
+export interface NoteProperties {
+  /** Null for a note that doesn't say. */
+  readonly classId: string | null
   readonly properties: Readonly<Record<string, unknown>>
   /** What has no place among the properties. */
   readonly rest: NoteFields
@@ -33,6 +34,7 @@ interface NoteProperties {
 interface NamedFile {
   readonly day: string | null
   readonly file: { readonly path: string }
+  readonly fields?: NoteFields
 }
 
 /** A built-in thing goes by its name in every language. */
@@ -116,22 +118,30 @@ const readValue = (
   }
 }
 
-export const propertyReader = (store: ReadStore, spaceId: string, names: ImportNames) => {
+/** `onLinked` hears which type a property expects of the note that it points at. */
+export const propertyReader = (
+  store: ReadStore,
+  spaceId: string,
+  names: ImportNames,
+  onLinked: (noteId: string, classId: string) => void,
+) => {
   const types = typesOf(store, spaceId)
-  return ({ day, file }: NamedFile, fields = noFields): NoteProperties => {
+  return ({ day, file, fields = noFields }: NamedFile): NoteProperties => {
     const named = [...fields].find(([name]) => name.toLowerCase() === "type")
     const typeName = unquote(named?.[1].join("") ?? "").replace(wikiLink, "$1")
     const type = types.get(titleKey(typeName))
-    if (!type || day !== null) return { classId: classIds.concept, properties: {}, rest: fields }
+    if (!type || day !== null) return { classId: null, properties: {}, rest: fields }
     const properties: Record<string, unknown> = {}
     const rest = new Map(fields)
     rest.delete(named![0])
     for (const [name, lines] of fields) {
       const property = type.properties.get(titleKey(name))
       if (!property || property.id in properties) continue
-      const value = readValue(property, lines, (note, classId) =>
-        names.note(note, file.path, classId),
-      )
+      const value = readValue(property, lines, (note, classId) => {
+        const id = names.note(note, file.path, classId)
+        if (id !== null && classId !== undefined) onLinked(id, classId)
+        return id
+      })
       if (value === undefined) continue
       properties[property.id] = value
       rest.delete(name)

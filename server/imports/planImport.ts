@@ -3,32 +3,36 @@ import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import type { ImportSourceId } from "#settings/import/importSources.ts"
 import type { imageFinder } from "./importImages.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import { fieldsAsCode, noFields } from "./noteFields.ts"
-import { propertyReader } from "./noteProperties.ts"
+import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
 import { type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
-interface PlannedNote extends Omit<NoteText, "fields" | "body" | "drawing"> {
+interface NamedNote extends Omit<NoteText, "body" | "drawing"> {
   readonly file: SourceNote
   /** Of the object; for a day's journal only where its blocks come from. */
   readonly id: string
 }
 
+interface PlannedNote extends NamedNote, NoteProperties {
+  readonly classId: string
+}
+
 interface ImportPlan {
   readonly notes: readonly PlannedNote[]
   readonly names: ImportNames
-  readonly readProperties: ReturnType<typeof propertyReader>
   readonly droppedAliases: readonly string[]
 }
 
 /** Notes of one name in several folders go by their paths. */
-const withClearTitles = (notes: readonly PlannedNote[]): PlannedNote[] => {
+const withClearTitles = (notes: readonly NamedNote[]): NamedNote[] => {
   const counts = new Map<string, number>()
   for (const { title } of notes) counts.set(titleKey(title), (counts.get(titleKey(title)) ?? 0) + 1)
   return notes.map(note =>
@@ -44,18 +48,18 @@ export const planImport = async (
   source: ImportSourceId,
   content: SourceContent,
 ): Promise<ImportPlan> => {
-  const read: PlannedNote[] = []
+  const read: NamedNote[] = []
   for (const file of content.notes) {
-    const { fields = noFields, body, drawing, ...text } = await file.read()
+    const { body, drawing, ...text } = await file.read()
     const digest = createHash("sha256")
-      .update(fieldsAsCode(fields) + body)
+      .update(fieldsAsCode(text.fields ?? noFields) + body)
       .update(drawing?.scene ?? "")
       .digest("hex")
     read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
   }
   const names = createImportNames(store, spaceId, content.readDay)
   const notes = withClearTitles(read)
-  const idOf = ({ id, day }: PlannedNote) => (day === null ? id : names.day(day))
+  const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
     names.claim(note.title, idOf(note), note.day ?? note.title)
@@ -73,14 +77,23 @@ export const planImport = async (
     droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
     return { ...note, aliases }
   })
-  const readProperties = propertyReader(store, spaceId, names)
-  return { notes: named, names, readProperties, droppedAliases }
+  // Whoever is somebody's author is a person, unless the note itself says something else.
+  const expected = new Map<string, string>()
+  const readProperties = propertyReader(store, spaceId, names, (id, classId) => {
+    if (!expected.has(id)) expected.set(id, classId)
+  })
+  const typed = named.map(note => ({ ...note, ...readProperties(note) }))
+  const planned = typed.map(note => ({
+    ...note,
+    classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
+  }))
+  return { notes: planned, names, droppedAliases }
 }
 
 const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
 
 /** Many files begin with their own name, which stands above the note already. */
-export const withoutTitle = (body: string, { title }: PlannedNote): string => {
+export const withoutTitle = (body: string, { title }: NamedNote): string => {
   const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
   return titleKey(heading) === titleKey(title) ? body.slice(whole.length) : body
 }
@@ -89,7 +102,7 @@ type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
 
 /** Hears of pictures that the package doesn't have. */
 export const blocksOf = (
-  { file }: PlannedNote,
+  { file }: NamedNote,
   body: string,
   names: ImportNames,
   findImage: FindImage,
