@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises"
+import { isDayString } from "#model/dates/dayMath.ts"
 import { failure, json, type SignedInExchange } from "../http/exchange.ts"
 import type { Route } from "../http/router.ts"
 import { sendFile } from "../http/sendFile.ts"
@@ -11,12 +12,18 @@ const requirePackage = ({ store, params }: SignedInExchange): string => {
   return path
 }
 
+const namedDay = ({ url }: SignedInExchange): string | null => {
+  const day = url.searchParams.get("day")
+  return isDayString(day) ? day : null
+}
+
 const sendPackage = async (exchange: SignedInExchange): Promise<undefined> => {
   const { store, params } = exchange
   const path = requirePackage(exchange)
   const size = (await stat(path).catch(() => null))?.size
   if (size === undefined) throw failure(410, "expired")
-  const day = String(store.readRow("export_jobs", params.id!)?.created_at).slice(0, 10)
+  const createdAt = String(store.readRow("export_jobs", params.id!)?.created_at)
+  const day = namedDay(exchange) ?? createdAt.slice(0, 10)
   return sendFile(
     exchange,
     { path, size },
@@ -46,7 +53,9 @@ export const exportRoutes: readonly Route[] = [
     names: job,
     handle: exchange => {
       requirePackage(exchange)
-      return json({ url: `/api/exports/${exchange.params.id}/package` })
+      const day = namedDay(exchange)
+      const query = day ? `?day=${day}` : ""
+      return json({ url: `/api/exports/${exchange.params.id}/package${query}` })
     },
   },
   { method: "GET", path: "/api/exports/:id/package", names: job, handle: sendPackage },

@@ -87,11 +87,15 @@ test("a library comes as one file with all that it takes to make it again", asyn
   expect(await start(ada)).toBe("too_soon")
 
   const { id, size, counts } = jobOf(ada)!
-  const { url } = (await (await ask(ada, "GET", `/api/exports/${id}/download`)).json()) as {
+  const { url } = (await (
+    await ask(ada, "GET", `/api/exports/${id}/download?day=2026-02-03`)
+  ).json()) as {
     url: string
   }
   const answer = await ask(ada, "GET", url)
-  expect(answer.headers.get("content-disposition")).toMatch(/^attachment; filename="morvi-os-/)
+  expect(answer.headers.get("content-disposition")).toBe(
+    'attachment; filename="morvi-os-2026-02-03.zip"',
+  )
   const bytes = Buffer.from(await answer.arrayBuffer())
   expect(bytes.length).toBe(size)
 

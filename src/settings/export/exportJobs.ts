@@ -5,6 +5,7 @@ import { isoToMs } from "#data/rows/rowMappers.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { addNotices, type NewNotice, noticesStore } from "#data/sync/notices.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -110,7 +111,9 @@ export const startLibraryExport = async (): Promise<void> => {
 export const downloadLibraryExport = async (jobId: string): Promise<void> => {
   const job = exportJobsStore.getState().jobs.find(({ id }) => id === jobId)
   if (job && !isExportDownloadable(job)) throw new AppError("exports.expired")
-  const { url } = await exportsApi(`/${jobId}/download`, "GET")
+  // The file is named after the user's day, which the server doesn't know.
+  const day = job ? `?day=${dayOfTime(job.createdAt)}` : ""
+  const { url } = await exportsApi(`/${jobId}/download${day}`, "GET")
   if (typeof url !== "string" || !url) throw new AppError("exports.unavailable")
   const link = document.createElement("a")
   link.href = url

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from "react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -33,9 +34,8 @@ const exportChanges = (changes: readonly RejectedChangeView[]): void => {
     reason,
     change: raw,
   }))
-  const day = new Date().toISOString().slice(0, 10)
   const text = JSON.stringify(entries, null, 2)
-  downloadTextFile(`morvi-os-pending-${day}.json`, text, "application/json")
+  downloadTextFile(`morvi-os-pending-${todayString()}.json`, text, "application/json")
 }
 
 interface RejectedChangeRowProps {
