@@ -24,7 +24,7 @@ export const mainTabItem = (
   const { href, objectId } = tab
   // Before the notes are read nobody knows that one is missing.
   const isAwaited = isLoading && objectId && !objects.has(objectId)
-  const fullTitle = isAwaited ? "…" : routeTitle(href, objects)
+  const fullTitle = isAwaited ? "…" : routeTitle(href, objects) || "morvi-os"
   const isPath = Boolean(objectId) || href.startsWith("/path?")
   const title = isPath ? splitTitleParent(fullTitle).leaf : fullTitle
   const classId = objectId && objects.get(objectId)?.objectClassId
