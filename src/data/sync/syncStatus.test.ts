@@ -107,6 +107,16 @@ test("an upload that failed without a connection is no failure once there is one
   expect(isFailed).toEqual([false, false, false, true, true, false])
 })
 
+test("a failed upload tells that the line is gone before the client knows", () => {
+  vi.stubGlobal("navigator", { onLine: false })
+  const isConnected = [undefined, new Error("failed")].map(uploadError => {
+    applySyncStatus({ ...disconnected, connected: true, uploadError })
+    return syncStatusStore.getState().connected
+  })
+  vi.unstubAllGlobals()
+  expect(isConnected).toEqual([true, false])
+})
+
 test("a busy state is held for a second before all is well", () => {
   const display = (kind: SyncDisplay["kind"], count = 0): SyncDisplay => ({
     kind,

@@ -1,7 +1,7 @@
 import type { SyncStatus } from "@powersync/common"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { isBrowserOnline } from "./browserOnline.ts"
+import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 import { pendingChangeCount, syncDatabase, watchTable } from "./syncDatabase.ts"
 
 export interface SyncStatusState {
@@ -73,8 +73,11 @@ export const applySyncStatus = (
   if (!connected || !isBrowserOnline()) isErrorOld = true
   else if (wasUploading && !uploading) isErrorOld = false
   wasUploading = uploading
+  // The client takes some time to see that the line is gone, and an upload sees it at once. What the
+  // browser says isn't enough: a server on this machine needs no network.
+  const isCut = !isBrowserOnline() && Boolean(status.uploadError)
   syncStatusStore.setState({
-    connected,
+    connected: connected && !isCut,
     // The client tries again and again, also where the browser knows that there is no network.
     connecting: isBrowserOnline() && !status.downloadError && (status.connecting || !everConnected),
     downloading,
@@ -117,7 +120,8 @@ let started = false
 export const startSyncStatus = (): void => {
   if (started) return
   started = true
-  applySyncStatus(syncDatabase.currentStatus)
+  const applyCurrent = () => applySyncStatus(syncDatabase.currentStatus)
+  applyCurrent()
   syncDatabase.registerListener({
     statusChanged: status => {
       applySyncStatus(status)
@@ -125,6 +129,8 @@ export const startSyncStatus = (): void => {
       void refreshPending()
     },
   })
+  onBrowserNetwork("online", applyCurrent)
+  onBrowserNetwork("offline", applyCurrent)
   watchTable("rejected_changes", refreshRejected)
   setInterval(refreshPending, 3000)
   void refreshPending()
