@@ -7,6 +7,7 @@ import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
+import { actingBlocks } from "../selection/selectedBlocks.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "./blockDrag.ts"
 import { moveDragGhost } from "./dragGhost.ts"
 
@@ -17,12 +18,6 @@ type BulletPress = Pick<
   MouseEvent,
   "button" | "clientX" | "clientY" | "preventDefault" | "currentTarget"
 >
-
-/** With a selected block goes the whole selection. */
-const idsDraggedWith = (pane: string, id: string): readonly string[] => {
-  const { selection, selected, selectedList } = outlineStore.getState()
-  return selection?.pane === pane && selected.has(id) ? selectedList : [id]
-}
 
 export const startBulletDrag = (press: BulletPress, id: string): void => {
   const bullet = press.currentTarget
@@ -54,7 +49,7 @@ export const startBulletDrag = (press: BulletPress, id: string): void => {
 
   const begin = () => {
     isDragging = true
-    const ids = idsDraggedWith(pane, id)
+    const ids = actingBlocks(pane, id)
     leaveField()
     setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
     beginBlockDrag(bullet, pane, ids)

@@ -6,8 +6,9 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuCheckboxItem, MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { PointMenu } from "#shared/controls/PointMenu.tsx"
+import { actingBlocks } from "../selection/selectedBlocks.ts"
 import { blockMenuStore } from "../state/blockMenuAnchor.ts"
-import { actingBlocks, type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
+import { type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
 import {
   type BlockMenuChoice,
   type BlockMenuEntry,

@@ -42,9 +42,3 @@ export const buildBlockMenuContext = (
     object: object && isLive(object) ? object : undefined,
   }
 }
-
-/** A menu opened on one of the selected blocks is for all of them. */
-export const actingBlocks = (pane: string, id: string): readonly string[] => {
-  const { selection, selected, selectedList } = outlineStore.getState()
-  return selection?.pane === pane && selected.has(id) ? selectedList : [id]
-}

@@ -28,6 +28,12 @@ export const selectedBlocks = (): SelectedBlocks | null => {
   return { pane, ids, anchor: selection.anchor, head: selection.head }
 }
 
+/** What is done to one of the selected blocks is done to all of them. */
+export const actingBlocks = (pane: string, id: string): readonly string[] => {
+  const { selection, selected, selectedList } = outlineStore.getState()
+  return selection?.pane === pane && selected.has(id) ? selectedList : [id]
+}
+
 // All of these are on the page before the next key comes.
 
 export const selectRange = ({ pane: { pane } }: SelectedBlocks, range: BlockRange): void => {

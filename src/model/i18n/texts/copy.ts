@@ -1,3 +1,0 @@
-import type { TextTable } from "../textRow.ts"
-
-export const copyTexts = {} as const satisfies TextTable
