@@ -6,6 +6,7 @@ import {
   rootKey,
   treeKey,
 } from "#model/blocks/block.ts"
+import { bySortKey } from "#model/blocks/orderKeys.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockFromRow } from "./rowMappers.ts"
@@ -30,10 +31,6 @@ export const buildTreeFromRows = (rows: readonly BlockRow[]): BlockTree => {
 }
 
 const idOf = (block: Block): string => block.id
-
-/** Plain text order; equal keys keep the order of the rows. */
-const bySortKey = (a: Block, b: Block): number =>
-  a.sortKey < b.sortKey ? -1 : a.sortKey > b.sortKey ? 1 : 0
 
 const liftToTop = (blocks: Map<string, Block>, block: Block): void => {
   blocks.set(block.id, { ...block, parentId: null })

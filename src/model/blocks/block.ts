@@ -73,6 +73,9 @@ export type ObjectPart = "notes" | "agency" | "reference"
 
 export const objectParts: readonly ObjectPart[] = ["notes", "agency", "reference"]
 
+/** As a note page stacks them, which is the order in which they are searched, too. */
+export const findPartOrder: readonly ObjectPart[] = ["agency", "notes", "reference"]
+
 /** The parts beyond the main body. */
 export const extraParts: readonly ObjectPart[] = ["agency", "reference"]
 

@@ -4,6 +4,12 @@
  * and a fraction that never ends in "0". There is always room for one more between two keys.
  */
 
+/** Blocks with equal keys keep the order that they have. */
+export const bySortKey = (
+  a: { readonly sortKey: string },
+  b: { readonly sortKey: string },
+): number => (a.sortKey < b.sortKey ? -1 : a.sortKey > b.sortKey ? 1 : 0)
+
 /** In character-code order, so that the order of texts is the order of numbers. */
 const digits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
 /** "A" to "Z" lead the negative integers, "a" to "z" the others. */

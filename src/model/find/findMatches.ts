@@ -1,5 +1,5 @@
 import { escapePattern } from "#shared/lib/escapePattern.ts"
-import type { ObjectPart, TreeView } from "../blocks/block.ts"
+import { findPartOrder, type ObjectPart, type TreeView } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
 import { contentPlainText, objectCharacter } from "../content/contentText.ts"
@@ -16,9 +16,6 @@ export interface FindMatch {
   readonly from: number
   readonly to: number
 }
-
-/** The order in which the parts of an object are searched, which is that on the page. */
-export const findPartOrder: readonly ObjectPart[] = ["agency", "notes", "reference"]
 
 type FindSpans = (text: string) => TextSpan[]
 

@@ -1,4 +1,4 @@
-import { normalizePart, type ObjectPart, type TreeView } from "../blocks/block.ts"
+import { findPartOrder, normalizePart, type TreeView } from "../blocks/block.ts"
 import {
   childrenOf,
   lastVisibleDescendant,
@@ -16,9 +16,6 @@ export const skipDividers = (tree: TreeView, id: string | null, up: boolean): st
   return at
 }
 
-/** As a note page stacks them. */
-const partsFromTop: readonly ObjectPart[] = ["agency", "notes", "reference"]
-
 /** Where the caret goes when it leaves the first or last line of a part: the next part's edge. */
 export const crossPartNeighbour = (
   state: Pick<OutlineState, "panes" | "trees">,
@@ -28,8 +25,8 @@ export const crossPartNeighbour = (
   const from = resolvePane(state, paneKey)
   const base = basePaneKey(paneKey)
   if (!from || from.scope !== null || partPaneKey(base, from.part) !== paneKey) return null
-  const at = partsFromTop.indexOf(from.part)
-  const parts = up ? partsFromTop.slice(0, at).reverse() : partsFromTop.slice(at + 1)
+  const at = findPartOrder.indexOf(from.part)
+  const parts = up ? findPartOrder.slice(0, at).reverse() : findPartOrder.slice(at + 1)
   for (const part of parts) {
     const pane = partPaneKey(base, part)
     const shown = state.panes.get(pane)

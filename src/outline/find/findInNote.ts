@@ -1,7 +1,13 @@
 /** What the find bar has found. It looks in the outlines, since the page holds only some rows. */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
-import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
-import { type FindMatch, findInObject, findPartOrder } from "#model/find/findMatches.ts"
+import {
+  type BlockTree,
+  findPartOrder,
+  normalizePart,
+  type ObjectPart,
+  treeKey,
+} from "#model/blocks/block.ts"
+import { type FindMatch, findInObject } from "#model/find/findMatches.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { type DispatchTarget, outlineStore } from "#model/store/outlineStore.ts"

@@ -6,6 +6,7 @@ import {
   objectParts,
   treeKey,
 } from "#model/blocks/block.ts"
+import { bySortKey } from "#model/blocks/orderKeys.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { repairContent } from "#model/content/storedContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
@@ -112,9 +113,6 @@ export interface PastNode {
   readonly children: readonly PastNode[]
 }
 
-const inOrder = (a: PastBlock, b: PastBlock): number =>
-  a.sortKey < b.sortKey ? -1 : a.sortKey > b.sortKey ? 1 : 0
-
 /** The outlines of a snapshot. A block without its parent stands at the top. */
 export const buildPartTrees = (
   blocks: readonly PastBlock[],
@@ -127,7 +125,7 @@ export const buildPartTrees = (
   )
   const toNodes = (siblings: readonly PastBlock[]): readonly PastNode[] =>
     siblings
-      .toSorted(inOrder)
+      .toSorted(bySortKey)
       .map(block => ({ block, children: toNodes(children.get(block.id) ?? []) }))
   const roots = groupBy(blocks.filter(isTop), ({ part }) => part)
   return new Map(
