@@ -19,7 +19,6 @@ import { codeLanguagesTexts } from "./texts/codeLanguages.ts"
 import { commonTexts } from "./texts/common.ts"
 import { componentsTexts } from "./texts/components.ts"
 import { convertTexts } from "./texts/convert.ts"
-import { copyTexts } from "./texts/copy.ts"
 import { crashTexts } from "./texts/crash.ts"
 import { databaseTexts } from "./texts/database.ts"
 import { dataMenuTexts } from "./texts/dataMenu.ts"
@@ -76,7 +75,6 @@ import { partTabsTexts } from "./texts/partTabs.ts"
 import { pendingTexts } from "./texts/pending.ts"
 import { pickerTexts } from "./texts/picker.ts"
 import { printTexts } from "./texts/print.ts"
-import { propertiesTexts } from "./texts/properties.ts"
 import { propertyListTexts } from "./texts/propertyList.ts"
 import { queryTexts } from "./texts/query.ts"
 import { ratingTexts } from "./texts/rating.ts"
@@ -154,7 +152,6 @@ export const messages = {
   ...commonTexts,
   ...componentsTexts,
   ...convertTexts,
-  ...copyTexts,
   ...crashTexts,
   ...databaseTexts,
   ...dataMenuTexts,
@@ -211,7 +208,6 @@ export const messages = {
   ...pendingTexts,
   ...pickerTexts,
   ...printTexts,
-  ...propertiesTexts,
   ...propertyListTexts,
   ...queryTexts,
   ...ratingTexts,

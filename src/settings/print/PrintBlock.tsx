@@ -13,7 +13,7 @@ import { formatBytes, isPdfFile } from "#model/links/mediaFiles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { CodeDiagramView } from "#outline/kinds/code/CodeDiagramView.tsx"
-import { cellColorOf } from "#outline/kinds/table/TableRow.tsx"
+import { cellColorOf, itemAt } from "#outline/kinds/table/TableRow.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import "#editor/view/codeColours.css"
 import "#outline/kinds/callout/callout.css"
@@ -138,9 +138,6 @@ const Tabs = ({ block }: BlockProps) => (
     ))}
   </div>
 )
-
-const itemAt = (list: unknown, index: number): unknown =>
-  Array.isArray(list) ? list[index] : undefined
 
 const Table = ({ block }: BlockProps) => {
   const { props } = block

@@ -25,7 +25,7 @@ interface TableRowProps {
   readonly onPress: (place: CellPlace) => void
 }
 
-const itemAt = (list: unknown, index: number): unknown =>
+export const itemAt = (list: unknown, index: number): unknown =>
   Array.isArray(list) ? list[index] : undefined
 
 export const cellColorOf = (rowColors: unknown, column: number): string | undefined =>

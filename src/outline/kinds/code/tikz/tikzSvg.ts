@@ -1,13 +1,6 @@
 /** Makes a drawing safe to show: it comes from whatever text somebody has written. */
 import DOMPurify from "dompurify"
-
-const hashOf = (text: string): string => {
-  let hash = 0x811c9dc5
-  for (let index = 0; index < text.length; index++) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
-  }
-  return (hash >>> 0).toString(36)
-}
+import { hashText } from "#shared/lib/hashText.ts"
 
 /** TikZ counts from one in every drawing, and a page may show several. */
 export const scopeSvgIds = (svg: string): string => {
@@ -16,7 +9,7 @@ export const scopeSvgIds = (svg: string): string => {
   // In one pass and the longest first, or "pgf1" would be found in "pgf12".
   const longestFirst = [...suffixes].sort((a, b) => b.length - a.length)
   const ids = new RegExp(`pgf(${longestFirst.join("|").replaceAll(".", "\\.")})`, "g")
-  return svg.replace(ids, `pgf${hashOf(svg)}-$1`)
+  return svg.replace(ids, `pgf${hashText(svg).toString(36)}-$1`)
 }
 
 const localUrl = /^url\(\s*["']?#[\w:.-]+["']?\s*\)$/i
