@@ -119,7 +119,11 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: "b3", object_id: "n2" },
   ])
   expect(files.get(`notes/assets/${assetId}`)).toBe(image)
-  expect(files.get("notes/A-B- plans.md")).toBe(`# A/B: plans
+  expect(files.get("notes/A-B- plans.md")).toBe(`---
+type: Page
+---
+
+# A/B: plans
 
 ## Week
 

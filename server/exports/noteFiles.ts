@@ -11,9 +11,13 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
 import type { Row } from "../store/buckets.ts"
+import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
+import { noteHead } from "./noteHead.ts"
 
 /** A name that no other file has, also where capitals don't count. */
 const createNames = () => {
@@ -38,18 +42,29 @@ const createNames = () => {
 }
 
 /** The notes that aren't in the trash as Markdown, each written when its turn comes. */
-export const addNoteFiles = async (zip: ZipFile, { db, objects }: Library): Promise<void> => {
+export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void> => {
+  const { db, spaceId, objects } = library
   // There is no column for it: folds are each user's own.
   const columns = blockColumns.filter(column => column !== "collapsed")
   const blocks = db.prepare<[string], Row>(
     `SELECT ${columns.join(", ")} FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY id`,
   )
+  const properties = db
+    .prepare<[string], string>("SELECT properties FROM objects WHERE id = ?")
+    .pluck()
+  const types = spaceTypes(library, spaceId)
+  const headOf = ({ id, class_id: classId }: LibraryObject): string => {
+    const values = parseJsonText(properties.get(id) ?? "{}")
+    const titleOf = (other: string) => objects.get(other)?.title
+    return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, titleOf)
+  }
   const options: MarkdownOptions = {
     objectTitle: id => objects.get(id)?.title ?? id,
     isTag: id => objects.get(id)?.class_id === classIds.tag,
   }
 
-  const textOf = ({ id, title, layout }: LibraryObject, rows: readonly Row[]): string => {
+  const textOf = (object: LibraryObject, rows: readonly Row[]): string => {
+    const { id, title, layout } = object
     const trees = treesFromRows(rows.map(blockRowFromSql))
     const toMarkdown = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
     const parts = objectParts.flatMap(part => {
@@ -58,7 +73,7 @@ export const addNoteFiles = async (zip: ZipFile, { db, objects }: Library): Prom
       if (!text) return []
       return part === "notes" ? [text] : [`**${part}**`, text]
     })
-    return `${[`# ${title}`, ...parts].join("\n\n")}\n`
+    return `${headOf(object)}${[`# ${title}`, ...parts].join("\n\n")}\n`
   }
 
   function* make(object: LibraryObject): Generator<Buffer> {

@@ -1,11 +1,17 @@
 /** The fields that stand before the text of a Markdown file: names with a value or a list. */
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 /** The first line of each value stands behind its name, the others as they are written below it. */
 export type NoteFields = ReadonlyMap<string, readonly string[]>
 
 export const noFields: NoteFields = new Map()
 
-export const unquote = (text: string): string => text.trim().replace(/^(["'])(.*)\1$/, "$2")
+export const unquote = (text: string): string => {
+  const whole = text.trim()
+  const [, mark, inner = ""] = /^(["'])(.*)\1$/.exec(whole) ?? []
+  const read = mark === '"' ? parseJsonText(whole) : undefined
+  return typeof read === "string" ? read : mark ? inner : whole
+}
 
 /** "a, b", "[a, b]" or lines with "- a". */
 export const listOf = (lines: readonly string[]): string[] =>

@@ -3,21 +3,17 @@
  * values become properties as far as they fit; the rest stays readable above the text.
  */
 import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { writingClasses } from "#model/objects/builtinClasses.ts"
-import {
-  builtinClasses,
-  type ClassDefinition,
-  newCustomClass,
-  parseClassDefinition,
-} from "#model/objects/classDefinitions.ts"
+import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {
   kindInfo,
   type PropertyDefinition,
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { spaceTypes } from "../store/spaceTypes.ts"
 import { readUsualDay } from "./dayNames.ts"
 import type { ImportNames } from "./importNames.ts"
 import { listOf, type NoteFields, noFields, unquote } from "./noteFields.ts"
@@ -56,21 +52,14 @@ const noteType = ({ id, properties }: ClassDefinition): NoteType => ({
   ),
 })
 
-const typesOf = ({ db }: ReadStore, spaceId: string): ReadonlyMap<string, NoteType> => {
+const typesOf = (store: ReadStore, spaceId: string): ReadonlyMap<string, NoteType> => {
   const types = new Map<string, NoteType>()
-  for (const id of writingClasses) {
-    const type = noteType(builtinClasses.get(id)!)
-    for (const key of keysOf(language => classLabel(id, language))) types.set(key, type)
-  }
-  const rows = db
-    .prepare<[string], { class_id: string; definition: string }>(
-      `SELECT class_id, definition FROM object_classes
-       WHERE space_id = ? AND deleted_at IS NULL ORDER BY id`,
-    )
-    .all(spaceId)
-  for (const { class_id: id, definition } of rows) {
-    const type = parseClassDefinition(parseJsonText(definition), newCustomClass(id, "", 0))
-    if (type.name) types.set(titleKey(type.name), noteType(type))
+  for (const definition of spaceTypes(store, spaceId).values()) {
+    const { id, name, custom } = definition
+    if (!custom && !(writingClasses as readonly string[]).includes(id)) continue
+    const keys = custom ? [titleKey(name)] : keysOf(language => classLabel(id, language))
+    const type = noteType(definition)
+    for (const key of keys) types.set(key, type)
   }
   return types
 }
@@ -113,6 +102,8 @@ const readValue = (
     case "text":
       if (links.length > 0) return undefined
       return property.kind === "date" ? (readUsualDay(text) ?? undefined) : text
+    case "iteration":
+      return values.every(isDayString) ? values : undefined
     default:
       return undefined
   }
