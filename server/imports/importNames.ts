@@ -30,6 +30,8 @@ export interface ImportNames {
   /** Names that lead to a note; of two notes with one name the first has it. */
   claim(name: string, noteId: string, title: string): boolean
   claimFile(path: string, noteId: string): void
+  /** The blocks that links lead to: the id of the note with the mark behind the block. */
+  readonly markedBlocks: Set<string>
   file(target: string, from: string): string | null
   /** One that isn't there is made, of that class. */
   note(name: string, from: string, classId?: string): string | null
@@ -127,6 +129,7 @@ export const createImportNames = (
     claimFile: (path, noteId) => {
       files.set(withoutExtension(path).toLowerCase(), noteId)
     },
+    markedBlocks: new Set(),
     file: (target, from) => {
       if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target) || !/\.md(?:[#?]|$)/i.test(target)) return null
       return findFile(pathFrom(from, target)) ?? findFile(decodeTarget(target)) ?? null
@@ -137,6 +140,7 @@ export const createImportNames = (
       // A heading or a line of a note leads to the note.
       const [title = ""] = name.split(/[#^]/, 1)
       const trimmed = title.trim()
+      if (!trimmed && name.startsWith("#")) return findFile(from) ?? null
       const other = trimmed === name ? undefined : find(trimmed, from)
       if (other !== undefined) return other
       const date = readDay(trimmed)

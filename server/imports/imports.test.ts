@@ -213,6 +213,27 @@ test("what notes say about themselves becomes properties of the type that they n
   ])
 })
 
+test("links to single blocks lead there, and their marks are gone", async () => {
+  const ann = await createAccount(server, "marks")
+  const vault = await folderOf("obsidian", {
+    "a.md":
+      "See [[b#^1a2b3c]] and [[b#^1a2b3c|that]] and [[b#^gone]] and [[#^own]]\n\n![[b#^1a2b3c]]\n\nMine ^own",
+    "b.md": "- One\n- Two of **them** ^1a2b3c\n- Ten is x ^2",
+  })
+  await importAll(ann, "obsidian", vault)
+  const [a, b] = ["a", "b"].map(title => notesOf(ann).find(note => note.title === title)!)
+  expect(bodyOf(b!.id)).toEqual(["bullet One", "bullet Two of them", "bullet Ten is x ^2"])
+  const { db } = server.store!
+  const idOf = (text: string) =>
+    db.prepare<[string], Row>("SELECT id FROM blocks WHERE content LIKE ?").get(`%${text}%`)!.id
+  const [two, own] = [idOf("Two of"), idOf("Mine")]
+  expect(bodyOf(a!.id)).toEqual([
+    `text See <${two}> and <that> and <b> and <${own}>`,
+    `text <${two}>`,
+    "text Mine",
+  ])
+})
+
 test("what was deleted in a day's note after an import stays deleted", async () => {
   const ann = await createAccount(server, "days")
   const vault = await folderOf("obsidian", { "2024-01-05.md": "one\ntwo" })

@@ -4,7 +4,7 @@ import { resolveLinkTitles } from "#editor/content/linkTitles.ts"
 import { markdownToBlocks } from "#editor/content/markdownBlockReader.ts"
 import { specCells } from "#editor/content/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { isImagePath } from "#settings/import/importSources.ts"
@@ -25,6 +25,8 @@ export interface NoteLinks {
   readonly tag: (name: string) => string | null
   readonly titleOf: (noteId: string) => string | undefined
   readonly block: (id: string) => string | null
+  /** The block of a note that has this mark behind it, when a link leads there. */
+  readonly marked: (noteId: string, mark: string) => string | null
 }
 
 const picture =
@@ -76,7 +78,19 @@ const hrefOf = ({ marks }: InlineNode): string | null => {
   return link ? link.attrs.href : null
 }
 
+/** "[[Note#^1a2b3c]]" leads to the block with that mark behind it, or at least to its note. */
+const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
+  const { title = "", ...attrs } = node.attrs
+  const mark = /#(\^[\w-]+)$/.exec(title)?.[1]
+  const noteId = mark ? links.note(title) : null
+  if (!mark || noteId === null) return node
+  const id = attrs.label ? null : links.marked(noteId, mark)
+  if (id === null) return { ...node, attrs: { ...attrs, id: noteId } }
+  return { ...node, type: "blockRef", attrs: { id } }
+}
+
 const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
+  if (node.type === "wikiLink") return linkMarked(node, links)
   if (node.type === "blockRef") {
     const id = links.block(node.attrs.id)
     return id === null ? { type: "text", text: `((${node.attrs.id}))` } : { ...node, attrs: { id } }
@@ -91,12 +105,22 @@ const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
 
 const blockId = /^id:: ([\da-f-]{36})$/i
 
+const takeMark = (content: InlineContent, links: NoteLinks) => {
+  const last = content.at(-1)
+  const [whole, mark = ""] = (last?.type === "text" && /\s(\^[\w-]+)\s*$/.exec(last.text)) || []
+  const noteId = whole === undefined ? null : links.note("#")
+  const id = noteId === null ? null : links.marked(noteId, mark)
+  if (last?.type !== "text" || whole === undefined || id === null) return { content }
+  const text = last.text.slice(0, -whole.length)
+  return { id, content: [...content.slice(0, -1), ...(text ? [{ ...last, text }] : [])] }
+}
+
 /** Outliners write the id of a block into a line of its own. */
 const takeId = (content: InlineContent, links: NoteLinks) => {
   const at = content.findIndex(node => node.type === "text" && blockId.test(node.text))
   const node = content[at]
   const id = node?.type === "text" ? links.block(blockId.exec(node.text)![1]!) : null
-  if (id === null) return { content }
+  if (id === null) return takeMark(content, links)
   return { id, content: content.filter((_, index) => index !== at && index !== at - 1) }
 }
 
@@ -116,7 +140,11 @@ export const noteBlocks = (
     }
     const image = spec.kind === "image" ? images.get(String(spec.props?.assetId)) : undefined
     const props = image && { props: { ...image } }
-    return { ...spec, ...takeId(linked(spec.content), links), ...props, ...children }
+    const taken =
+      spec.kind === "code" ? { content: spec.content } : takeId(linked(spec.content), links)
+    // What was embedded is one block, and not the whole note.
+    const kind = spec.kind === "embed" && taken.content[0]?.type === "blockRef" ? "text" : spec.kind
+    return { ...spec, kind, ...taken, ...props, ...children }
   }
   const tags = { find: links.tag, ensure: links.tag }
   const resolve = (name: string) => links.note(name) ?? ""

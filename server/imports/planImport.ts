@@ -16,6 +16,8 @@ import { type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface NamedNote extends Omit<NoteText, "body" | "drawing"> {
+  /** Behind its blocks, such as "^1a2b3c". */
+  readonly marks: readonly string[]
   readonly file: SourceNote
   /** Of the object; for a day's journal only where its blocks come from. */
   readonly id: string
@@ -49,13 +51,16 @@ export const planImport = async (
   content: SourceContent,
 ): Promise<ImportPlan> => {
   const read: NamedNote[] = []
+  const linkedMarks = new Set<string>()
   for (const file of content.notes) {
     const { body, drawing, ...text } = await file.read()
     const digest = createHash("sha256")
       .update(fieldsAsCode(text.fields ?? noFields) + body)
       .update(drawing?.scene ?? "")
       .digest("hex")
-    read.push({ ...text, file, id: importedId(spaceId, source, file.path, digest) })
+    const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
+    for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
+    read.push({ ...text, marks, file, id: importedId(spaceId, source, file.path, digest) })
   }
   const names = createImportNames(store, spaceId, content.readDay)
   const notes = withClearTitles(read)
@@ -63,6 +68,10 @@ export const planImport = async (
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
     names.claim(note.title, idOf(note), note.day ?? note.title)
+    // A power at the end of a line is no mark.
+    for (const mark of note.marks) {
+      if (linkedMarks.has(mark)) names.markedBlocks.add(idOf(note) + mark)
+    }
   }
   // Drawings are linked with a part of their ending.
   for (const note of notes) {
@@ -129,6 +138,8 @@ export const blocksOf = (
       tag: names.tag,
       titleOf: names.titleOf,
       block: blockId,
+      marked: (noteId, mark) =>
+        names.markedBlocks.has(noteId + mark) ? blockId(noteId + mark) : null,
     },
     { bullets },
   )
