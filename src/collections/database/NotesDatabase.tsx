@@ -1,6 +1,7 @@
 /** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -125,7 +126,7 @@ export const NotesDatabase = ({
     if (next === latestViews.current) return
     latestViews.current = next
     if (own) own.onViews(next)
-    else writeScopeViews(scopeKey, next).catch(() => {})
+    else writeScopeViews(scopeKey, next).catch(showSaveFailure)
   }
   const change = (patch: Partial<DatabaseView>) =>
     commit(current => updateView(current, view.id, patch))

@@ -5,6 +5,7 @@ import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classDefinition, propertyTargets } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -67,8 +68,8 @@ export const ObjectLinkPicker = ({
   // In a class that is gone, a new note would have neither type nor properties.
   const canCreate = create && classDefinition(target) !== undefined
   const add = async (title: string) => {
-    const object = await findOrCreateTitled(title, target).catch(() => null)
-    if (object && !exclude.includes(object.id)) onAdd(object.id)
+    const { id } = await findOrCreateTitled(title, target)
+    if (!exclude.includes(id)) onAdd(id)
   }
   return (
     <ObjectPicker
@@ -89,7 +90,7 @@ export const ObjectLinkPicker = ({
         </>
       )}
       onPick={onAdd}
-      onCreate={canCreate ? title => void add(title) : undefined}
+      onCreate={canCreate ? title => void add(title).catch(toastFailure) : undefined}
     />
   )
 }
