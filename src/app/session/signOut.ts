@@ -3,10 +3,12 @@ import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { resetSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
+import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { type DesktopBridge, desktopBridge } from "#shared/lib/platform.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { reloadPage } from "./saveBeforeLeaving.ts"
@@ -25,6 +27,19 @@ const tell = (key: MessageKey): unknown => showErrorToast(translate(key))
 export const unsentCount = async (): Promise<number> => {
   const { saved, pendingUploads } = await saveNow()
   return pendingUploads + pendingAssetCount() + (saved ? 0 : 1)
+}
+
+const uploadWaitMs = 3000
+
+/** What was written a moment ago is on its way, and nobody should have to ask twice for that. */
+const unsentAfterMoment = async (): Promise<number> => {
+  const end = Date.now() + uploadWaitMs
+  let pending = await unsentCount()
+  while (pending > 0 && syncStatusStore.getState().connected && Date.now() < end) {
+    await pause(100)
+    pending = await unsentCount()
+  }
+  return pending
 }
 
 const endSession = async (): Promise<SignOutResult> => {
@@ -53,7 +68,7 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   setState({ mergeBusy: true })
   let loggedOut = false
   try {
-    const pending = await unsentCount()
+    const pending = await unsentAfterMoment()
     if (pending > 0) {
       tell("access.pendingUploads")
       return { signedOut: false, pending }
