@@ -82,12 +82,24 @@ const requestCloudAsset = async (id: string): Promise<Blob> => {
   return new Blob([await content.arrayBuffer()], { type: mime })
 }
 
+const exportFolder = () => openFolder("plenk-os-exports")
+
+/** The files of somebody who leaves the device. Nothing depends on it, so it never fails. */
+export const removeLocalFiles = async (): Promise<void> => {
+  for (const open of [assetFolder, exportFolder]) {
+    try {
+      const folder = await open()
+      for (const name of await folder.list()) await folder.remove(name).catch(() => {})
+    } catch {}
+  }
+}
+
 const exportsKeptMs = 86_400_000
 
 /** Removes finished exports after a day. Nothing depends on it, so it never fails. */
 export const cleanExports = async (): Promise<void> => {
   try {
-    const folder = await openFolder("plenk-os-exports")
+    const folder = await exportFolder()
     for (const name of await folder.list()) {
       const { lastModified } = await folder.read(name)
       if (Date.now() - lastModified > exportsKeptMs) await folder.remove(name)

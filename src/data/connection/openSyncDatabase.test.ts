@@ -59,10 +59,13 @@ test("another user's unsent changes hold the open until they are given up", asyn
   expect(await page.data.pendingChangeCount()).toBe(0)
 })
 
-test("after a sign-out the next user finds a new device", async () => {
+test("after a sign-out the next user finds a new device, without the files of the last", async () => {
   page = await openClient(server, ada)
+  const picture = await page.data.storeAsset(new Blob(["a picture"]), "", { upload: false })
+  await page.data.readLocalAsset(picture)
   await page.data.resetSyncDatabase()
   await nextPage({ account: ben })
+  await expect(page.data.readLocalAsset(picture)).rejects.toThrow()
   expect(reason()).toBe("newDevice")
   expect(page.data.currentUserId()).toBe(ben.id)
 })

@@ -5,6 +5,7 @@ import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { currentAccount } from "../account/account.ts"
 import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
+import { removeLocalFiles } from "../assets/assetFiles.ts"
 import {
   subscribeBody,
   trimCarriedBodies,
@@ -155,6 +156,7 @@ const open = async (userId: string, firstId: string) => {
   else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
 
   if (otherOwner) removeNotices(() => true)
+  if (otherOwner && owner) await removeLocalFiles()
   const isNew = meta.size === 0
   if (!isNew && (upgrade || otherOwner)) {
     // The clear runs statements on our tables, so they must be there, and of today's shape: an index
@@ -198,6 +200,7 @@ export const openSyncDatabase = (userId: string, firstId = ""): Promise<void> =>
 export const resetSyncDatabase = async (): Promise<void> => {
   await clearSyncedData()
   await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
+  await removeLocalFiles()
   forgetDbOwner()
   // They name notes.
   removeNotices(() => true)
