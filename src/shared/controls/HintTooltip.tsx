@@ -56,7 +56,7 @@ export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltip
             sideOffset={6}
             collisionPadding={8}
             data-slot="tooltip-content"
-            className="float-in pointer-events-none z-60 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
+            className="float-in pointer-events-none z-64 max-w-72 rounded-sm bg-foreground px-2 py-1 text-xs text-background"
           >
             <span className="flex items-center gap-2">
               {label}

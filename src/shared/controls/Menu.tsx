@@ -7,7 +7,7 @@ import { keepPopupEvents } from "./popupEvents.ts"
 import { useFocusReturn } from "./useFocusReturn.tsx"
 
 /** Above the backdrop, also of one that opens while the menu before it is still fading out. */
-export const menuSurface = "floating float-in z-51 min-w-44 overflow-y-auto p-[5px]"
+export const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
 
 /**
  * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll

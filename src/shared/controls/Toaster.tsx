@@ -67,7 +67,8 @@ export const Toaster = () => {
       // The colours are ours in both schemes; the library's dark ones would come on top of them.
       theme="light"
       position="bottom-center"
-      style={{ fontFamily: "inherit" }}
+      // Above dialogs, and below the menu that somebody opens while it still shows.
+      style={{ fontFamily: "inherit", zIndex: 62 }}
       // Above the tools of the note, or the bar that a native shell draws there.
       mobileOffset={{ bottom: 96 }}
       icons={icons}

@@ -1,5 +1,6 @@
 /** Open tasks by importance and urgency; dragging one into a quadrant puts it there. */
 import { type CSSProperties, type DragEvent, type ReactNode, useMemo, useState } from "react"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -91,8 +92,10 @@ export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
           </h2>
           <ul className="mt-2 flex flex-wrap gap-1.5">
             {unsorted.slice(0, unsortedLimit).map(task => (
-              <li key={task.id} draggable onDragStart={dragTask(task)} className="unsorted-task">
-                {task.title}
+              <li key={task.id} draggable onDragStart={dragTask(task)} className="min-w-0">
+                <ObjectLink objectId={task.id} className="unsorted-task">
+                  {task.title}
+                </ObjectLink>
               </li>
             ))}
           </ul>

@@ -9,6 +9,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { useOccurrenceDone } from "../log/taskLog.ts"
@@ -17,9 +18,15 @@ import { TaskCheckbox } from "./TaskCheckbox.tsx"
 import { TaskMenuButton } from "./TaskMenu.tsx"
 import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
 
+/** In ems; a Chinese character has the whole one. */
+const latinWidth = 0.4
+
 /** Beside its chips a title keeps room for its first letters, in half of the row at most. */
-export const titleMinWidth = (title: string): string =>
-  `min(${Math.min(Math.max(title.length, 1), 12)}em, 50%)`
+export const titleMinWidth = (title: string): string => {
+  const wide = title.match(/[\u2e80-\uffff]/g)?.length ?? 0
+  const letters = wide + (title.length - wide) * latinWidth
+  return `min(${clamp(letters, 1, 12)}em, 50%)`
+}
 
 interface TaskRowProps extends TaskMetaOptions {
   readonly task: ObjectRecord
