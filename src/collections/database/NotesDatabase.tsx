@@ -350,7 +350,8 @@ export const NotesDatabase = ({
         sortFields={sortable}
         properties={properties}
         onFilters={next => {
-          setOpening(null)
+          // A new one waits for its value.
+          setOpening(next.length > view.filters.length ? next.length - 1 : null)
           change({ filters: next })
         }}
         onSorts={sorts => change({ sorts })}

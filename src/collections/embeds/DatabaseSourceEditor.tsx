@@ -116,7 +116,10 @@ export const DatabaseSourceEditor = ({ object }: { readonly object: ObjectRecord
                 inNote
                 opening={opening}
                 onOpened={() => setOpening(null)}
-                onFilters={setFilters}
+                onFilters={next => {
+                  if (next.length > filters.length) setOpening(next.length - 1)
+                  setFilters(next)
+                }}
                 onSorts={() => {}}
               />
             ) : (

@@ -92,7 +92,7 @@ const DateValue = (props: PropertyValueProps) => {
       onKeyDown={event => {
         if (event.key === "Enter") event.currentTarget.blur()
       }}
-      className={classNames("field-plain w-fit tabular-nums", !stored && "text-muted-foreground")}
+      className={classNames("field-plain w-fit! tabular-nums", !stored && "text-muted-foreground")}
     />
   )
 }
