@@ -1,4 +1,5 @@
 /** The account's imports as this device knows them, and what the user hears of them. */
+import { isoToMs } from "#data/rows/rowMappers.ts"
 import { addNotices, type NewNotice, noticesStore, removeNotices } from "#data/sync/notices.ts"
 import { syncDatabase, watchTable } from "#data/sync/syncDatabase.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
@@ -48,12 +49,6 @@ export const importJobsStore = createStateStore<{
 
 type JobRow = Readonly<Record<string, string | null>> & { readonly id: string }
 
-/** Some servers count in microseconds, which not every browser reads. */
-const parseServerTime = (text: string | null | undefined): number | null => {
-  const time = text ? Date.parse(text.replace(/(\.\d{3})\d+/, "$1")) : NaN
-  return Number.isNaN(time) ? null : time
-}
-
 const jobOf = (row: JobRow): ImportJob => {
   const progress = parseJsonText(row.progress ?? null)
   return {
@@ -66,9 +61,9 @@ const jobOf = (row: JobRow): ImportJob => {
     report: readImportReport(parseJsonText(row.report ?? null)),
     error: row.error ?? null,
     errorDetail: parseJsonText(row.error_detail ?? null),
-    createdAt: parseServerTime(row.created_at) ?? 0,
-    confirmedAt: parseServerTime(row.confirmed_at),
-    finishedAt: parseServerTime(row.finished_at),
+    createdAt: isoToMs(row.created_at) ?? 0,
+    confirmedAt: isoToMs(row.confirmed_at),
+    finishedAt: isoToMs(row.finished_at),
   }
 }
 
