@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { useIsDark, useThemeSignature } from "#core/navigation/theme/useTheme.ts"
+import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
@@ -33,7 +34,7 @@ interface CanvasPlace {
 
 const failureText = (error: unknown): string =>
   translate("sigmaCanvas.cannotDisplayTheGraphEnableBrowserGraphics", {
-    v0: error instanceof Error && error.message ? `（${error.message}）` : "",
+    v0: error instanceof Error && error.message ? inBrackets(error.message) : "",
   })
 
 /** Answers the scene, once it is there, the element that holds it, and whether there can't be one. */

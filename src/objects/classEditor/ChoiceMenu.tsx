@@ -2,6 +2,7 @@
 import { ChevronDown } from "lucide-react"
 import type { ComponentProps, ReactNode } from "react"
 import { propertyLabel, visibilityLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   type PropertyDefinition,
@@ -78,7 +79,7 @@ export const PropertyVisibilityMenu = ({ property, onChange }: PropertyVisibilit
   const label = translate("objectTypes.visibilityOf", { name: propertyLabel(property) })
   return (
     <ChoiceMenu
-      label={`${label}：${visibilityLabel(visibility)}`}
+      label={labelled(label, visibilityLabel(visibility))}
       value={visibility}
       choices={visibilities.map(value => ({ value, label: visibilityLabel(value) }))}
       look="quiet"

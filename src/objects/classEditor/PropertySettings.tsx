@@ -8,6 +8,7 @@ import {
   propertyLabel,
 } from "#core/navigation/classLooks/classLabels.ts"
 import { type ClassEdit, editClass } from "#data/objects/classes.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {
@@ -123,7 +124,7 @@ const KindMenu = ({ def, property, edit, ask }: PartProps) => {
   }
   return (
     <ChoiceMenu
-      label={`${translate("objectTypes.kind")}：${propertyKindLabel(property)}`}
+      label={labelled(translate("objectTypes.kind"), propertyKindLabel(property))}
       value={property.kind}
       choices={kinds.map(kind => ({
         value: kind,
@@ -206,7 +207,7 @@ const ObjectRows = (props: PartProps<ObjectProperty>) => {
       <SettingRow label={targetLabel} hint={translate("objectTypes.targetTypeHint")}>
         <ChoiceMenu
           data-target-class=""
-          label={`${targetLabel}：${classLabel(targetClassId)}`}
+          label={labelled(targetLabel, classLabel(targetClassId))}
           value={targetClassId}
           choices={[...new Set([...targets, targetClassId])].map(classId => ({
             value: classId,

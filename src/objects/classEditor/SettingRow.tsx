@@ -1,4 +1,5 @@
 import type { ReactNode, SyntheticEvent } from "react"
+import { labelled } from "#model/i18n/punctuation.ts"
 
 interface SettingRowProps {
   readonly label: string
@@ -11,7 +12,7 @@ export const SettingRow = ({ label, hint, children }: SettingRowProps) => (
   <div className="flex min-h-8 items-center justify-between gap-3">
     <span title={hint} className="text-muted-foreground">
       {label}
-      {hint && <span className="sr-only">：{hint}</span>}
+      {hint && <span className="sr-only">{labelled("", hint)}</span>}
     </span>
     {children}
   </div>

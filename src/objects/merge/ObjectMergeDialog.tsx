@@ -14,6 +14,7 @@ import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import {
@@ -174,7 +175,7 @@ const Outcome = ({
         })}
       </li>
       <li>{translate("merge.body", { count, title: source.title })}</li>
-      <li>{`${translate("objectHeader.aliases")}：${aliases.join(" · ") || "—"}`}</li>
+      <li>{labelled(translate("objectHeader.aliases"), aliases.join(" · ") || "—")}</li>
       {isTag(target) && (
         <li>
           {translate("merge.tagged", {

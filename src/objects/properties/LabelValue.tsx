@@ -1,6 +1,8 @@
 /** The chosen options of a label property, and the menu that chooses others. */
 import type { ComponentProps } from "react"
 import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isEditableProperty } from "#model/objects/classEditing.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
@@ -59,10 +61,11 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
     isEditableProperty(definition, own) &&
     !hasCoarsePointerOnly()
 
+  const chosen = joinItems(selected.map(option => optionLabel(option)))
   const trigger = (props: ComponentProps<"button">) => (
     <button
       type="button"
-      aria-label={[name, ...selected.map(option => optionLabel(option))].join("：")}
+      aria-label={chosen ? labelled(name, chosen) : name}
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}

@@ -3,6 +3,7 @@ import { Copy, ExternalLink } from "lucide-react"
 import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -43,7 +44,7 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
       <span data-value="" className="flex max-w-full min-w-0 items-center gap-1">
         <button
           type="button"
-          aria-label={`${name}：${stored}`}
+          aria-label={labelled(name, stored)}
           onClick={() => setEditing(true)}
           className={`${valueClass} min-w-0 hover:bg-accent`}
         >

@@ -18,6 +18,7 @@ import {
 } from "#data/rows/definitionStores.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
@@ -121,7 +122,7 @@ export const Templates = ({ classId: key, title }: TemplatesProps) => {
     <section data-templates={key} className="mt-7 text-sm">
       <div className="mb-2 flex items-end gap-3">
         <div className="me-auto">
-          <h3 className="font-medium">{title ? `${kind}：${title}` : kind}</h3>
+          <h3 className="font-medium">{title ? labelled(kind, title) : kind}</h3>
           {!title && (
             <p className="text-compact text-muted-foreground">{translate("templates.hint")}</p>
           )}

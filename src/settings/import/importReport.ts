@@ -1,4 +1,5 @@
 /** What the server found in a package, made ready to be shown. */
+import { inBrackets } from "#model/i18n/punctuation.ts"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -74,7 +75,7 @@ const importProblemLabel = ({ detail }: ImportProblem): string => {
   const name = [detail.name, detail.path].find(text => typeof text === "string")
   if (name === undefined) return textOf(detail.url)
   return typeof detail.size === "number"
-    ? `${name}（${formatFileSize(detail.size)}）`
+    ? name + inBrackets(formatFileSize(detail.size))
     : String(name)
 }
 
