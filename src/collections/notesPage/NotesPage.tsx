@@ -37,9 +37,9 @@ interface HeaderProps {
 }
 
 const Header = ({ icon, title, count, children }: HeaderProps) => (
-  <header className="mb-4 flex items-center gap-2.5">
+  <header className="mb-4 flex items-center gap-2.5 [&>.lucide]:size-6">
     {icon}
-    <h1 className="min-w-0 truncate text-2xl/8 font-[650] tracking-[-0.015em]">{title}</h1>
+    <h1 className="min-w-0 truncate page-title">{title}</h1>
     <span data-object-count={count} className="text-sm text-muted-foreground tabular-nums">
       {formatNumber(count)}
     </span>
@@ -131,7 +131,7 @@ export const NotesPage = () => {
   }
   if (tag) {
     return (
-      <div data-objects-page="" className="pt-8 pb-16">
+      <div data-objects-page="">
         <NotesDatabase
           key={tag}
           {...shared}
@@ -159,7 +159,7 @@ export const NotesPage = () => {
     return type && datedKeys.has(type) ? null : <NewObject classId={type} />
   }
   return (
-    <div data-objects-page="" className="pt-8 pb-16">
+    <div data-objects-page="">
       <NotesDatabase
         key={type}
         {...shared}

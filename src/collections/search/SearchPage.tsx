@@ -124,7 +124,7 @@ export const SearchPage = () => {
   }
 
   return (
-    <div data-search-page="" className="pt-8 pb-16 text-sm">
+    <div data-search-page="" className="text-sm">
       <h1 className="sr-only">{translate("appSidebar.search")}</h1>
       <div className="relative flex items-center">
         <Search aria-hidden className="pointer-events-none absolute start-3 size-4 opacity-60" />

@@ -152,10 +152,10 @@ export const TagOverview = () => {
     ensureTagParents().catch(() => {})
   }, [])
   return (
-    <div data-tag-overview="" className="mx-auto w-full max-w-240 px-5 pt-8 pb-16 md:px-10">
+    <div data-tag-overview="">
       <header className="mb-4 flex flex-wrap items-center gap-2.5">
         <ClassIcon classId={classIds.tag} className={classIconColor(classIds.tag)} />
-        <h1 className="text-2xl/8 font-[650] tracking-[-0.015em]">{classLabel(classIds.tag)}</h1>
+        <h1 className="page-title">{classLabel(classIds.tag)}</h1>
         <span
           data-object-count={stats.all.length}
           className="me-auto text-sm text-muted-foreground tabular-nums"

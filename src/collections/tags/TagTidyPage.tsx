@@ -226,7 +226,7 @@ export const TagTidyPage = () => {
   )
   const kinds = report ? Object.values(report).filter(list => list.length > 0).length : 0
   return (
-    <div data-tag-tidy="" className="mx-auto w-full max-w-240 px-5 pt-8 pb-16 md:px-10">
+    <div data-tag-tidy="">
       <Button
         size="sm"
         look="quiet"
@@ -237,9 +237,7 @@ export const TagTidyPage = () => {
         <ArrowLeft aria-hidden className="size-3.5" />
         {translate("tagTidy.back")}
       </Button>
-      <h1 className="mt-1 text-2xl/8 font-[650] tracking-[-0.015em]">
-        {translate("tagTidy.title")}
-      </h1>
+      <h1 className="mt-1 page-title">{translate("tagTidy.title")}</h1>
       <p
         data-tag-tidy-failed={!report && failed ? "" : undefined}
         className="mt-1 text-sm text-muted-foreground"

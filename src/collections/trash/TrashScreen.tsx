@@ -127,11 +127,9 @@ export const TrashScreen = () => {
   }
 
   return (
-    <div data-trash-page="" className="pt-8 pb-16 text-sm">
+    <div data-trash-page="" className="text-sm">
       <header className="flex items-center gap-3">
-        <h1 className="me-auto text-2xl/8 font-[650] tracking-[-0.015em]">
-          {translate("appSidebar.trash")}
-        </h1>
+        <h1 className="me-auto page-title">{translate("appSidebar.trash")}</h1>
         {trashed.length > 0 && (
           <Button
             size="sm"

@@ -95,10 +95,8 @@ export const TemplatesPage = () => {
   useOutlineStore(({ objects }) => objects)
   useStateStore(storedClassesStore, ({ stored }) => stored)
   return (
-    <div data-templates-page="" className="mx-auto w-full max-w-180 px-5 pt-12 pb-24 text-sm">
-      <h1 className="text-2xl/8 font-[650] tracking-[-0.015em]">
-        {translate("templatesPage.title")}
-      </h1>
+    <div data-templates-page="" className="text-sm">
+      <h1 className="page-title">{translate("templatesPage.title")}</h1>
       <p className="mt-1 text-muted-foreground">{translate("templatesPage.intro")}</p>
       <BlockTemplates />
       <section data-page-templates="" className="mt-10">

@@ -55,8 +55,8 @@ export const ChangelogPage = () => {
   const language = useLanguage()
   const dates = dateFormatter({ year: "numeric", month: "long", day: "numeric" }, language)
   return (
-    <div data-changelog="" className="mx-auto w-full max-w-[42rem] px-5 pt-12 pb-24 text-sm">
-      <h1 className="text-2xl/8 font-[650] tracking-[-0.015em]">{translate("changelog.title")}</h1>
+    <div data-changelog="" className="max-w-[42rem] text-sm">
+      <h1 className="page-title">{translate("changelog.title")}</h1>
       <p className="mt-1 text-muted-foreground">{translate("changelog.intro")}</p>
       {releaseNotes.map(({ version, date, items }) => (
         <section

@@ -79,10 +79,8 @@ export const HealthCheckPage = () => {
   const { report, isPartial, hasFailed } = useHealthReport()
   useSavedSnapshot(isPartial ? null : report, today)
   return (
-    <section data-health-check="" className="mx-auto w-full max-w-200 px-5 pt-12 pb-24">
-      <h1 className="mb-7 text-2xl/8 font-[650] tracking-[-0.015em]">
-        {translate("healthCheck.title")}
-      </h1>
+    <section data-health-check="" className="mx-auto max-w-200">
+      <h1 className="mb-5 page-title">{translate("healthCheck.title")}</h1>
       {hasFailed && (
         <InlineAlert
           kind="error"

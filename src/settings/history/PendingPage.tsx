@@ -116,11 +116,9 @@ export const PendingPage = () => {
   }
   const list = changes ?? []
   return (
-    <div data-pending-page="" className="pt-8 pb-16 text-sm">
+    <div data-pending-page="" className="text-sm">
       <header className="flex flex-wrap items-center gap-2">
-        <h1 className="me-auto text-2xl/8 max-sm:basis-full font-[650] tracking-[-0.015em]">
-          {translate("pending.title")}
-        </h1>
+        <h1 className="me-auto page-title max-sm:basis-full">{translate("pending.title")}</h1>
         {list.length > 0 && (
           <>
             <Button size="sm" onClick={() => exportChanges(list)}>

@@ -127,7 +127,7 @@ export const TasksPage = () => {
         <SectionList {...shared} />
         {/* Folded groups and what more was shown belong to the section. */}
         <div key={section} className="task-list min-w-0 flex-1">
-          <h1 className="tasks-page-title">{translate(`tasks.section_${section}`)}</h1>
+          <h1 className="page-title px-2.5">{translate(`tasks.section_${section}`)}</h1>
           <p className="tasks-page-intro">{translate(`tasks.intro_${section}`)}</p>
           {!withoutNewTask.has(section) && (
             <NewTaskRow defaults={sectionDefaults(section, today)} />
