@@ -249,7 +249,7 @@ export const NotesDatabase = ({
     <div ref={root} data-object-view="" data-notes-database="" className="min-w-0">
       {header?.(count)}
       <div data-notes-toolbar="" className="flex flex-wrap items-center gap-1">
-        <div className="me-auto min-w-0">
+        <div className="me-auto min-w-0 max-md:basis-full">
           <ViewTabs
             views={views}
             current={view.id}

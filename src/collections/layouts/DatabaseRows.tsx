@@ -105,7 +105,8 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     />
   )
   const addRow = (group: ViewGroup) => (
-    <div className="flex h-10 items-center">
+    // Its sign stands under those that fold the groups.
+    <div className={`flex h-10 items-center ${pick ? "ps-3" : "[&>button]:-ms-2.5"}`}>
       <NewItemField
         group={group}
         active={adding === group.key}

@@ -30,13 +30,17 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
   const state = pick ? triState(pick.selected, ids) : false
   return (
     <div className="pick-host flex h-9 items-center gap-1.5">
-      {pick && !isCollapsed && ids.length > 0 && (
-        <PickBox
-          label={translate("batchTrash.selectGroup", { group: label })}
-          checked={state}
-          isActive={pick.selected.size > 0}
-          onPick={() => pick.set(ids, state !== true, true)}
-        />
+      {pick && (
+        <span className="flex w-4 flex-none">
+          {!isCollapsed && ids.length > 0 && (
+            <PickBox
+              label={translate("batchTrash.selectGroup", { group: label })}
+              checked={state}
+              isActive={pick.selected.size > 0}
+              onPick={() => pick.set(ids, state !== true, true)}
+            />
+          )}
+        </span>
       )}
       <button
         type="button"

@@ -175,7 +175,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
         onSelect={() => open(objectId, blockId)}
         note={
           note && (
-            <span className="inline-flex max-w-48 items-center gap-1.5">
+            <span className="flex max-w-48 items-center gap-1.5">
               <ObjectIcon object={note} />
               <span className="truncate">{note.title}</span>
               {part !== "notes" && <span data-search-part="">· {partLabel(part)}</span>}

@@ -69,7 +69,11 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}
-      className={classNames(valueClass, "flex-wrap hover:bg-accent", plain && "min-h-6 px-0.5")}
+      className={classNames(
+        valueClass,
+        "flex-wrap hover:bg-accent",
+        plain && "-ms-0.5 min-h-6! px-0.5!",
+      )}
     >
       {selected.length ? (
         selected.map(option => <LabelChip key={option.id} option={option} />)

@@ -89,6 +89,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
               label={translate("propertyList.collapse")}
               keys={shortcutHint("pageProps")}
               aria-expanded
+              className="not-hover:bg-transparent!"
               onClick={() => setPropertiesToggled(id, true)}
             >
               <ChevronUp aria-hidden className="size-3.5" />

@@ -48,10 +48,10 @@ export const LateBulkActions = ({ tasks, today }: LateBulkActionsProps) => {
   }
   return (
     <>
-      <Button look="outline" size="sm" onClick={set("today")}>
+      <Button look="quiet" size="sm" onClick={set("today")}>
         {translate("tasks.bulkToday")}
       </Button>
-      <Button look="outline" size="sm" onClick={set("none")}>
+      <Button look="quiet" size="sm" onClick={set("none")}>
         {translate("tasks.bulkClear")}
       </Button>
     </>
