@@ -170,6 +170,22 @@ test("the keys of a list choose from it and leave the text alone", async () => {
   expect(await playground.read()).toHaveLength(2)
 })
 
+test("a screen reader is told which row is chosen, as long as the list stands", async () => {
+  const named = async () => {
+    const text = playground.page.locator(".ProseMirror")
+    const id = await text.getAttribute("aria-activedescendant")
+    return id && playground.page.locator(`#${id}`).innerText()
+  }
+  await type("/")
+  const [, second] = await rows()
+  await press("ArrowDown")
+  expect(await named()).toBe(second)
+  await type("quote")
+  expect([await named()]).toEqual(await highlighted())
+  await press("Escape")
+  expect(await named()).toBeNull()
+})
+
 test("the slash offers what fits, and takes itself away", async () => {
   await type("/")
   const all = await rows()

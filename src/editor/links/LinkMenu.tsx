@@ -13,6 +13,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { LinkDisplay } from "#model/links/linkBlocks.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useChosenRow } from "#shared/controls/useChosenRow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
@@ -40,6 +41,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
   useLanguage()
   const menu = useRef<HTMLDivElement>(null)
   useEffect(() => onOutsidePress(closeLinkMenu, { ref: menu }), [])
+  useChosenRow(menu)
   // At the end of the page the rows would lie below its edge.
   const top = Math.min(y + 4, innerHeight - options.length * 34 - 18)
   return (

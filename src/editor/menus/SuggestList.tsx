@@ -4,6 +4,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useChosenRow } from "#shared/controls/useChosenRow.ts"
 import { type PopupPosition, placePopup } from "#shared/lib/placePopup.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -97,10 +98,13 @@ export const SuggestList = () => {
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
   }, [index, items])
+  const popup = useRef<HTMLDivElement>(null)
+  useChosenRow(popup)
   const width = Math.min(kind === "emoji" ? 256 : 320, innerWidth - 16)
   const footer = footerText(menu)
   return (
     <EditorPopup
+      ref={popup}
       role="listbox"
       aria-label={translate(labels[kind])}
       data-suggest=""

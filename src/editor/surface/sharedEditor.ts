@@ -10,6 +10,7 @@ import { textLinkAt } from "#core/navigation/links/textLinks.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
@@ -348,7 +349,13 @@ const createView = (): EditorView =>
     clipboardSerializer: editorExtensions.clipboardSerializer,
     domParser: textReader,
     // A browser that translates the page would write its translation into the note.
-    attributes: { class: "outline-none", translate: "no" },
+    attributes: () => ({
+      class: "outline-none",
+      translate: "no",
+      role: "textbox",
+      "aria-multiline": "true",
+      "aria-label": translate("blockMenu.text"),
+    }),
     scrollThreshold: roomAtEdges,
     scrollMargin: roomAtEdges,
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),

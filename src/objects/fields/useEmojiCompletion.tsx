@@ -11,6 +11,7 @@ import {
   searchEmoji,
 } from "#editor/emoji/emojiLookup.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
+import { useChosenRow } from "#shared/controls/useChosenRow.ts"
 import { arrowDirection, onKeyLayer, wrapIndex } from "#shared/lib/keyLayers.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -98,8 +99,11 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
     [isOpen],
   )
 
+  const popup = useRef<HTMLSpanElement>(null)
+  useChosenRow(popup)
   const list = choice && (
     <span
+      ref={popup}
       role="listbox"
       aria-label=":"
       className="floating absolute start-0 top-full mt-1 block w-64 p-1.25 font-normal tracking-normal text-foreground"
