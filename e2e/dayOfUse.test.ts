@@ -1,5 +1,5 @@
 import type { BrowserContextOptions, Page } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test } from "vitest"
 import { conflictsOf } from "../server/upload/conflicts.ts"
 import {
   openApp,
@@ -15,11 +15,12 @@ import { type OwnBrowser, openOwnBrowser } from "./ownBrowser.ts"
 let app: TestApp
 const browsers: OwnBrowser[] = []
 
-beforeAll(async () => {
+// A second try begins on a server that knows nothing of the first.
+beforeEach(async () => {
   app = await openApp()
 })
-afterAll(async () => {
-  for (const browser of browsers) await browser.close()
+afterEach(async () => {
+  for (const browser of browsers.splice(0)) await browser.close()
   await app.close()
 })
 
