@@ -72,6 +72,20 @@ test("a repeating task moves on with each tick, and back when it is taken back",
   expect(logOf(client)).toEqual([])
 })
 
+test("undoing takes back the tick of a task that was closed last", async () => {
+  const client = await openDevice()
+  const ids = [await createTask(client, "Letter", {}), await createTask(client, "Parcel", {})]
+  const statuses = () =>
+    ids.flatMap(id => taskIn(client, id).properties[taskStatusProperty.id] ?? [])
+  for (const id of ids) await toggle(client, id)
+  expect(statuses()).toEqual(["done", "done"])
+  client.data.undo()
+  await waitUntil(async () => client.data.outlineStore.getState().undoStack.length === 1)
+  expect(statuses()).toEqual(["done"])
+  client.data.redo()
+  await waitUntil(async () => statuses().length === 2)
+})
+
 test("a series with a number of times ends with the last completion, not with a skip", async () => {
   const client = await openDevice()
   const { data } = client

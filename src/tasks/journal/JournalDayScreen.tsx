@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useState } from "react"
 import { dayOfNote, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
-import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
+import { isCaretExpected, leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isTouched } from "#model/objects/datedNoteChoice.ts"
@@ -16,6 +16,7 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
+import { isInside, textEntry } from "#shared/lib/overlays.ts"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 import { useTodaysNote } from "./useTodaysNote.ts"
@@ -94,6 +95,8 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
   useLayoutEffect(() => {
     if (!isShown || !hasBody || !noteId || justCreated !== noteId) return
     setJustCreated(null)
+    // Somebody may have gone on to write elsewhere, as in the title of a new note.
+    if (!isCaretExpected() && isInside(document.activeElement, textEntry)) return
     const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
     if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])
