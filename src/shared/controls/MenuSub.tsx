@@ -75,6 +75,9 @@ export const MenuSubTrigger = ({ inset, className, children, ...props }: MenuSub
   )
 }
 
+/** What has just opened may lie below the end of a menu that scrolls. */
+const showWhole = (group: HTMLElement | null): void => group?.scrollIntoView({ block: "nearest" })
+
 export const MenuSubContent = ({
   className,
   children,
@@ -82,7 +85,7 @@ export const MenuSubContent = ({
   const phone = use(PhoneSubMenu)
   if (phone)
     return phone.open ? (
-      <div role="group" className="pl-4">
+      <div role="group" className="pl-4" ref={showWhole}>
         {children}
       </div>
     ) : null

@@ -5,7 +5,7 @@ import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
-import { parseDateValue } from "#model/dates/dateValue.ts"
+import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
@@ -39,6 +39,7 @@ import {
   setTaskRepeat,
   setTaskStatus,
 } from "../actions/taskWrites.ts"
+import { onDay } from "../dates/dateEdits.ts"
 import { quickDays } from "../dates/quickDays.ts"
 import { repeatRuleOf } from "../log/taskLog.ts"
 import { taskDateLabel } from "../taskLabels.ts"
@@ -56,7 +57,9 @@ interface QuickDatesProps {
 
 /** Stands inside a menu. */
 const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
-  const set = (day: string | null) => () => void setTaskProperty(task, propertyId, day)
+  const current = parseDateValue(task.properties[propertyId])
+  const set = (day: string | null) => () =>
+    void setTaskProperty(task, propertyId, day && formatDateValue(onDay(current, day)))
   return (
     <>
       {quickDays(today).map(([label, day]) => (
