@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { useRef, useState } from "react"
 import {
   classLabel,
   propertyKindLabel,
@@ -55,15 +55,20 @@ interface AddPropertyPanelProps {
 export const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
+  /** The second click of a double click would find the name taken. */
+  const isAdding = useRef(false)
   const add = async (row: PropertyDefinition) => {
+    if (isAdding.current) return
     const { kind, multiple } = row
     const typed = text.trim()
     if (typed && propertyNameIssue(def, typed)) return setTaken(true)
     const id = crypto.randomUUID()
+    isAdding.current = true
     const isSaved = await editClass(def.id, now => {
       const name = typed || uniquePropertyName(now, propertyKindLabel(row))
       return addProperty(now, id, kind, name, multiple)
     })
+    isAdding.current = false
     if (isSaved) onAdded(id, kind === "label" || kind === "object")
   }
   const addReadyMade = async (id: string) => {

@@ -22,7 +22,7 @@ export const templateBannerTexts = {
     "新的「{{type}}」可以選它開始。",
     "New notes of the type {{type}} can begin with it.",
   ],
-  "templateBanner.setDefault": ["设为默认", "設為預設", "Make usual"],
+  "templateBanner.setDefault": ["设为默认", "設為預設", "Use by default"],
   "templateBanner.toBlock": ["改为插入模板", "改為插入範本", "Use for inserting"],
   "templateBanner.nowBlock": [
     "现在可以插入到任何笔记里",
