@@ -101,7 +101,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
 
   const files = await unzip(bytes)
   const manifest = JSON.parse(files.get("manifest.json")!)
-  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 1, counts: { objects: 3 } })
+  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 3 } })
   expect(manifest.counts).toEqual(JSON.parse(counts))
   const rowsOf = (table: string): unknown[] =>
     files
@@ -118,7 +118,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: "b2", parent_id: "b1", props: { assetId } },
     { id: "b3", object_id: "n2" },
   ])
-  expect(files.get(`notes/assets/${assetId}`)).toBe(image)
+  expect(files.get(`notes/assets/${assetId}.png`)).toBe(image)
   expect(files.get("notes/A-B- plans.md")).toBe(`---
 type: Page
 ---
@@ -127,7 +127,7 @@ type: Page
 
 ## Week
 
-- ![](assets/${assetId})
+- ![](assets/${assetId}.png)
 `)
   expect(files.has("notes/Thrown away.md")).toBe(false)
 })

@@ -19,13 +19,14 @@ import { addNoteFiles } from "./noteFiles.ts"
  *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
  *   Objects in the trash are there and have a `deleted_at`.
  * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
+ *   Since version 2 pictures have their ending behind it, by which other programs know them.
  * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
  *
  * Readers pass over tables, columns and files that they don't know. Whatever an older reader would
  * misunderstand gets a new `version`.
  */
 export const packageFormat = "plenk-os-export"
-export const packageVersion = 1
+export const packageVersion = 2
 
 interface LibraryManifest {
   readonly format: typeof packageFormat
@@ -137,6 +138,8 @@ export interface Library {
   readonly spaceId: string
   /** By id, the first made first. */
   readonly objects: ReadonlyMap<string, LibraryObject>
+  /** The names of the uploaded files by their ids. */
+  readonly files: ReadonlyMap<string, string>
 }
 
 const readObjects = (db: Database.Database, spaceId: string): Library["objects"] =>
@@ -176,10 +179,27 @@ const addTable = (
   addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
-const addAssets = async (zip: ZipFile, store: Store, accountId: string): Promise<number> => {
-  const assets = await assetsOf(store).list(accountId)
-  for (const { id, path } of assets) zip.addFile(path, `notes/assets/${id}`, { compress: false })
-  return assets.length
+const endings: Readonly<Record<string, string>> = {
+  "image/png": ".png",
+  "image/jpeg": ".jpg",
+  "image/gif": ".gif",
+  "image/webp": ".webp",
+  "image/avif": ".avif",
+  "image/svg+xml": ".svg",
+}
+
+const addAssets = async (
+  zip: ZipFile,
+  store: Store,
+  accountId: string,
+): Promise<Library["files"]> => {
+  const files = new Map<string, string>()
+  for (const { id, path, mime } of await assetsOf(store).list(accountId)) {
+    const name = id + (endings[mime] ?? "")
+    zip.addFile(path, `notes/assets/${name}`, { compress: false })
+    files.set(id, name)
+  }
+  return files
 }
 
 /** Writes the package of an account's library to a file, and answers what is in it. */
@@ -196,14 +216,15 @@ export const writeLibraryPackage = async (
   // Nobody waits for it yet, should something else fail first.
   written.catch(() => {})
   try {
-    const library: Library = { db, spaceId, objects: readObjects(db, spaceId) }
+    const files = await addAssets(zip, store, accountId)
+    const library: Library = { db, spaceId, objects: readObjects(db, spaceId), files }
     const home = db
       .prepare<[string], string | null>("SELECT home_object_id FROM spaces WHERE id = ?")
       .pluck()
       .get(spaceId)
     const counts: LibraryCounts = {
       objects: library.objects.size,
-      assets: await addAssets(zip, store, accountId),
+      assets: files.size,
     }
     const manifest: LibraryManifest = {
       format: packageFormat,

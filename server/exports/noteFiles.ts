@@ -43,7 +43,7 @@ const createNames = () => {
 
 /** The notes that aren't in the trash as Markdown, each written when its turn comes. */
 export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void> => {
-  const { db, spaceId, objects } = library
+  const { db, spaceId, objects, files } = library
   // There is no column for it: folds are each user's own.
   const columns = blockColumns.filter(column => column !== "collapsed")
   const blocks = db.prepare<[string], Row>(
@@ -61,6 +61,7 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
   const options: MarkdownOptions = {
     objectTitle: id => objects.get(id)?.title ?? id,
     isTag: id => objects.get(id)?.class_id === classIds.tag,
+    fileName: id => files.get(id) ?? id,
   }
 
   const textOf = (object: LibraryObject, rows: readonly Row[]): string => {

@@ -36,7 +36,7 @@ async function* readRows(file: PackageFile | undefined): AsyncGenerator<Json> {
   if (rest) yield parse(rest)
 }
 
-const assetPath = /^notes\/assets\/([\da-f]{64})$/
+const assetPath = /^notes\/assets\/([\da-f]{64})(?:\.\w+)?$/
 
 export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFiles> => {
   const path = [...files.keys()].find(name => /(?:^|\/)manifest\.json$/.test(name))

@@ -17,7 +17,8 @@ import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts
 
 type Specs = readonly BlockSpec[]
 
-const assetPath = (id: string): string => `assets/${id}`
+const assetPath = (id: string, { fileName }: MarkdownOptions): string =>
+  `assets/${fileName?.(id) ?? id}`
 
 // Tables
 
@@ -63,7 +64,7 @@ const linkMarkup = (text: string, href: string): string =>
 
 const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string => {
   if (!options.diagram) {
-    return `![${imageCaption(spec, options)}](${assetPath(textProp(spec, "previewId"))})`
+    return `![${imageCaption(spec, options)}](${assetPath(textProp(spec, "previewId"), options)})`
   }
   const source = textProp(spec, "text")
     .split("\n")
@@ -80,12 +81,17 @@ const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | n
   const assetId = textProp(spec, "assetId")
   const caption = escapeMarkdown(displayText(spec, options))
   if (spec.kind === "image") {
-    const target = assetId ? (options.localImage ?? assetPath(assetId)) : textProp(spec, "src")
+    const target = assetId
+      ? (options.localImage ?? assetPath(assetId, options))
+      : textProp(spec, "src")
     return `![${imageCaption(spec, options)}](${target})`
   }
   if (spec.kind === "diagram") return diagramToMarkdown(spec, options)
   if (caps.fileLink) {
-    return linkMarkup(caption || textProp(spec, "name"), options.localFile ?? assetPath(assetId))
+    return linkMarkup(
+      caption || textProp(spec, "name"),
+      options.localFile ?? assetPath(assetId, options),
+    )
   }
   if (caps.linkDisplay) {
     const src = textProp(spec, "src")

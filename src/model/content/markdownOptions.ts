@@ -6,6 +6,8 @@ export interface MarkdownOptions {
   readonly isTag?: (objectId: string) => boolean
   /** Written for a block reference instead of its id. */
   readonly blockRef?: (blockId: string) => string
+  /** The name of an uploaded file beside the text; its id, unless told otherwise. */
+  readonly fileName?: (assetId: string) => string
   /** Written as the address of every uploaded image, where the files don't come along. */
   readonly localImage?: string
   readonly localFile?: string
