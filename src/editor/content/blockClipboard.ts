@@ -4,6 +4,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/bodyContent.ts"
 import { textToContent } from "#model/content/contentText.ts"
+import type { InlineNode } from "#model/content/inlineContent.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText, trimTableCells } from "#model/kinds/table.ts"
@@ -186,6 +187,20 @@ export const specsHaveTable = (specs: Specs): boolean =>
 export const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
 
+/**
+ * Whether the one block of the HTML has the lines of the plain text. Code has, where it is said to be
+ * code: letters and whole files are preformatted as well.
+ */
+export const htmlHasLines = ([spec]: Specs, html: string): boolean => {
+  const isLineEnd = (node: InlineNode) =>
+    node.type === "hardBreak" || (node.type === "text" && node.text.includes("\n"))
+  const isCode = spec?.kind === "code"
+  return (
+    Boolean(spec?.content.some(isLineEnd)) &&
+    (!isCode || /<code\b/i.test(html) || !/<pre\b/i.test(html))
+  )
+}
+
 /** What the HTML says, where it can say more than what was read already. */
 export const htmlClipboardSpecs = (
   data: DataTransfer,
@@ -199,8 +214,7 @@ export const htmlClipboardSpecs = (
   const specs = htmlToBlocks(html, data.getData("text/plain"), schema, options)
   if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
   // Where only the plain text has several lines, it may have more words, too.
-  const hasLines = specs[0]!.content.some(node => node.type === "hardBreak")
-  return hasLines || html.includes(domAttributes.wikiLink) ? specs : null
+  return htmlHasLines(specs, html) || html.includes(domAttributes.wikiLink) ? specs : null
 }
 
 /** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */

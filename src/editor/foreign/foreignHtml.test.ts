@@ -50,6 +50,16 @@ test("lists, headings and code arrive as what they were", () => {
       ["h2: A", "h4: B", `x ${written}⏎y`, "quote: q⏎r", "code: a⏎b", "divider: "],
     ],
     [
+      "a code editor",
+      `<meta charset='utf-8'><div style="color: #ccc;font-family: 'Fira Code', monospace;white-space: pre;"><div><span style="color: #569cd6;">if</span><span> a:</span></div><div><span>    __b__()</span></div><br><div># c</div></div>`,
+      ["code: if a:⏎    __b__()⏎⏎# c"],
+    ],
+    [
+      "a name from a code editor",
+      `<div style="font-family: monospace;white-space: pre;"><div><span>a</span>${link}</div></div>`,
+      [`a${written}`],
+    ],
+    [
       "nested lists",
       `<ol><li><h2>a</h2><ul><li>b<ol><li>c ${link}</li></ol></li></ul></li><li><pre>d</pre></li><li><ul><li>e</li></ul></li></ol>`,
       ["numbered: a", "-b", `--numbered: c ${written}`, "code: d", "numbered: ", "-e"],
@@ -251,6 +261,11 @@ test("the flavour that says most is read", () => {
   expect(specs("a\t•\tb\n•\tc", list)).toEqual(["table: a|b\nc"])
   expect(specs("完全不同的文字", `<p>old ${link}</p>`)).toEqual([])
   expect(specs("完全不同 text", `<p>完全不同 ${link}</p>`)).toEqual([`完全不同 ${written}`])
+  const code = "def a():\n    # b\n    __c__()"
+  expect(specs(code, `<pre><code>${code}</code></pre>`)).toEqual([
+    `code: ${code.replaceAll("\n", "⏎")}`,
+  ])
+  expect(specs("# a\n- b", "<pre># a\n- b</pre>")).toEqual([])
   expect(specs("a e Ann’s desk", `a ${link}<img alt="Ann’s desk">`)).toEqual([`a ${written}`])
 })
 

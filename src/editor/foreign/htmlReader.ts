@@ -251,11 +251,14 @@ export const htmlToBlocks = (
   schema: Schema,
   { bullets = false }: { readonly bullets?: boolean } = {},
 ): readonly BlockSpec[] | null => {
-  if (!/<a\s|data-wiki-link|<t[dh]\b|<li\b|mso-list/i.test(html)) return null
+  if (!/<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|mso-list|white-space: pre;/i.test(html))
+    return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
-  if (!hasLinks && !hasFilledCell(root) && !isMarkedList(root, text)) return null
+  // Read as Markdown, code would lose its indents, underscores and comments.
+  const hasCode = root.querySelector("pre code")
+  if (!hasLinks && !hasCode && !hasFilledCell(root) && !isMarkedList(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null
 }

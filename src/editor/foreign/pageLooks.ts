@@ -70,11 +70,26 @@ const keepStyledLines = (root: Element): void => {
   }
 }
 
+/** Code editors copy lines that only look like code. A single one may be a name. */
+const markCode = (root: Element): void => {
+  for (const element of root.querySelectorAll<HTMLElement>(":scope > div[style*='white-space']")) {
+    const { whiteSpace, fontFamily } = element.style
+    if (whiteSpace !== "pre" || !/mono/i.test(fontFamily) || element.children.length < 2) continue
+    for (const emptyLine of element.querySelectorAll(":scope > br")) putOnLine(emptyLine)
+    const pre = element.ownerDocument.createElement("pre")
+    const code = element.ownerDocument.createElement("code")
+    element.replaceWith(pre)
+    pre.append(code)
+    code.append(...element.childNodes)
+  }
+}
+
 /** Browsers give these lines of their own; the readers don't know them. */
 const otherLines = "center, details, legend, main, nav"
 
 /** Changes the elements into ones that say the same without their looks. */
 export const readLooks = (root: Element): void => {
+  markCode(root)
   dropOwnLooks(root)
   dropPageColor(root)
   keepStyledLines(root)

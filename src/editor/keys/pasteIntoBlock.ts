@@ -22,6 +22,7 @@ import {
   type ClipboardBlocks,
   clipboardHasFiles,
   htmlClipboardSpecs,
+  htmlHasLines,
   isMultiBlockSpecs,
   pastedBlocks,
   readClipboardBlocks,
@@ -64,8 +65,8 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
     html &&
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
-      // The plain text has the same lines, but none of their links.
-      html[0]!.content.some(node => node.type === "hardBreak") ||
+      // The plain text has the same lines, but none of their links, and code is no Markdown.
+      htmlHasLines(html, clipboard.getData("text/html")) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }
