@@ -4,7 +4,10 @@ import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { cleanExports } from "#data/assets/assetFiles.ts"
 import { openWorkspace } from "#data/open/openWorkspace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
+import { pause } from "#shared/lib/pause.ts"
+import { loadTaskLog } from "#tasks/log/taskLog.ts"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
+import { loadSections } from "./slotRegistries.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
 
 const OpenDatabaseFailedScreen = lazyComponent(
@@ -17,12 +20,20 @@ const loadHealth = async () => {
   load().catch(() => {})
 }
 
+/** On a line that hardly moves, the lines are worth more than their standing still. */
+const longestWaitForSections = 3000
+
+/** The cards of a day stand above its lines, and the tasks done on it are in the log. */
+const loadAboveLines = () =>
+  Promise.race([Promise.allSettled([loadSections(), loadTaskLog()]), pause(longestWaitForSections)])
+
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {
       // Nobody should wait for the home note first who wants to see today's.
       noteInView: mainNoteId,
+      aboveLines: loadAboveLines,
       afterTemplates: cleanExports,
       featureSettings: { beforeLayouts: [readStoredViews], afterLayouts: [loadHealth] },
     })

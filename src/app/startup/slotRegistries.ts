@@ -18,6 +18,7 @@ import {
   registerEnterHandlers,
 } from "#outline/state/blockRegistries.ts"
 import { setReferencePanel } from "#outline/state/referencePanel.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/backlinkTabs.tsx"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
 import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
@@ -36,6 +37,12 @@ const section = <Props>(
 ) => lazyComponentKeepLoaded(loader, fallback, { after: firstDownload() })
 
 const sections = () => import("./noteSections.ts")
+
+/** Resolves once each of them can be drawn at once. */
+export const loadSections = async (): Promise<void> => {
+  await sections()
+  await pause(0)
+}
 
 const fillPageSlots = () =>
   registerPageSlots({

@@ -46,6 +46,8 @@ interface LayoutHooks {
 interface OpenOptions {
   /** The note to begin with when the address names none; asked for once the objects are known. */
   readonly noteInView?: () => string | null
+  /** The first note shows only with what this gets, as it would move the lines if it came later. */
+  readonly aboveLines?: () => Promise<unknown>
   readonly afterTemplates?: () => unknown
   readonly featureSettings?: LayoutHooks
 }
@@ -65,7 +67,7 @@ export const runLayoutHooks = async (): Promise<void> => {
 /** Opens with the object, or with the home note when there is no such object. */
 export const openWorkspace = async (
   objectId: string,
-  { noteInView, afterTemplates, featureSettings }: OpenOptions = {},
+  { noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
 ): Promise<OpenOutcome> => {
   if (featureSettings) layoutHooks = featureSettings
   startOpenCounters()
@@ -77,7 +79,7 @@ export const openWorkspace = async (
   }
   try {
     await loadWorkspace(afterTemplates)
-    await showFirstNote(objectId, noteInView)
+    await showFirstNote(objectId, { noteInView, aboveLines })
   } catch (error) {
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
@@ -131,13 +133,14 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
 
 const showFirstNote = async (
   objectId: string,
-  noteInView?: OpenOptions["noteInView"],
+  { noteInView, aboveLines }: Pick<OpenOptions, "noteInView" | "aboveLines">,
 ): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   watchTreeChanges()
   const { objects } = outlineStore.getState()
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
-  await openNote(id, () => [null, id].includes(outlineStore.getState().objectId))
+  const isWanted = () => [null, id].includes(outlineStore.getState().objectId)
+  await Promise.all([openNote(id, isWanted), aboveLines?.()])
   if (outlineStore.getState().saveState === "loading") setSaveState("saved")
 }
 
