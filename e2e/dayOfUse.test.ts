@@ -173,6 +173,8 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await desk.restart()
   page = await openJournal(desk)
   await followLink(page, garden)
+  // What has been written so far is what the phone will find.
+  await waitForServer("more beans, if")
   await desk.setOffline(true)
   await continueLine(page, "Peas and some more beans, if", " there is")
   await waitUntilSaved(page)
