@@ -97,7 +97,7 @@ const ClassScreen = ({ def, Templates, LayoutDefaultSetting }: ClassSettingsProp
         {custom ? (
           <NameAndDescription def={def} />
         ) : (
-          <h2 className="self-center text-base/6 font-semibold">{classLabel(id)}</h2>
+          <h2 className="self-center text-lg/6 font-semibold">{classLabel(id)}</h2>
         )}
       </div>
       {LayoutDefaultSetting && (

@@ -52,8 +52,8 @@ export const ObjectTypesList = () => {
   useStateStore(storedClassesStore, ({ stored }) => stored)
   return (
     <div data-object-types="">
-      <h2 className="text-base/6 font-semibold">{translate("objectTypes.title")}</h2>
-      <p className="mt-1 text-muted-foreground">{translate("objectTypes.intro")}</p>
+      <h2 className="text-lg/6 font-semibold">{translate("objectTypes.title")}</h2>
+      <p className="mt-0.5 text-compact text-muted-foreground">{translate("objectTypes.intro")}</p>
       <TypeGroup
         title={translate("objectTypes.official")}
         hint={translate("objectTypes.officialHint")}

@@ -9,7 +9,7 @@ import {
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { Dialog, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
+import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
 import { settingsPages } from "./settingsPages.ts"
 
 /** Escape is for the text first. */
@@ -45,7 +45,7 @@ export const SettingsDialog = () => {
         <nav
           aria-label={translate("settings.sections")}
           data-settings-nav=""
-          className="flex flex-none gap-0.5 overflow-x-auto bg-muted/60 p-2 md:w-52 md:flex-col md:p-3"
+          className="flex flex-none gap-0.5 overflow-x-auto p-2 max-md:me-12 md:w-52 md:flex-col md:bg-muted/60 md:p-3"
         >
           <DialogTitle className="px-2.5 pt-1.5 pb-3 text-base font-semibold max-md:sr-only">
             {translate("settings.title")}
@@ -69,10 +69,11 @@ export const SettingsDialog = () => {
           // Whatever is chosen begins at its top.
           key={`${section} ${classId}`}
           data-settings-content={section}
-          className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-6 text-sm md:px-8"
+          className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-6 text-sm md:ps-8 md:pe-12"
         >
           {shown && <shown.Page />}
         </div>
+        <DialogCloseButton />
       </DialogContent>
     </Dialog>
   )

@@ -37,6 +37,18 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, 
   actions?: ReactNode
 }
 
+/** In the corner. */
+export const DialogCloseButton = () => (
+  <Radix.Close asChild>
+    <IconButton
+      label={translate("common.close")}
+      className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
+    >
+      <X aria-hidden />
+    </IconButton>
+  </Radix.Close>
+)
+
 export const DialogContent = ({
   title,
   description,
@@ -90,16 +102,7 @@ export const DialogContent = ({
             <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
             {actions && <footer className={dialogActions}>{actions}</footer>}
             {/* Last, so that the first field gets the focus and not the way out. */}
-            {title && (
-              <Radix.Close asChild>
-                <IconButton
-                  label={translate("common.close")}
-                  className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
-                >
-                  <X aria-hidden />
-                </IconButton>
-              </Radix.Close>
-            )}
+            {title && <DialogCloseButton />}
           </>
         )}
       </Radix.Content>
