@@ -158,6 +158,40 @@ test("what was written offline in several notes survives a reload and reaches th
   }
 })
 
+test("what two devices write offline at the same place doesn't alternate line by line", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("first"), line("last"))
+  await openOn([a, b], note)
+  for (const client of [a, b]) {
+    client.data.startSyncStatus()
+    client.goOffline()
+  }
+  const isOffline = ({ data }: TestClient) => !data.syncDatabase.currentStatus.connected
+  await waitUntil(() => isOffline(a) && isOffline(b), "both offline")
+  const writeOn = (client: TestClient, ...lines: string[]) => {
+    let [above, before] = [topBlocks(client, note)[0]!, "first"]
+    for (const text of lines) {
+      const texts = { before: textToContent(before), after: textToContent(text) }
+      client.data.dispatch({ type: "split", id: above, ...texts }, undefined, { objectId: note })
+      const tops = topBlocks(client, note)
+      above = tops[tops.indexOf(above) + 1]!
+      before = text
+    }
+  }
+  writeOn(a, "a1", "a2", "a3", "a4")
+  writeOn(b, "b1", "b2", "b3", "b4")
+  for (const client of [a, b]) {
+    await client.data.flushSaves()
+    await client.goOnline()
+    await settle(client)
+  }
+  const together = linesOf(a, note).join(" ")
+  expect(["a1 a2 a3 a4 b1 b2 b3 b4", "b1 b2 b3 b4 a1 a2 a3 a4"]).toContain(
+    together.replace(/^first (.*) last$/, "$1"),
+  )
+  await shows(b, note, ...linesOf(a, note))
+})
+
 test("writing in a note that was put into the trash elsewhere brings it back", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"))

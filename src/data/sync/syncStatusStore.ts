@@ -1,4 +1,5 @@
 import type { SyncStatus } from "@powersync/common"
+import { setLastHeard } from "#model/blocks/writtenAlone.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
@@ -120,6 +121,10 @@ let started = false
 export const startSyncStatus = (): void => {
   if (started) return
   started = true
+  setLastHeard(() => {
+    const { connected, lastSyncedAt } = syncStatusStore.getState()
+    return connected ? null : lastSyncedAt
+  })
   const applyCurrent = () => applySyncStatus(syncDatabase.currentStatus)
   applyCurrent()
   syncDatabase.registerListener({

@@ -130,3 +130,15 @@ export const jitterKey = (key: string, upper: string | null): string => {
   const jittered = key + randomDigit(0) + randomDigit(0) + randomDigit(1)
   return upper === null || jittered < upper ? jittered : key
 }
+
+/**
+ * A key so close behind a jittered one that no other device makes one in between: lines that follow each
+ * other stay together, whatever was written at the same place elsewhere. Null without room or jitter.
+ */
+export const keyRightAfter = (lower: string, upper: string | null): string | null => {
+  if (fractionOf(lower).length < 3) return null
+  const last = digits.indexOf(lower.slice(-1))
+  const next = digits.charAt(last + 1)
+  const key = next ? lower.slice(0, -1) + next : `${lower}1`
+  return upper === null || key < upper ? key : null
+}

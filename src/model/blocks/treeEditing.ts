@@ -2,9 +2,10 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { Block, BlockSpec, CaretFocus } from "./block.ts"
 import { isContainerKind } from "./blockKinds.ts"
-import { isValidSortKey, jitterKey, keyBetween, keysBetween } from "./orderKeys.ts"
+import { isValidSortKey, jitterKey, keyBetween, keyRightAfter, keysBetween } from "./orderKeys.ts"
 import type { TreeDraft } from "./treeDraft.ts"
 import { childrenOf, descendantIds, hasChildren, indexInParent } from "./treeReading.ts"
+import { isWrittenAlone } from "./writtenAlone.ts"
 
 /** The block stands in no child list until it is placed. */
 export const createBlock = (
@@ -52,7 +53,8 @@ const longRun = 32
 /**
  * Puts unlisted blocks into a child list, one after the other from `index` on, and gives each an
  * order key: the only thing that storage knows of their order. Brand-new blocks get random digits
- * unless `noJitter` asks for keys that come out the same on every device.
+ * unless `noJitter` asks for keys that come out the same on every device. What is written offline keeps
+ * close to the line before it, so that the lines of two devices don't alternate once they meet.
  */
 export const placeBlocks = (
   tree: TreeDraft,
@@ -75,8 +77,12 @@ export const placeBlocks = (
   for (const [position, id] of ids.entries()) {
     // Without a key the block counts as broken, and the repair below makes one.
     let sortKey = hasRoom ? (spread[position] ?? keyBetween(lower, upper) ?? "") : ""
-    if (hasRoom && !noJitter && !tree.blocks.get(id)!.sortKey) {
-      sortKey = jitterKey(sortKey, spread[position + 1] ?? upper)
+    const block = tree.blocks.get(id)!
+    if (hasRoom && !noJitter && (!block.sortKey || isWrittenAlone(block))) {
+      const next = spread[position + 1] ?? upper
+      const previous = tree.blocks.get(ids[position - 1] ?? siblings[index - 1] ?? "")
+      const isFollowing = lower !== null && isWrittenAlone(previous)
+      sortKey = (isFollowing && keyRightAfter(lower!, next)) || jitterKey(sortKey, next)
     }
     tree.edit(id, { parentId, sortKey }, now)
     lower = sortKey
