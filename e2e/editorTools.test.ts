@@ -107,6 +107,13 @@ test("an at sign in an address takes no letter away", async () => {
   expect((await written()).at(-1)).toBe(" or @ann now @eve")
 })
 
+test("an at sign with a blank behind it is only a sign", async () => {
+  await edit([])
+  await type("meet @ 5pm")
+  await press("Enter")
+  expect(await written()).toEqual(["meet @ 5pm"])
+})
+
 test("the card of a link edits all of it while one writes elsewhere", async () => {
   await edit([text("see "), text("the docs", "https://a.org"), text(" now")])
   await playground.page.locator("a[data-external-link]").hover()

@@ -126,8 +126,9 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   }
 
   const type = (text: string) => {
-    // The blank behind an address: one is in the middle of a sentence.
-    if (isAddress && text === `${query} `) return keepTyped(view, text)
+    // The blank behind an address or a lone "@": one is in the middle of a sentence.
+    const isLone = snapshot?.insert && !query && text.trim() === ""
+    if (isLone || (isAddress && text === `${query} `)) return keepTyped(view, text)
     setQuery(text)
     setMoreFor(null)
     setIndex(0)
