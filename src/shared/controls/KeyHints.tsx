@@ -16,6 +16,7 @@ interface KeyHintProps {
 export const KeyHint = ({ keys, children }: KeyHintProps) => (
   <span className="flex items-center gap-1.5">
     <KeyCap>{keys}</KeyCap>
-    {children}
+    {/* Some of these words are the names of buttons, too. */}
+    <span className="lowercase">{children}</span>
   </span>
 )

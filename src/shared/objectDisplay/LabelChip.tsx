@@ -28,6 +28,8 @@ const levelText = (name: string, { scale, level }: RatingLevel) => {
     rest: name
       .slice(prefix.length)
       .replace(/^[\s-]+/, "")
+      // Room between the picture and the word.
+      .replace(/^(\p{Extended_Pictographic})(?=\p{L})/u, "$1\u2009")
       .trimEnd(),
   }
 }
