@@ -11,7 +11,7 @@ afterAll(() => app.close())
 
 test("a double click names a view, however slow it is", async () => {
   const { device } = await openWithNotes(app, "Viewer", [{ title: "Soup" }])
-  const page = await openReady(device, "/notes", "[data-notes-toolbar]")
+  const page = await openReady(device, "/notes", "[data-row]")
   const errors = collectErrors(page)
   const tab = page.locator("[data-notes-toolbar]").getByRole("tab").first()
   const name = page.getByRole("textbox", { name: "Name of the view" })
