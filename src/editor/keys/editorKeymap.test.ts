@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
 import { noteLayoutDefaultsStore } from "#data/objects/noteLayouts.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
+import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
+import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
 import { FakeEditor } from "./fakeEditor.ts"
@@ -220,6 +223,22 @@ test("no rule applies while characters are being composed", () => {
   ])
   Object.assign(editor.view, { composing: true })
   expect(taken({})).toBe(false)
+})
+
+test.each([
+  ["ArrowUp", "b0"],
+  ["ArrowDown", "b2"],
+])("%s leads out of a tab with one line", (key, id) => {
+  const editor = new FakeEditor("above\n|\nbelow")
+  const blocks = [tabsSpec(["Tab"])]
+  const { tree, select } = dispatch({ type: "insertMedia", id: "b1", blocks })
+  const [tab = ""] = childrenOf(tree, select!.head)
+  const pane = tabPaneKey("main", select!.head)
+  setPane(pane, { objectId: "note", scope: tab })
+  setEditing({ id: childrenOf(tree, tab)[0]!, caret: "start", pane })
+  editor.mount()
+  press(editor, key)
+  expect(outlineStore.getState().editing).toMatchObject({ id, pane: "main" })
 })
 
 test("the bare events that the editor makes up for phones are keys too", () => {

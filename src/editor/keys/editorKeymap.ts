@@ -10,7 +10,7 @@ import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
-import type { CaretPlace } from "#model/store/outlineState.ts"
+import { type CaretPlace, resolvePane } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -18,6 +18,7 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
+import { tabsOfPane } from "#outline/state/activeTabs.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { reporter } from "#shared/lib/reporter.ts"
@@ -95,15 +96,24 @@ const fencedLanguage = ({ state }: KeyPress): string | null =>
 
 // Other blocks
 
-/** Where the caret goes when it leaves the block: the next line, else that of the next part. */
-const neighbour = (press: KeyPress): { readonly id: string; readonly pane?: string } | null => {
-  const { tree, scope, pane } = press.pane
-  const up = goesUp(press)
-  const next = up ? previousVisibleBlock(tree, press.id) : nextVisibleBlock(tree, press.id)
+/** The next line, else the one beside the tabs that this one is in, else that of the next part. */
+const lineBeside = (
+  { tree, scope, pane }: KeyPress["pane"],
+  from: string,
+  up: boolean,
+): { readonly id: string; readonly pane: string } | null => {
+  const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from)
   const id = skipDividers(tree, next, up)
-  if (id && isInScope(tree, scope, id)) return { id }
-  return crossPartNeighbour(outlineStore.getState(), pane, up)
+  const tabs = tabsOfPane(pane)
+  // Of a tab itself only the name shows, above its lines.
+  if (id && isInScope(tree, scope, id) && !(tabs && id === scope)) return { id, pane }
+  const state = outlineStore.getState()
+  const around = tabs && resolvePane(state, tabs.pane)
+  return around ? lineBeside(around, tabs.tabsId, up) : crossPartNeighbour(state, pane, up)
 }
+
+/** Where the caret goes when it leaves the block. */
+const neighbour = (press: KeyPress) => lineBeside(press.pane, press.id, goesUp(press))
 
 const hasNeighbour = (press: KeyPress): boolean => neighbour(press) !== null
 
