@@ -126,7 +126,8 @@ test("history that is too old goes, and the state that it led to stays", () => {
 
   // Devices that come late still hear that others were faster.
   const late = new SimulatedDevice(server, "late")
-  late.rows.get("blocks")!.set("two", { ...late.read("blocks", "two")!, version: 1, content: "[]" })
+  const before = { version: 1, content: textContent("zwei") }
+  late.rows.get("blocks")!.set("two", { ...late.read("blocks", "two")!, ...before })
   expect(late.type("two", "late").upload()).toMatchObject([{ status: "conflict" }])
 
   pruneHistory(server.store, new Date(Date.now() + (historyRetentionDays + 1) * day))
