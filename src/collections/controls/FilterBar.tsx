@@ -1,5 +1,6 @@
 /** The filters and the order of a view, under its tabs. */
 import { ArrowDown, ArrowUp, Plus } from "lucide-react"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
@@ -51,8 +52,10 @@ export const FilterBar = ({
             >
               <Arrow aria-hidden className="size-3.5 flex-none" />
               <span className="truncate">
-                {fieldLabel(sort.field, properties)}：
-                {sortDirectionLabel(sort.field, sort.desc, properties)}
+                {labelled(
+                  fieldLabel(sort.field, properties),
+                  sortDirectionLabel(sort.field, sort.desc, properties),
+                )}
                 {rest > 0 && ` ${translate("notesDb.moreSorts", { count: rest })}`}
               </span>
             </button>

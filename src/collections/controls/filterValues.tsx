@@ -3,6 +3,7 @@ import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel, optionLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
@@ -110,13 +111,13 @@ export const filterLabel = (
   options: readonly FilterValueOption[],
 ): string => {
   const field = fieldLabel(rule.field, properties)
-  if (isDateFilter(rule)) return `${field}：${dateFilterLabel(rule)}`
+  if (isDateFilter(rule)) return labelled(field, dateFilterLabel(rule))
   if (rule.op === "empty") return `${field} ${translate("notesDb.opEmpty")}`
   if (rule.op === "notEmpty") return `${field} ${translate("notesDb.opNotEmpty")}`
   const texts = rule.values.map(
     value => options.find(option => option.value === value)?.text ?? value,
   )
   const value = joinItems(texts) || translate("notesDb.anyValue")
-  if (rule.op === "is") return `${field}：${value}`
+  if (rule.op === "is") return labelled(field, value)
   return `${field} ${translate(rule.op === "not" ? "notesDb.opNot" : "notesDb.opContains")} ${value}`
 }
