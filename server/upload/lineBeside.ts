@@ -28,8 +28,6 @@ export const moveBeside = (
   const { rows, clientId } = upload
   const { values, before } = op
   if (!("content" in values && "content" in before)) return null
-  // Nearly always nobody else was there.
-  if (row.content === before.content && !isMedia(row.kind)) return null
   const id = deterministicId(JSON.stringify(["beside", op.id, clientId]), namespace)
   const beside = rows.read("blocks", id)
   const isTypedOn =
