@@ -4,7 +4,6 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
-import { moveBeside } from "./lineBeside.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { keyAtEnd, placeColumns } from "./siblings.ts"
@@ -157,8 +156,6 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   let known: boolean | undefined
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  const own = isGone || upload.atomic ? null : moveBeside(upload, op, row, isEditedElsewhere)
-  if (own) return patch(upload, own)
   const next: Record<string, Row[string]> = {}
   const clashes: Record<string, unknown> = {}
   for (const column of textColumns) {

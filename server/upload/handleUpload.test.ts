@@ -291,24 +291,6 @@ test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside =
   )
 })
 
-test("an empty line that two devices write in becomes two lines", () => {
-  a.block("blank", "note", "", { sort_key: "a3" }).block("below", "note", "below", {
-    sort_key: "a4",
-  })
-  a.sync()
-  b.download()
-  a.type("blank", "uno").upload()
-  b.type("blank", "eins").commit().type("blank", "eins zwei")
-  expect(outcomesOf(b.upload())).toEqual([applied, applied])
-  const lines = server.store.db
-    .prepare(
-      "SELECT content FROM blocks WHERE object_id = 'note' AND sort_key > 'a2' ORDER BY sort_key",
-    )
-    .pluck()
-  expect(lines.all()).toEqual(["uno", "eins zwei", "below"].map(textContent))
-  expect(conflictsOf(server.store, "note")).toEqual([])
-})
-
 const wikiLink = (id: string) => ({ type: "wikiLink", attrs: { id } })
 const blockRef = (id: string) => ({ type: "blockRef", attrs: { id } })
 const links = (...nodes: readonly object[]) => ({ content: JSON.stringify(nodes) })
