@@ -7,13 +7,13 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
 import { FirstSyncOverlay } from "./FirstSyncOverlay.tsx"
 
-test("a busy database doesn't take the keys of whoever moves blocks", async () => {
+test.for(["newDevice", "busy"] as const)("%s takes no keys of whoever is at work", async reason => {
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
   const box = document.body.appendChild(document.createElement("div"))
   const root = createRoot(box)
   setTree("note", treeFromSpecs([{ id: "a", content: [] }], 0))
   setPane("main", { objectId: "note", scope: null })
-  beginFirstSync("busy", Date.now() - 600)
+  beginFirstSync(reason, Date.now() - 600)
   const isShown = async () => {
     await act(async () => root.render(<FirstSyncOverlay key={crypto.randomUUID()} />))
     await act(() => import("./FirstSyncScreen.tsx"))
@@ -22,6 +22,10 @@ test("a busy database doesn't take the keys of whoever moves blocks", async () =
   setSelection({ anchor: "a", head: "a" }, "main")
   expect(await isShown()).toBe(false)
   setSelection(null)
+  const field = document.body.appendChild(document.createElement("input"))
+  field.focus()
+  expect(await isShown()).toBe(false)
+  field.remove()
   expect(await isShown()).toBe(true)
   await act(async () => root.unmount())
 })

@@ -1,5 +1,5 @@
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { firstSyncOverlayPhase, firstSyncStore, isResyncReason } from "#data/sync/firstSync.ts"
+import { firstSyncOverlayPhase, firstSyncStore } from "#data/sync/firstSync.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -17,11 +17,11 @@ export const FirstSyncOverlay = () => {
   const phase = firstSyncOverlayPhase(state, Date.now())
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
+  const isFading = phase === "fading"
   // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
   const isAtWork =
     isInside(document.activeElement, textEntry) || outlineStore.getState().selection !== null
-  const isHeldBack = isAtWork && isResyncReason(state.reason)
-  return phase === "none" || !state.reason || isHeldBack ? null : (
-    <FirstSyncScreen state={state} fading={phase === "fading"} />
+  return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (
+    <FirstSyncScreen state={state} fading={isFading} />
   )
 }

@@ -44,9 +44,9 @@ export const errorsTexts = {
     "This device has no room left to write to. Free some space and go on typing, and everything is saved.",
   ],
   "errors.bodyNotCached": [
-    "这篇笔记的正文还没有同步到这台设备，联网后会自动显示",
-    "這篇筆記的正文還沒有同步到這台裝置，連線後會自動顯示",
-    "This note's text isn't on this device yet. It appears once you are online.",
+    "这篇笔记的正文还没有同步到这台设备，同步后会自动显示",
+    "這篇筆記的正文還沒有同步到這台裝置，同步後會自動顯示",
+    "This note’s text hasn’t reached this device yet. It appears here as soon as it has.",
   ],
   "errors.needOnline": [
     "需要联网并完成同步后才能进行",
