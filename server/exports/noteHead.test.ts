@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 import { type ClassDefinition, newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { fieldsOf, listOf, unquote } from "../imports/noteFields.ts"
 import { noteHead } from "./noteHead.ts"
 
 const property = (name: string, kind: PropertyDefinition["kind"], more = {}) =>
@@ -17,12 +16,13 @@ const paper: ClassDefinition = {
     property("URL", "url"),
     property("Motto", "text"),
     property("Owned", "checkbox"),
+    property("Type", "text"),
   ],
 }
 
-test("what a note says about itself is written so that it can be read again", () => {
+test("what a note says about itself is written as other programs read it", () => {
   const titles = new Map([
-    ["a", "Roe, Ada"],
+    ["a", 'Roe, "Ada"'],
     ["t", "methods/meta"],
   ])
   const head = noteHead(
@@ -37,6 +37,7 @@ test("what a note says about itself is written so that it can be read again", ()
       URL: "https://doi.org/10.1/x",
       Motto: 'Say "no"\n- twice',
       Owned: false,
+      Type: "2024-01-05",
     },
     id => titles.get(id),
   )
@@ -47,17 +48,14 @@ tags:
 aliases:
   - "#1"
 Authors:
-  - "[[Roe, Ada]]"
+  - "[[Roe, \\"Ada\\"]]"
 Year: 1999
 Status: "Read: twice"
 URL: https://doi.org/10.1/x
 Motto: "Say \\"no\\"\\n- twice"
 Owned: false
+Type (2): "2024-01-05"
 ---
 
 `)
-  const fields = fieldsOf(head)
-  expect(unquote(fields.get("Motto")![0]!)).toBe('Say "no"\n- twice')
-  expect(listOf(fields.get("Authors")!)).toEqual(["[[Roe, Ada]]"])
-  expect(listOf(fields.get("aliases")!)).toEqual(["#1"])
 })

@@ -1,17 +1,20 @@
 /** What stands before the text of an exported note: its type and properties, as other programs read them. */
 import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
+import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 
 const language = "en"
 
 /** Words that mean themselves stand as they are, all else in quotes. */
 const quoted = (text: string): string =>
-  /^[\p{L}\d/](?:[\p{L}\d _./+()-]|:(?=\S)|,(?=\S))*$/u.test(text) &&
-  !/^(?:true|false|yes|no|on|off|null|[\d.]+)$|\s$/i.test(text)
+  /^[\p{L}\d/](?:[\p{L}\d _./+()-]|:(?=\S))*$/u.test(text) &&
+  !/^(?:true|false|yes|no|on|off|null|[yn]|\d[\d\s.:_+a-ftxz-]*)$|\s$/i.test(text)
     ? text
     : JSON.stringify(text)
 
@@ -33,7 +36,7 @@ const valueOfProperty = (
       return property.multiple ? names.map(quoted) : names.map(quoted).join()
     }
     case "object":
-      return titles().map(title => `"[[${title}]]"`)
+      return titles().map(title => JSON.stringify(wikiLinkMarkup({ id: "", title }, () => "")))
     case "tags":
       return titles().map(quoted)
     case "aliases":
@@ -44,7 +47,8 @@ const valueOfProperty = (
     case "checkbox":
       return typeof value === "number" || typeof value === "boolean" ? String(value) : null
     case "date":
-      return typeof value === "string" ? value : null
+      if (typeof value !== "string") return null
+      return parseDateValue(value) ? value : quoted(value)
     case "createdAt":
     case "lastUpdated":
       return null
@@ -53,10 +57,21 @@ const valueOfProperty = (
   }
 }
 
-const nameOf = (property: PropertyDefinition): string =>
-  property.kind === "tags" || property.kind === "aliases"
-    ? property.kind
-    : quoted(propertyLabel(property, language))
+/** Other programs know these by their names, capitals or not. */
+const reserved = ["type", "title", "alias", "aliases", "tag", "tags"]
+
+/** What each property is called there; two that people call the same have different names. */
+export const fieldNames = ({ properties }: ClassDefinition): Map<PropertyDefinition, string> => {
+  const taken = new Set(reserved)
+  const nameOf = (property: PropertyDefinition): string => {
+    if (property.kind === "tags" || property.kind === "aliases") return property.kind
+    const label = propertyLabel(property, language)
+    const name = uniqueTitle(label, each => taken.has(titleKey(each)))
+    taken.add(titleKey(name))
+    return name
+  }
+  return new Map(properties.map(property => [property, nameOf(property)]))
+}
 
 /** Empty for a note that has nothing to say about itself. */
 export const noteHead = (
@@ -68,12 +83,11 @@ export const noteHead = (
   const name = type?.custom ? type.name : type && classLabel(classId, language)
   // A day's note goes by its date.
   const lines = name && classId !== classIds.dailyNote ? [`type: ${quoted(name)}`] : []
-  for (const property of type?.properties ?? []) {
+  for (const [property, field] of type ? fieldNames(type) : []) {
     const value = valueOfProperty(properties, property, titleOf)
     if (!value?.length) continue
-    const name = nameOf(property)
-    if (typeof value === "string") lines.push(`${name}: ${value}`)
-    else lines.push(`${name}:`, ...value.map(item => `  - ${item}`))
+    if (typeof value === "string") lines.push(`${quoted(field)}: ${value}`)
+    else lines.push(`${quoted(field)}:`, ...value.map(item => `  - ${item}`))
   }
   return lines.length > 0 ? `---\n${lines.join("\n")}\n---\n\n` : ""
 }

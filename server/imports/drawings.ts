@@ -15,7 +15,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Ask } from "./importDesk.ts"
 import { storeAsset } from "./importImages.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
-import { fieldsAsCode, noFields } from "./noteFields.ts"
+import { fieldsAsCode } from "./noteFields.ts"
 import { type NoteText, readMarkdownNote } from "./noteText.ts"
 import { parsePackedJson } from "./packedJson.ts"
 
@@ -49,7 +49,7 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
     Array.from(text.matchAll(pictureLine), ([, id, target]) => [id!, target!] as const),
   )
   // What the plugin tells its users of the other view is nothing that they wrote.
-  const written = (fieldsAsCode(fields ?? noFields) + body)
+  const written = (fieldsAsCode(fields ?? []) + body)
     .replace(/^```yaml\n(?:excalidraw-\S+: .*\n)+```\n/, "")
     .replace(/^==⚠.*$/gm, "")
     .trim()

@@ -152,8 +152,9 @@ export const importNotes = async (
     if (drawn) specs.unshift(drawn)
     const size = countBlocks(specs)
     if (size > mostBlocks) continue
-    const tags = [...note.tags.map(names.tag), sourceTag].filter(tag => tag !== null)
+    const own = note.tags.map(names.tag).filter(tag => tag !== null)
     if (day === null) {
+      const tags = sourceTag === null ? own : [...own, sourceTag]
       const properties = {
         ...note.properties,
         ...(tags.length > 0 && { tags: [...new Set(tags)] }),
@@ -163,7 +164,10 @@ export const importNotes = async (
       notes.push({ id, title, classId, properties, changedAt })
     }
     const objectId = day === null ? id : names.day(day)
-    if (specs.length > 0) bodies.push({ objectId, origin: id, isDay: day !== null, blocks: specs })
+    const dayTags = day === null ? [] : own
+    if (specs.length > 0 || dayTags.length > 0) {
+      bodies.push({ objectId, origin: id, isDay: day !== null, dayTags, blocks: specs })
+    }
     blocks += size
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush()

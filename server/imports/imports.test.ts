@@ -2,10 +2,13 @@ import { createHash, randomBytes, randomUUID } from "node:crypto"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { newCustomClass, parseClassDefinition } from "#model/objects/classDefinitions.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { folderOf, uploadPackage, zipOf } from "../../harness/importPackages.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { noteHead } from "../exports/noteHead.ts"
 import type { Row } from "../store/buckets.ts"
 import { partBytes } from "./packageStore.ts"
 
@@ -102,7 +105,7 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
       "---\ntags: [work/next]\naliases: Road map\nstatus: open\n---\n# Next\nSee [[Ideas|my ideas]], [[Nowhere]] and [the log](sub/Log%20book.md).\n- [ ] call #home\n- look ![cat](img/cat.png) here\n\n![[cat.png]]\n\n![[Ideas]]\n",
     "sub/Log book.md": "Back to [[road map]] and ![gone](lost.png)",
     "Ideas.md": "",
-    "2024-01-05.md": "A day",
+    "2024-01-05.md": "---\ntags: work\n---\nA day",
     "a/README.md": "one",
     "b/README.md": "two",
     "img/cat.png": png,
@@ -130,6 +133,9 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
     "image ",
     "embed <Ideas>",
   ])
+  const day = notes.find(({ title }) => title === "2024-01-05")!
+  const work = notes.find(({ title }) => title === "work")!
+  expect(JSON.parse(day.properties)).toEqual({ date: "2024-01-05", tags: [work.id] })
   const log = notes.find(({ title }) => title === "Log book")!
   expect(bodyOf(log.id)).toEqual(["text Back to <road map> and ![gone](lost.png)"])
 
@@ -211,6 +217,79 @@ test("what notes say about themselves becomes properties of the type that they n
     classIds.person,
     classIds.person,
   ])
+})
+
+test("exported notes bring back every property, whatever is written in it", async () => {
+  const ann = await createAccount(server, "there and back")
+  const [spaceId = ""] = spacesOfUser(server.store!, ann.id)
+  const options = ["a, b", "Yes", "- c: d", "进行中"].map(name => ({
+    id: name,
+    name,
+    color: "red",
+  }))
+  const property = (name: string, kind: string, more = {}) =>
+    ({ id: `id of ${name}`, name, kind, visibility: "always", ...more }) as PropertyDefinition
+  const properties = [
+    property("备注：说明", "text"),
+    property('#1 "odd": name', "text"),
+    property("Type", "text"),
+    property("Title", "url"),
+    property("Description", "text"),
+    property("yes", "number"),
+    property("When", "date"),
+    property("Done?", "checkbox"),
+    property("State", "label", { multiple: false, options }),
+    property("States", "label", { multiple: true, options }),
+    property("作者", "object", { multiple: true, targetClassId: classIds.person }),
+  ]
+  const type = parseClassDefinition({ properties }, newCustomClass("odd", "食谱: “中文”", 0))
+  server.store!.transaction(() =>
+    server.store!.writeRow("object_classes", {
+      id: randomUUID(),
+      space_id: spaceId,
+      class_id: type.id,
+      definition: JSON.stringify(type),
+      version: server.store!.nextVersion(spaceId),
+    }),
+  )
+  const texts = `no|007|2024-01-05|- dash|#hash|a, b|say "no": 'yes'|line\nbreak|C:\\new|[x]|{a: b}|🎉|null|~`
+  const whens = ["2024-01-05", "2024-01-05T10:00", "2024-01-05/2024-01-07"]
+  const people = new Map([
+    ["1", 'Roe, "Ada"'],
+    ["2", "李白/诗"],
+    ["3", "a | b [c]"],
+  ])
+  const notes = texts.split("|").map((text, n) => ({
+    "id of 备注：说明": text,
+    'id of #1 "odd": name': text,
+    "id of Type": text,
+    "id of Title": "https://a.org/?b=c#d",
+    "id of Description": "mine",
+    description: text,
+    "id of yes": [0, -1.5, 1e21][n % 3],
+    "id of When": whens[n % 3],
+    "id of Done?": n % 2 === 0,
+    "id of State": [options[n % 4]!.id],
+    "id of States": options.slice(n % 4).map(({ id }) => id),
+    "id of 作者": [...people.keys()],
+  }))
+  const files = notes.map((values, n) => {
+    const head = noteHead(type.id, type, values, id => people.get(id))
+    return [`n${n}.md`, `${head}# n${n}\n`] as const
+  })
+  await importAll(ann, "obsidian", await folderOf("obsidian", Object.fromEntries(files)))
+  const found = notesOf(ann)
+  const titleOf = (id: string) => found.find(note => note.id === id)?.title
+  notes.forEach((values, n) => {
+    const { id, class_id, properties } = found.find(({ title }) => title === `n${n}`)!
+    const { tags: _, ...read } = JSON.parse(properties)
+    const authors = read["id of 作者"]?.map(titleOf)
+    expect([class_id, { ...read, "id of 作者": authors }, bodyOf(id)]).toEqual([
+      type.id,
+      { ...values, "id of 作者": [...people.values()] },
+      [],
+    ])
+  })
 })
 
 test("links to single blocks lead there, and their marks are gone", async () => {

@@ -1,65 +1,105 @@
 /** The fields that stand before the text of a Markdown file: names with a value or a list. */
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
-/** The first line of each value stands behind its name, the others as they are written below it. */
-export type NoteFields = ReadonlyMap<string, readonly string[]>
+export interface NoteField {
+  /** Empty for a comment and for a line that is no field at all. */
+  readonly name: string
+  /** The first line of the value stands behind the name, the others below it. */
+  readonly lines: readonly string[]
+  readonly written: string
+}
 
-export const noFields: NoteFields = new Map()
+export type NoteFields = readonly NoteField[]
 
-export const unquote = (text: string): string => {
+const quoted = /"[^"\\]*(?:\\.[^"\\]*)*"|'[^']*(?:''[^']*)*'/s.source
+const wholeQuoted = new RegExp(`^(?:${quoted})$`, "s")
+
+const unquote = (text: string): string => {
   const whole = text.trim()
-  const [, mark, inner = ""] = /^(["'])(.*)\1$/.exec(whole) ?? []
-  const read = mark === '"' ? parseJsonText(whole) : undefined
-  return typeof read === "string" ? read : mark ? inner : whole
+  const inner = whole.slice(1, -1)
+  if (!wholeQuoted.test(whole)) return whole
+  if (whole.startsWith("'")) return inner.replaceAll("''", "'")
+  const read = parseJsonText(whole)
+  return typeof read === "string" ? read : inner
 }
 
-/** "a, b", "[a, b]" or lines with "- a". */
-export const listOf = (lines: readonly string[]): string[] =>
-  lines
-    .flatMap((line, index) =>
-      index === 0
-        ? line.replace(/^\s*\[(.*)\]\s*$/, "$1").split(/[,，]/)
-        : line.replace(/^\s*-\s/, ""),
-    )
-    .map(unquote)
-    .filter(Boolean)
+const fieldLine = new RegExp(`^(${quoted}|[^\\s:#"'-][^:]*(?::(?=\\S)[^:]*)*):(?:\\s+(.*))?$`, "s")
+const goesOn = /^(?:\s|-\s|[\]}])/
 
-export const fieldsOf = (text: string): NoteFields => {
-  const fields = new Map<string, string[]>()
-  let last: string[] | undefined
+/** Null for a text that merely stands between two lines: it begins with something else. */
+export const fieldsOf = (text: string): NoteFields | null => {
+  const fields: { name: string; lines: string[]; written: string }[] = []
   for (const line of text.split("\n")) {
-    const field = /^([^\s:#-][^:]*):(?:\s+(.*))?$/.exec(line)
-    if (field) fields.set(field[1]!, (last = [field[2] ?? ""]))
-    else last?.push(line)
+    const last = fields.at(-1)
+    const [, name, value = ""] = fieldLine.exec(line) ?? []
+    if (name !== undefined) {
+      fields.push({ name: unquote(name), lines: [value], written: `${name}: ${value}`.trimEnd() })
+    } else if (last && goesOn.test(line)) {
+      last.lines.push(line)
+      last.written += `\n${line}`
+    } else if (line.trim()) fields.push({ name: "", lines: [], written: line })
   }
-  return fields
+  const first = fields.find(({ written }) => !written.startsWith("#"))
+  return first?.name === "" ? null : fields
 }
 
-const asWritten = (fields: NoteFields): string[] =>
-  [...fields].flatMap(([name, [first, ...rest]]) => [`${name}: ${first}`.trimEnd(), ...rest])
+const quotedItem = new RegExp(`^\\s*(${quoted})\\s*(?:[,，]|$)`, "s")
+const plainItem = /^(?:\[\[[^[\]]*\]\]|[^,，])*/
+
+const splitList = (text: string): string[] => {
+  const items: string[] = []
+  for (let rest = text; rest; ) {
+    const [whole, quoted] = quotedItem.exec(rest) ?? []
+    const item = quoted ?? plainItem.exec(rest)![0]
+    items.push(item)
+    rest = rest.slice(whole?.length ?? item.length + 1)
+  }
+  return items
+}
+
+/** "[a, b]" and "[[[A]], [[B]]]", but not "[[A]]", which is a link. */
+const inBrackets = /^\s*\[(?!\[(?!\[))(.*)\]\s*$/s
+
+const isMap = /^\s*\{.*:.*\}\s*$/s
+
+const toTexts = (items: readonly string[]): string[] => items.map(unquote).filter(Boolean)
+
+/** The text of a field or those of its list; null for a value that is neither. */
+export const textsOf = ([first = "", ...others]: readonly string[]): string[] | null => {
+  const below = others.filter(line => line.trim()).map(line => /^\s*-(?:\s+(.*))?$/s.exec(line))
+  if (below.includes(null) || (first.trim() && below.length > 0) || isMap.test(first)) return null
+  const list = inBrackets.exec(first)?.[1]
+  const inLine = list === undefined ? [first] : splitList(list)
+  return toTexts(below.length > 0 ? below.map(item => item![1] ?? "") : inLine)
+}
+
+/** Takes "a, b" for a list, too. */
+export const listOf = (lines: readonly string[]): string[] | null => {
+  const [first = "", ...others] = lines
+  const isPlain =
+    others.every(line => !line.trim()) && !inBrackets.test(first) && !isMap.test(first)
+  return isPlain ? toTexts(splitList(first)) : textsOf(lines)
+}
 
 export const fieldsAsCode = (fields: NoteFields): string => {
-  const lines = asWritten(fields)
-  return lines.some(line => line.trim()) ? `\`\`\`yaml\n${lines.join("\n")}\n\`\`\`\n` : ""
+  const code = fields.map(({ written }) => written).join("\n")
+  const fence = code.includes("```") ? "````" : "```"
+  return code.trim() ? `${fence}yaml\n${code}\n${fence}\n` : ""
 }
 
 const link = /\[\[[^[\]\n]+\]\]|https?:\/\//
 
-/** Lists in brackets, "[a, b]"; a single link has brackets of its own. */
-const inBrackets = /^\s*\[(?:["']|\[\[)/
-
-const asLine = (name: string, lines: readonly string[]): string => {
-  const values = inBrackets.test(lines[0]!)
-    ? listOf(lines)
-    : lines.map(line => unquote(line.replace(/^\s*-\s/, ""))).filter(Boolean)
-  return `${name}: ${values.join(", ")}\n\n`
-}
+/** What marks a text elsewhere stands for itself in a value, save for links to notes. */
+const escaped = (text: string): string =>
+  text.replace(/(\[\[[^[\]\n]+\]\])|[\\*_=~`#]/g, (mark, note?: string) => note ?? `\\${mark}`)
 
 /** Links lead nowhere in code, so values that have one are lines of text. */
 export const fieldsAsText = (fields: NoteFields): string => {
-  const isLinked = ([, [first = "", ...rest]]: readonly [string, readonly string[]]) =>
-    rest.length === 0 ? link.test(first) : !first.trim() && rest.every(line => link.test(line))
-  const entries = [...fields]
-  const lines = entries.filter(isLinked).map(([name, values]) => asLine(name, values))
-  return lines.join("") + fieldsAsCode(new Map(entries.filter(entry => !isLinked(entry))))
+  const asLine = ({ name, lines }: NoteField): string | null => {
+    const text = lines.some(line => link.test(line)) && textsOf(lines)?.map(escaped).join(", ")
+    return text && !text.includes("\n") ? `${escaped(name)}: ${text}\n\n` : null
+  }
+  const lines = new Map(fields.map(field => [field, asLine(field)]))
+  const code = fieldsAsCode(fields.filter(field => lines.get(field) === null))
+  return [...lines.values()].join("") + code
 }

@@ -3,6 +3,8 @@
  * values become properties as far as they fit; the rest stays readable above the text.
  */
 import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { parseWikiLinkSyntax } from "#editor/content/textScanners.ts"
+import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { writingClasses } from "#model/objects/builtinClasses.ts"
@@ -13,10 +15,11 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { fieldNames } from "../exports/noteHead.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { readUsualDay } from "./dayNames.ts"
 import type { ImportNames } from "./importNames.ts"
-import { listOf, type NoteFields, noFields, unquote } from "./noteFields.ts"
+import { listOf, type NoteFields, textsOf } from "./noteFields.ts"
 import type { ReadStore } from "./readStore.ts"
 
 export interface NoteProperties {
@@ -39,18 +42,20 @@ const keysOf = (label: (language: Language) => string): string[] =>
 
 interface NoteType {
   readonly id: string
-  /** By the names that people know them by. */
+  /** By the names that people know them by, and first of all by those that exports write. */
   readonly properties: ReadonlyMap<string, PropertyDefinition>
 }
 
-const noteType = ({ id, properties }: ClassDefinition): NoteType => ({
-  id,
-  properties: new Map(
-    properties.flatMap(property =>
-      keysOf(language => propertyLabel(property, language)).map(key => [key, property] as const),
-    ),
-  ),
-})
+const noteType = (definition: ClassDefinition): NoteType => {
+  const labels = definition.properties.flatMap(property =>
+    keysOf(language => propertyLabel(property, language)).map(key => [key, property] as const),
+  )
+  const written = Array.from(
+    fieldNames(definition),
+    ([property, name]) => [titleKey(name), property] as const,
+  )
+  return { id: definition.id, properties: new Map([...labels, ...written]) }
+}
 
 const typesOf = (store: ReadStore, spaceId: string): ReadonlyMap<string, NoteType> => {
   const types = new Map<string, NoteType>()
@@ -64,7 +69,19 @@ const typesOf = (store: ReadStore, spaceId: string): ReadonlyMap<string, NoteTyp
   return types
 }
 
-const wikiLink = /\[\[([^[\]|\n]+)(?:\|[^[\]\n]*)?\]\]/g
+/** Of a text that is a link, or several; the text itself when it has none. Null for a mixed one. */
+const linkedNames = (text: string): string[] | null => {
+  const names: string[] = []
+  let others = ""
+  for (let at = 0; at < text.length; ) {
+    const link = parseWikiLinkSyntax(text, at)
+    if (link) names.push(link.title)
+    else others += text[at]
+    at += link?.length ?? 1
+  }
+  if (names.length === 0) return [text]
+  return /[^\s,，]/.test(others) ? null : names
+}
 
 const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[]) => {
   const ids = names.map(name => {
@@ -72,7 +89,20 @@ const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[
       keysOf(language => optionLabel(option, language)).includes(titleKey(name))
     return options.find(isNamed)?.id
   })
-  return ids.includes(undefined) ? undefined : ids
+  return ids.includes(undefined) ? undefined : [...new Set(ids)]
+}
+
+/** Undefined for what would be another number afterwards. */
+const readNumber = (text: string): number | undefined => {
+  const number = Number(text)
+  const isExact = /^[-+]?\d{1,15}(?:\.\d+)?$/.test(text) || String(number) === text
+  return isExact && Number.isFinite(number) ? number : undefined
+}
+
+const readDate = (text: string): string | undefined => {
+  const usual = text.replace(/^(\S{10})[T ](\d\d:\d\d)(?::00)?$/, "$1T$2")
+  const value = parseDateValue(usual)
+  return value ? formatDateValue(value) : (readUsualDay(text) ?? undefined)
 }
 
 /** Undefined for what doesn't fit, or only in part. */
@@ -81,29 +111,30 @@ const readValue = (
   lines: readonly string[],
   findNote: (name: string, classId?: string) => string | null,
 ): unknown => {
-  if (lines.slice(1).some(line => line.trim() && !/^\s*-\s/.test(line))) return undefined
-  const whole = lines.join("\n")
-  const links = Array.from(whole.matchAll(wikiLink), ([, name]) => name!.trim())
-  const isMixed = links.length > 0 && /[^\s,，"'[\]-]/.test(whole.replace(wikiLink, ""))
-  const values = links.length > 0 ? links : listOf(lines)
-  const text = lines.length > 1 ? values.join(", ") : unquote(whole)
-  if (!text || isMixed || (values.length > 1 && property.multiple === false)) return undefined
+  const texts = textsOf(lines)
+  if (!texts?.length) return undefined
+  const text = texts.join(", ")
+  const ifAllowed = (ids: readonly unknown[] | undefined) =>
+    ids && ids.length > 1 && property.multiple === false ? undefined : ids
   switch (kindInfo(property.kind).value) {
     case "number":
-      return Number.isFinite(Number(text)) ? Number(text) : undefined
+      return readNumber(text)
     case "boolean":
       return /^(?:true|false)$/i.test(text) ? text.toLowerCase() === "true" : undefined
     case "options":
-      return optionIds(property, values)
+      // The name of an option can have a comma.
+      return ifAllowed(optionIds(property, texts) ?? optionIds(property, listOf(lines)!))
     case "objects": {
-      const ids = values.map(name => findNote(name, property.targetClassId))
+      const names = listOf(lines)!.map(linkedNames)
+      if (names.includes(null) || !ifAllowed(names.flat())) return undefined
+      const ids = names.flat().map(name => findNote(name!, property.targetClassId))
       return ids.includes(null) ? undefined : [...new Set(ids)]
     }
     case "text":
-      if (links.length > 0) return undefined
-      return property.kind === "date" ? (readUsualDay(text) ?? undefined) : text
+      if (texts.some(each => linkedNames(each)?.[0] !== each)) return undefined
+      return property.kind === "date" ? readDate(text) : text
     case "iteration":
-      return values.every(isDayString) ? values : undefined
+      return texts.every(isDayString) ? texts : undefined
     default:
       return undefined
   }
@@ -117,26 +148,25 @@ export const propertyReader = (
   onLinked: (noteId: string, classId: string) => void,
 ) => {
   const types = typesOf(store, spaceId)
-  return ({ day, file, fields = noFields }: NamedFile): NoteProperties => {
-    const named = [...fields].find(([name]) => name.toLowerCase() === "type")
-    const typeName = unquote(named?.[1].join("") ?? "").replace(wikiLink, "$1")
-    const type = types.get(titleKey(typeName))
+  return ({ day, file, fields = [] }: NamedFile): NoteProperties => {
+    const named = fields.find(({ name }) => name.toLowerCase() === "type")
+    const [typeName = ""] = (named && textsOf(named.lines)?.flatMap(linkedNames)) ?? []
+    const type = types.get(titleKey(typeName ?? ""))
     if (!type || day !== null) return { classId: null, properties: {}, rest: fields }
     const properties: Record<string, unknown> = {}
-    const rest = new Map(fields)
-    rest.delete(named![0])
-    for (const [name, lines] of fields) {
-      const property = type.properties.get(titleKey(name))
-      if (!property || property.id in properties) continue
-      const value = readValue(property, lines, (note, classId) => {
+    const rest = fields.filter(field => {
+      if (field === named) return false
+      const property = type.properties.get(titleKey(field.name))
+      if (!property || property.id in properties) return true
+      if (!field.lines.some(line => line.trim())) return false
+      const value = readValue(property, field.lines, (note, classId) => {
         const id = names.note(note, file.path, classId)
         if (id !== null && classId !== undefined) onLinked(id, classId)
         return id
       })
-      if (value === undefined) continue
-      properties[property.id] = value
-      rest.delete(name)
-    }
+      if (value !== undefined) properties[property.id] = value
+      return value === undefined
+    })
     return { classId: type.id, properties, rest }
   }
 }

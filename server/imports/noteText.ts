@@ -1,7 +1,8 @@
 /** Reads what a Markdown file of another application says about itself, beside its text. */
+import { exportFileName } from "#model/kinds/svgImages.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import type { Drawing } from "./drawings.ts"
-import { fieldsOf, listOf, type NoteFields, unquote } from "./noteFields.ts"
+import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
 
 export interface NoteText {
   readonly title: string
@@ -15,28 +16,58 @@ export interface NoteText {
   readonly drawing?: Drawing
 }
 
-const tagsOf = (lines: readonly string[]): string[] =>
-  listOf(lines)
-    .flatMap(item => item.split(/\s+/))
-    .map(tag => tag.replace(/^#/, ""))
-    .filter(Boolean)
-
 const known = new Set(["title", "alias", "aliases", "tag", "tags"])
 
 const frontMatter = /^---[ \t]*\n(?:([\s\S]*?)\n)?---[ \t]*(?:\n|$)/
 
-const field = (fields: NoteFields, ...names: readonly string[]): readonly string[] =>
-  names.flatMap(name => fields.get(name) ?? [])
+/** "#tag" and "[[tag]]" name the same one. */
+const bareName = (name: string): string => name.trim().replace(/^#?(?:\[\[(.*)\]\])?/, "$1")
 
-export const decodeNote = (bytes: Buffer): string =>
-  bytes
-    .toString("utf8")
-    .replace(/^\uFEFF/, "")
-    .replace(/\r\n?/g, "\n")
+/** Only in a line without brackets are tags words. */
+const tagsOf = (lines: readonly string[]): string[] | null => {
+  const tags = listOf(lines)
+  const isLine = lines.length === 1 && !/^\s*["'[]/.test(lines[0]!)
+  return (
+    (isLine ? tags?.flatMap(tag => tag.split(/\s+/)) : tags)?.map(bareName).filter(Boolean) ?? null
+  )
+}
+
+const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
+
+/** Of a file that old programs wrote: as Windows does, in Chinese or else in the letters of the West. */
+const decodeOther = (bytes: Buffer): string => {
+  const start = bytes.toString("hex", 0, 2)
+  if (start === "fffe" || start === "feff") {
+    return new TextDecoder(start === "fffe" ? "utf-16le" : "utf-16be").decode(bytes)
+  }
+  try {
+    return new TextDecoder("gb18030", { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder("windows-1252").decode(bytes)
+  }
+}
+
+export const decodeNote = (bytes: Buffer): string => {
+  const text = bytes.toString("utf8")
+  // A single damaged letter makes no other kind of text.
+  const isOther = count(text, /\uFFFD/g) > count(text, /[^\0-\x7F\uFFFD]/g)
+  return (isOther ? decodeOther(bytes) : text).replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n")
+}
 
 export const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 
 const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
+
+export const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
+
+const headingOf = (body: string): string => firstHeading.exec(body)?.[1]?.trim() ?? ""
+
+/** The title that a file can't have for a name, such as "Why?" for "Why-". */
+const fullTitle = (fileName: string, titles: readonly string[]): string | undefined =>
+  titles.find(title => {
+    const usual = exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
+    return usual !== title && usual === fileName.replace(/ \(\d+\)$/, "")
+  })
 
 /** A note goes by the name of its file, as its links do. A written title is another name. */
 export const readMarkdownNote = (
@@ -45,21 +76,31 @@ export const readMarkdownNote = (
   readDay: ReadDay = readUsualDay,
 ): NoteText => {
   const [head = "", yaml = ""] = frontMatter.exec(text) ?? []
-  const fields = fieldsOf(yaml)
-  const title = baseName(withoutExtension(path)).trim()
-  const written = unquote(fields.get("title")?.[0] ?? "")
-  const aliases = [
-    ...listOf(field(fields, "aliases")),
-    ...listOf(field(fields, "alias")),
-    ...(written ? [written] : []),
-  ]
+  const read = fieldsOf(yaml)
+  const [fields, body] = read ? [read, text.slice(head.length)] : [[], text]
+  const fileName = baseName(withoutExtension(path)).trim()
+  const day = readDay(withoutExtension(path)) ?? readDay(fileName)
+  const taken = new Set<NoteField>()
+  const take = (readTexts: typeof textsOf, ...names: readonly string[]): string[] =>
+    fields.flatMap(field => {
+      const texts = names.includes(field.name.toLowerCase()) ? readTexts(field.lines) : null
+      if (texts) taken.add(field)
+      return texts ?? []
+    })
+  const tags = take(tagsOf, "tags", "tag")
+  const written = take(textsOf, "title")
+  const aliases = [...take(listOf, "aliases", "alias"), ...written]
+  const title = fullTitle(fileName, [headingOf(body), ...written]) ?? fileName
+  // A day has no other names, so that they have to stand in its text.
+  const isName = ({ name, lines }: NoteField) =>
+    !/^tags?$/i.test(name) && listOf(lines)?.some(alias => readDay(alias) !== day)
   return {
     title,
     aliases: [...new Set(aliases)].filter(alias => alias !== title),
-    tags: [...new Set([...tagsOf(field(fields, "tags")), ...tagsOf(field(fields, "tag"))])],
-    day: readDay(withoutExtension(path)) ?? readDay(title),
-    fields: new Map([...fields].filter(([name]) => !known.has(name.toLowerCase()))),
-    body: text.slice(head.length),
+    tags: [...new Set(tags)],
+    day,
+    fields: fields.filter(field => !taken.has(field) || (day !== null && isName(field))),
+    body,
   }
 }
 
@@ -74,6 +115,9 @@ const decodeName = (name: string): string => {
 const states: readonly (readonly [RegExp, string])[] = [
   [/^(\s*- )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
   [/^(\s*- )(?:DONE|CANCELED|CANCELLED) /, "$1[x] "],
+  // What would look like tags.
+  [/#(?=\+(?:BEGIN|END)_\w)/i, "\\#"],
+  [/\[#(?=[A-C]\])/, "[\\#"],
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
 ]
 
@@ -101,7 +145,7 @@ export const readOutlineNote = (path: string, text: string, readDay: ReadDay): N
   while (lines.length > 0) {
     const [, name, value] = pageProperty.exec(lines[0]!) ?? []
     if (name === undefined) break
-    if (known.has(name)) fields.set(name, value!)
+    if (known.has(name) && !fields.has(name)) fields.set(name, value!)
     else others.push(lines[0]!)
     lines.shift()
   }
@@ -112,11 +156,15 @@ export const readOutlineNote = (path: string, text: string, readDay: ReadDay): N
       .filter(Boolean)
   const file = decodeName(baseName(withoutExtension(path)).replaceAll("___", "/"))
   const title = fields.get("title")?.trim() || file
+  const day = readDay(title) ?? (path.includes("journals/") ? readDay(file) : null)
+  for (const name of day === null ? [] : ["alias", "aliases"]) {
+    if (fields.has(name)) others.push(`${name}:: ${fields.get(name)}`)
+  }
   return {
     title,
     aliases: names("alias", "aliases"),
     tags: names("tags", "tag"),
-    day: readDay(title) ?? (path.includes("journals/") ? readDay(file) : null),
+    day,
     body: outlineText([...others, ...lines]),
   }
 }

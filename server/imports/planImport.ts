@@ -9,10 +9,10 @@ import type { ImportSourceId } from "#settings/import/importSources.ts"
 import type { imageFinder } from "./importImages.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
-import { fieldsAsCode, noFields } from "./noteFields.ts"
+import { fieldsAsCode } from "./noteFields.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
-import { type NoteText, withoutExtension } from "./noteText.ts"
+import { firstHeading, type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface NamedNote extends Omit<NoteText, "body" | "drawing"> {
@@ -55,7 +55,7 @@ export const planImport = async (
   for (const file of content.notes) {
     const { body, drawing, ...text } = await file.read()
     const digest = createHash("sha256")
-      .update(fieldsAsCode(text.fields ?? noFields) + body)
+      .update(fieldsAsCode(text.fields ?? []) + body)
       .update(drawing?.scene ?? "")
       .digest("hex")
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
@@ -98,8 +98,6 @@ export const planImport = async (
   }))
   return { notes: planned, names, droppedAliases }
 }
-
-const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
 
 /** Many files begin with their own name, which stands above the note already. */
 export const withoutTitle = (body: string, { title }: NamedNote): string => {

@@ -2,6 +2,8 @@
 import { blockIdFor } from "#data/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { keysBetween } from "#model/blocks/orderKeys.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
@@ -24,6 +26,8 @@ export interface NewBody {
   readonly origin: string
   /** They go below what a day's note has, unless an earlier import brought them. */
   readonly isDay: boolean
+  /** They join those that the day's note has. */
+  readonly dayTags?: readonly string[]
   readonly blocks: readonly BlockSpec[]
 }
 
@@ -64,6 +68,14 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): boolean
   return true
 }
 
+const addTags = ({ rows }: Upload, noteId: string, added: readonly string[]): void => {
+  const note = rows.read("objects", noteId)
+  const properties = parseJsonText(String(note?.properties))
+  if (!isObjectLive(note) || !isRecord(properties)) return
+  const tags = new Set([...(Array.isArray(properties.tags) ? properties.tags : []), ...added])
+  rows.write("objects", { ...note, properties: JSON.stringify({ ...properties, tags: [...tags] }) })
+}
+
 const writeBody = (upload: Upload, { spaceId }: ImportBatch, body: NewBody): void => {
   const { rows } = upload
   const { objectId, origin } = body
@@ -71,6 +83,7 @@ const writeBody = (upload: Upload, { spaceId }: ImportBatch, body: NewBody): voi
   const first = rows.read("blocks", body.blocks[0]?.id ?? blockIdFor(context, "0"))
   // What was deleted there since stays deleted.
   if (body.isDay && first?.object_id === objectId) return
+  if (body.dayTags?.length) addTags(upload, objectId, body.dayTags)
   const place = (specs: readonly BlockSpec[], parentId: string | null, above: string): void => {
     const keys = parentId === null ? [] : keysBetween(null, null, specs.length)
     specs.forEach((spec, index) => {
