@@ -4,6 +4,7 @@
  */
 import { type BlockTree, extraParts, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
@@ -61,14 +62,15 @@ const readRows = async (objectId: string): Promise<readonly BlockRow[]> =>
 
 // Notes
 
-/** Behind any line that a note has. */
-const lastKey = "f000000"
-
-/** Lines that are written before those of the note are here follow them later. */
+/**
+ * Lines that are written before those of the note are here follow them later. So do those of the device
+ * that began a day's empty note after another.
+ */
 const placeholderBody = (): BlockTree => {
-  const tree = treeFromSpecs(blankSpecs, Date.now())
+  const now = Date.now()
+  const tree = treeFromSpecs(blankSpecs, now)
   const [block] = tree.blocks.values()
-  return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: lastKey }) }
+  return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: keyOfMoment(now) }) }
 }
 
 export const loadBody = async (objectId: string): Promise<void> => {

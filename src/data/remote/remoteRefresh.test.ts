@@ -158,38 +158,77 @@ test("what was written offline in several notes survives a reload and reaches th
   }
 })
 
-test("what two devices write offline at the same place doesn't alternate line by line", async () => {
-  const [a, b] = await openDevices()
-  const note = await createNote(a, "Plan", line("first"), line("last"))
-  await openOn([a, b], note)
-  for (const client of [a, b]) {
-    client.data.startSyncStatus()
-    client.goOffline()
+/** Types lines one after the other, the first of them behind the text of a top line. */
+const typeLines = (client: TestClient, note: string, top: number, ...lines: string[]) => {
+  for (const [index, text] of lines.entries()) {
+    const id = topBlocks(client, note)[top + index]!
+    const before = stateOf(client).trees.get(note)!.blocks.get(id)!.content
+    const op = { type: "split", id, before, after: textToContent(text) } as const
+    client.data.dispatch(op, undefined, { objectId: note })
   }
+}
+
+const loseNetwork = async (...clients: TestClient[]) => {
+  for (const client of clients) client.goOffline()
   const isOffline = ({ data }: TestClient) => !data.syncDatabase.currentStatus.connected
-  await waitUntil(() => isOffline(a) && isOffline(b), "both offline")
-  const writeOn = (client: TestClient, ...lines: string[]) => {
-    let [above, before] = [topBlocks(client, note)[0]!, "first"]
-    for (const text of lines) {
-      const texts = { before: textToContent(before), after: textToContent(text) }
-      client.data.dispatch({ type: "split", id: above, ...texts }, undefined, { objectId: note })
-      const tops = topBlocks(client, note)
-      above = tops[tops.indexOf(above) + 1]!
-      before = text
-    }
-  }
-  writeOn(a, "a1", "a2", "a3", "a4")
-  writeOn(b, "b1", "b2", "b3", "b4")
+  await waitUntil(() => clients.every(isOffline), "no connection")
+}
+
+/** What both show once they have met, without the line ends. */
+const meet = async (a: TestClient, b: TestClient, note: string) => {
   for (const client of [a, b]) {
     await client.data.flushSaves()
     await client.goOnline()
     await settle(client)
   }
-  const together = linesOf(a, note).join(" ")
-  expect(["a1 a2 a3 a4 b1 b2 b3 b4", "b1 b2 b3 b4 a1 a2 a3 a4"]).toContain(
-    together.replace(/^first (.*) last$/, "$1"),
-  )
   await shows(b, note, ...linesOf(a, note))
+  return linesOf(a, note).join(" ")
+}
+
+test("what two devices write offline at the same place stays together", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("first"), line("last"))
+  await openOn([a, b], note)
+  for (const { data } of [a, b]) data.startSyncStatus()
+  await loseNetwork(a, b)
+  typeLines(a, note, 0, "a1", "a2", "a3", "a4")
+  typeLines(b, note, 0, "b1", "b2")
+  const blocks = [line("b3"), line("b4")]
+  const afterId = topBlocks(b, note)[2]!
+  b.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: note })
+  expect(["a1 a2 a3 a4 b1 b2 b3 b4", "b1 b2 b3 b4 a1 a2 a3 a4"]).toContain(
+    (await meet(a, b, note)).replace(/^first (.*) last$/, "$1"),
+  )
+})
+
+test("lines written offline stand before those that others have added below meanwhile", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("last"))
+  await openOn([a, b], note)
+  for (const { data } of [a, b]) data.startSyncStatus()
+  await loseNetwork(b)
+  typeLines(a, note, 0, "a1", "a2", "a3")
+  typeLines(b, note, 0, "b1", "b2", "b3")
+  expect(await meet(a, b, note)).toBe("last b1 b2 b3 a1 a2 a3")
+})
+
+test("two devices that begin the same day's note apart have their lines one after the other", async () => {
+  const [a, b] = await openDevices()
+  for (const { data } of [a, b]) {
+    data.startSyncStatus()
+    await data.loadSpaceId()
+  }
+  const note = await a.data.ensureDailyNote()
+  await openOn([a, b], note)
+  await loseNetwork(b)
+  for (const [client, name] of [
+    [a, "a"],
+    [b, "b"],
+  ] as const) {
+    write(client, note, topBlocks(client, note)[0]!, `${name}1`)
+    typeLines(client, note, 0, `${name}2`, `${name}3`)
+  }
+  expect(await meet(a, b, note)).toBe("a1 a2 a3 b1 b2 b3")
 })
 
 test("writing in a note that was put into the trash elsewhere brings it back", async () => {

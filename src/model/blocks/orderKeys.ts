@@ -122,6 +122,19 @@ export const keysBetween = (
   ]
 }
 
+/**
+ * Behind the keys of any list that grew from its first line, and behind those of earlier moments: lists
+ * that two devices begin apart come one after the other.
+ */
+export const keyOfMoment = (time: number): string => {
+  let [key, rest] = ["", time]
+  while (key.length < 7) {
+    key = digits.charAt(rest % digits.length) + key
+    rest = Math.floor(rest / digits.length)
+  }
+  return `g${key}`
+}
+
 const randomDigit = (from: number): string =>
   digits.charAt(from + Math.floor(Math.random() * (digits.length - from)))
 
@@ -132,13 +145,19 @@ export const jitterKey = (key: string, upper: string | null): string => {
 }
 
 /**
- * A key so close behind a jittered one that no other device makes one in between: lines that follow each
+ * Keys so close to a jittered one that no other device makes one in between: lines that follow each
  * other stay together, whatever was written at the same place elsewhere. Null without room or jitter.
  */
 export const keyRightAfter = (lower: string, upper: string | null): string | null => {
   if (fractionOf(lower).length < 3) return null
-  const last = digits.indexOf(lower.slice(-1))
-  const next = digits.charAt(last + 1)
+  const next = digits.charAt(digits.indexOf(lower.slice(-1)) + 1)
   const key = next ? lower.slice(0, -1) + next : `${lower}1`
   return upper === null || key < upper ? key : null
+}
+
+export const keyRightBefore = (upper: string, lower: string | null): string | null => {
+  if (fractionOf(upper).length < 3) return null
+  const last = digits.indexOf(upper.slice(-1)) - 1
+  const key = upper.slice(0, -1) + (last ? digits.charAt(last) : "0z")
+  return lower === null || lower < key ? key : null
 }

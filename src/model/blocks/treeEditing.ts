@@ -2,7 +2,14 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { Block, BlockSpec, CaretFocus } from "./block.ts"
 import { isContainerKind } from "./blockKinds.ts"
-import { isValidSortKey, jitterKey, keyBetween, keyRightAfter, keysBetween } from "./orderKeys.ts"
+import {
+  isValidSortKey,
+  jitterKey,
+  keyBetween,
+  keyRightAfter,
+  keyRightBefore,
+  keysBetween,
+} from "./orderKeys.ts"
 import type { TreeDraft } from "./treeDraft.ts"
 import { childrenOf, descendantIds, hasChildren, indexInParent } from "./treeReading.ts"
 import { isWrittenAlone } from "./writtenAlone.ts"
@@ -54,7 +61,8 @@ const longRun = 32
  * Puts unlisted blocks into a child list, one after the other from `index` on, and gives each an
  * order key: the only thing that storage knows of their order. Brand-new blocks get random digits
  * unless `noJitter` asks for keys that come out the same on every device. What is written offline keeps
- * close to the line before it, so that the lines of two devices don't alternate once they meet.
+ * close to the line before it, so that the lines of two devices don't mix once they meet: neither with
+ * others that were written offline, nor with those of a device that was online and went on below.
  */
 export const placeBlocks = (
   tree: TreeDraft,
@@ -77,12 +85,14 @@ export const placeBlocks = (
   for (const [position, id] of ids.entries()) {
     // Without a key the block counts as broken, and the repair below makes one.
     let sortKey = hasRoom ? (spread[position] ?? keyBetween(lower, upper) ?? "") : ""
-    const block = tree.blocks.get(id)!
-    if (hasRoom && !noJitter && (!block.sortKey || isWrittenAlone(block))) {
+    const isAlone = isWrittenAlone(tree.blocks.get(id))
+    if (hasRoom && !noJitter && (isAlone || !tree.blocks.get(id)!.sortKey)) {
       const next = spread[position + 1] ?? upper
-      const previous = tree.blocks.get(ids[position - 1] ?? siblings[index - 1] ?? "")
-      const isFollowing = lower !== null && isWrittenAlone(previous)
-      sortKey = (isFollowing && keyRightAfter(lower!, next)) || jitterKey(sortKey, next)
+      const isOwn = (at: string | undefined) => isWrittenAlone(tree.blocks.get(at ?? ""))
+      sortKey =
+        (isOwn(ids[position - 1] ?? siblings[index - 1]) && keyRightAfter(lower!, next)) ||
+        (isOwn(siblings[index]) && keyRightBefore(next!, lower)) ||
+        jitterKey((isAlone && keyBetween(lower, sortKey)) || sortKey, next)
     }
     tree.edit(id, { parentId, sortKey }, now)
     lower = sortKey
@@ -150,7 +160,10 @@ export const deleteSubtrees = (tree: TreeDraft, ids: readonly string[]): void =>
 
 export const deleteSubtree = (tree: TreeDraft, id: string): void => deleteSubtrees(tree, [id])
 
-/** Builds blocks from specs. The same specs give the same order keys on every device. */
+/**
+ * Builds blocks from specs. The same specs give the same order keys on every device, unless they are
+ * blocks that no other device makes: what is pasted offline.
+ */
 export const insertSpecs = (
   tree: TreeDraft,
   now: number,
@@ -167,7 +180,8 @@ export const insertSpecs = (
     })
     return id
   })
-  placeBlocks(tree, now, ids, parentId, index, true)
+  const isOnlyHere = isWrittenAlone(tree.blocks.get(ids[0] ?? "")) && !specs.some(({ id }) => id)
+  placeBlocks(tree, now, ids, parentId, index, !isOnlyHere)
   for (const [position, { children }] of specs.entries()) {
     if (children?.length) insertSpecs(tree, now, children, ids[position]!, 0)
   }

@@ -7,6 +7,7 @@ import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { isValidSortKey } from "../blocks/orderKeys.ts"
 import { applyTreePatches, type TreeChange, TreeDraft } from "../blocks/treeDraft.ts"
 import { documentOrder, isVisible } from "../blocks/treeReading.ts"
+import { setLastHeard } from "../blocks/writtenAlone.ts"
 import { contentPlainText, joinContent } from "../content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "../content/inlineContent.ts"
 import { tabsSpec } from "../kinds/calloutsAndTabs.ts"
@@ -297,6 +298,8 @@ const seeds = Array.from({ length: lastSeed - firstSeed + 1 }, (_, index) => fir
 
 test.each(seeds)("any edits keep an outline whole and can be undone and redone, seed %i", seed => {
   random = createRandom(seed)
+  // Every other outline is written offline from the hundredth edit on.
+  setLastHeard(() => (seed % 2 ? null : 100))
   const start = treeFromSpecs([{ content: [] }, ...someSpecs(), ...someSpecs()], 0)
   const changes: TreeChange[] = []
   let tree = start
