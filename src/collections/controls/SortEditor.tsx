@@ -8,9 +8,9 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
+import { movedBeside } from "#shared/lib/movedBeside.ts"
 import { defaultSortDesc } from "../views/scopeFields.ts"
 import { FieldIcon, fieldLabel, sortDirectionLabel } from "../views/viewLabels.tsx"
-import { movedBeside } from "./movedBeside.ts"
 
 type SortField = ViewSort["field"]
 

@@ -16,7 +16,7 @@ import {
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
-import { movedBeside } from "../controls/movedBeside.ts"
+import { movedBeside } from "#shared/lib/movedBeside.ts"
 import { type CollectionScope, defaultGroupOf } from "../views/scopeFields.ts"
 import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 

@@ -1,6 +1,7 @@
 /** The list of views that a place offers, and the edits of that list. */
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { DatabaseView, ViewSort } from "#model/views/viewDefinitions.ts"
+import { movedBeside } from "#shared/lib/movedBeside.ts"
 import type { CollectionScope } from "./scopeFields.ts"
 
 type Views = readonly DatabaseView[]
@@ -52,9 +53,5 @@ export const duplicateView = (views: Views, id: string, newId: string, name: str
 export const removeView = (views: Views, id: string): Views =>
   views.length > 1 ? views.filter(view => view.id !== id) : views
 
-export const moveView = (views: Views, id: string, targetId: string, after: boolean): Views => {
-  const moved = views.find(view => view.id === id)
-  const others = views.filter(view => view.id !== id)
-  const target = others.findIndex(view => view.id === targetId)
-  return moved && target >= 0 ? others.toSpliced(target + (after ? 1 : 0), 0, moved) : views
-}
+export const moveView = (views: Views, id: string, targetId: string, after: boolean): Views =>
+  movedBeside(views, view => view.id, id, targetId, after)

@@ -3,6 +3,7 @@
  * allowed or changes nothing.
  */
 import { clamp } from "#shared/lib/clamp.ts"
+import { movedBeside } from "#shared/lib/movedBeside.ts"
 import { classIds } from "./builtinClasses.ts"
 import {
   type ClassDefinition,
@@ -128,9 +129,8 @@ export const movePropertyBeside = (
   otherId: string,
   after: boolean,
 ): ClassDefinition => {
-  const rest = definition.properties.filter(property => property.id !== id)
-  const other = rest.findIndex(property => property.id === otherId)
-  return other < 0 ? definition : movePropertyTo(definition, id, after ? other + 1 : other)
+  const moved = movedBeside(definition.properties, property => property.id, id, otherId, after)
+  return moved === definition.properties ? definition : withProperties(definition, moved)
 }
 
 export const isEditableProperty = (

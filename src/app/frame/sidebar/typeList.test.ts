@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { reorderIds, sidebarTypeOrder, sidebarTypesShown } from "./typeList.ts"
+import { sidebarTypeOrder, sidebarTypesShown } from "./typeList.ts"
 
 const types = ["a", "b", "c", "d", "e", "f"]
 
@@ -17,14 +17,4 @@ test("pinned classes come first, then the fullest, and the one in view is never 
   })
   expect(sidebarTypesShown(ordered, false, "d").shown).toEqual(["c", "a", "e", "b", "d"])
   expect(sidebarTypesShown(ordered, true, "a")).toEqual({ shown: ordered, hidden: 0 })
-})
-
-test.each([
-  ["a", "c", true, "bca"],
-  ["a", "c", false, "bac"],
-  ["c", "a", false, "cab"],
-  ["a", "a", true, "abc"],
-  ["x", "a", true, "abc"],
-])("%s dropped at %s", (moved, target, after, order) => {
-  expect(reorderIds(["a", "b", "c"], moved, target, after).join("")).toBe(order)
 })

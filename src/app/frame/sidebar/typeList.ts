@@ -42,15 +42,3 @@ export const sidebarTypesShown = (
   const shown = ordered.filter((id, index) => showsAll || index < shownAtFirst || id === current)
   return { shown, hidden: ordered.length - shown.length }
 }
-
-/** Unchanged when there is nothing to move, or nowhere to move it. */
-export const reorderIds = (
-  ids: readonly string[],
-  movedId: string,
-  targetId: string,
-  after: boolean,
-): readonly string[] => {
-  if (movedId === targetId || !ids.includes(movedId) || !ids.includes(targetId)) return ids
-  const rest = ids.filter(id => id !== movedId)
-  return rest.toSpliced(rest.indexOf(targetId) + (after ? 1 : 0), 0, movedId)
-}

@@ -1,4 +1,4 @@
-/** The list with one entry taken out and put right before another, or behind it. */
+/** The list with one entry put right before another, or behind it; the same list when one is not in it. */
 export const movedBeside = <Entry>(
   entries: readonly Entry[],
   keyOf: (entry: Entry) => string,
