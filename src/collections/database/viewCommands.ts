@@ -11,7 +11,7 @@ import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { presetForNewItem } from "../views/newItemPresets.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { type CollectionScope, isDateFilter } from "../views/scopeFields.ts"
+import { type CollectionScope, namesClasses } from "../views/scopeFields.ts"
 
 /** The classes whose objects people make by typing a title. */
 export const createdClasses = (): readonly string[] => [
@@ -20,13 +20,8 @@ export const createdClasses = (): readonly string[] => [
   ...customClassIds(),
 ]
 
-const filteredClass = (filters: readonly ViewFilter[]): string | undefined => {
-  for (const filter of filters) {
-    if (isDateFilter(filter) || filter.field !== "class" || filter.op !== "is") continue
-    if (filter.values.length === 1) return filter.values[0]
-  }
-  return undefined
-}
+const filteredClass = (filters: readonly ViewFilter[]): string | undefined =>
+  filters.filter(namesClasses).find(({ values }) => values.length === 1)?.values[0]
 
 export const newItemClass = (
   { preset }: ViewGroup,

@@ -1,14 +1,13 @@
 /** The query of a block: a view of all notes that lives in the note itself. */
-
 import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
 import {
   type DatabaseView,
   parseView,
-  type ValueFilter,
   type ViewFilter,
   type ViewSort,
 } from "#model/views/viewDefinitions.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { namesClasses } from "../views/scopeFields.ts"
 
 export interface QuerySpec {
   readonly filters: readonly ViewFilter[]
@@ -40,9 +39,6 @@ export const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView
   group: "none",
   ...(columns && { columns }),
 })
-
-const namesClasses = (filter: ViewFilter): filter is ValueFilter =>
-  filter.field === "class" && filter.op === "is" && "values" in filter && filter.values.length > 0
 
 /** The database that shows the same. */
 export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {

@@ -1,18 +1,19 @@
 /** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
 import type { GroupLabels } from "#core/navigation/classLooks/classLabels.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
-import { customClassCaps, notesPageOf } from "#model/objects/builtinClasses.ts"
+import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { matchesFilter, type QueryContext, tagsOf } from "./matchesFilter.ts"
 import {
   type CollectionScope,
   defaultGroupOf,
-  isDateFilter,
+  namesClasses,
   scopeProperties,
 } from "./scopeFields.ts"
 import { collatorOf, compareBySorts } from "./sortObjects.ts"
@@ -57,15 +58,9 @@ const isListedInNotes = (
   { objectClassId }: Pick<ObjectRecord, "objectClassId">,
   filters: readonly ViewFilter[],
 ): boolean => {
-  const listed = notesPageOf(objectClassId) ?? customClassCaps.notesPage
+  const listed = notesPageOf(objectClassId)
   if (listed !== "whenFiltered") return listed === "listed"
-  return filters.some(
-    filter =>
-      !isDateFilter(filter) &&
-      filter.field === "class" &&
-      filter.op === "is" &&
-      filter.values.includes(objectClassId),
-  )
+  return filters.some(filter => namesClasses(filter) && filter.values.includes(objectClassId))
 }
 
 const searchedText = (object: ObjectRecord, titleOf: (id: string) => string): string => {
@@ -98,21 +93,6 @@ const selectObjects = (
     return !wanted || searchedText(object, titleOf).includes(wanted)
   }
   return [...objects].filter(isShown)
-}
-
-/** In the order in which their first objects appear. */
-const groupBy = (
-  objects: readonly ObjectRecord[],
-  keyOf: (object: ObjectRecord) => string,
-): [string, ObjectRecord[]][] => {
-  const groups = new Map<string, ObjectRecord[]>()
-  for (const object of objects) {
-    const key = keyOf(object)
-    const group = groups.get(key)
-    if (group) group.push(object)
-    else groups.set(key, [object])
-  }
-  return [...groups]
 }
 
 const tagGroups = (
@@ -180,14 +160,14 @@ export const queryCollection = (
   )
   if (group === "day") {
     const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
-    return groupBy(shown, object => dayOfTime(object[time])).map(([day, members]) => ({
+    return [...groupBy(shown, object => dayOfTime(object[time]))].map(([day, members]) => ({
       key: day,
       label: labels.day(day, today),
       objects: members,
     }))
   }
   if (group === "class") {
-    return groupBy(shown, object => object.objectClassId).map(([classId, members]) => ({
+    return [...groupBy(shown, object => object.objectClassId)].map(([classId, members]) => ({
       key: classId,
       label: labels.type(classId),
       objects: members,

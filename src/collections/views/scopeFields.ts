@@ -52,14 +52,12 @@ export const databaseScope = ({
     ? { scope: { classId: shown[0]!, tag: null }, fixed: filters }
     : { scope: everything, fixed: [{ field: "class", op: "is", values: shown }, ...filters] }
 
-const namedClasses = (filters: readonly ViewFilter[]): readonly string[] | undefined =>
-  filters.find(
-    (filter): filter is ValueFilter =>
-      !isDateFilter(filter) &&
-      filter.field === "class" &&
-      filter.op === "is" &&
-      filter.values.length > 0,
-  )?.values
+/** Lets through only objects of the classes that it names. */
+export const namesClasses = (filter: ViewFilter): filter is ValueFilter =>
+  !isDateFilter(filter) &&
+  filter.field === "class" &&
+  filter.op === "is" &&
+  filter.values.length > 0
 
 export const scopeProperties = (
   { classId }: CollectionScope,
@@ -67,7 +65,7 @@ export const scopeProperties = (
 ): Properties => {
   if (classId) return customProperties(classId)
   const found = new Map<string, PropertyDefinition>()
-  for (const shown of namedClasses(filters) ?? listedClassIds()) {
+  for (const shown of filters.find(namesClasses)?.values ?? listedClassIds()) {
     for (const property of customProperties(shown)) {
       if (!found.has(property.id)) found.set(property.id, property)
     }
