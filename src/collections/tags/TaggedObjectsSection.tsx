@@ -13,7 +13,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { addUnique, linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { addUnique, tagsOf } from "#model/objects/propertyValues.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
@@ -38,10 +38,8 @@ const noFilters: readonly [] = []
 const noContext = { linking: new Map() }
 
 const createTagged = async (tagId: string, title: string, classId: string): Promise<void> => {
-  const { id, properties } = await findOrCreateTitled(title, classId)
-  await updateObjectFields(id, {
-    properties: { tags: addUnique(linkedIdsOf(properties, { id: "tags" }), tagId) },
-  })
+  const note = await findOrCreateTitled(title, classId)
+  await updateObjectFields(note.id, { properties: { tags: addUnique(tagsOf(note), tagId) } })
 }
 
 const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {

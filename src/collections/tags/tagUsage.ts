@@ -1,6 +1,7 @@
 /** Which notes use which tags: as a whole, or somewhere in their text. */
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -33,14 +34,11 @@ export const tagUsage = (objects: Objects, rows: readonly TagRefRow[] = []): Tag
     uses.set(tagId, use)
     return use
   }
-  const isTagId = (id: unknown): id is string =>
-    typeof id === "string" && objects.get(id)?.objectClassId === classIds.tag
+  const isTagId = (id: string) => objects.get(id)?.objectClassId === classIds.tag
   for (const note of objects.values()) {
     if (!counts(note)) continue
     if (isTag(note)) entryOf(note.id)
-    else if (Array.isArray(note.properties.tags)) {
-      for (const id of note.properties.tags) if (isTagId(id)) entryOf(id).whole.add(note.id)
-    }
+    else for (const id of tagsOf(note)) if (isTagId(id)) entryOf(id).whole.add(note.id)
   }
   for (const { target_id: tagId, object_id: noteId, n } of rows) {
     if (tagId === noteId || !isTagId(tagId) || !counts(objects.get(noteId))) continue

@@ -7,7 +7,12 @@ import { weekDays } from "#model/dates/weeksAndPeriods.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import {
+  iterationDays,
+  linkedIdsOf,
+  selectedOptions,
+  tagsOf,
+} from "#model/objects/propertyValues.ts"
 import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type { DateFilter, ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
@@ -24,9 +29,6 @@ export interface QueryContext {
   /** Who links to each target of the view's `links` filters. */
   readonly linking: ReadonlyMap<string, ReadonlySet<string>>
 }
-
-export const tagsOf = ({ properties: { tags } }: ObjectRecord): readonly string[] =>
-  Array.isArray(tags) ? tags : []
 
 const fieldValues = (
   object: ObjectRecord,

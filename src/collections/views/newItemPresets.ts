@@ -2,9 +2,9 @@
 import { labelProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import type { DatabaseDefinition } from "#model/views/databaseDefinition.ts"
 import type { ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
-import { tagsOf } from "./matchesFilter.ts"
 import type { GroupPreset } from "./queryCollection.ts"
 import { type CollectionScope, isDateFilter, propertyOfField } from "./scopeFields.ts"
 

@@ -5,11 +5,11 @@ import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { matchesFilter, type QueryContext, tagsOf } from "./matchesFilter.ts"
+import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
 import {
   type CollectionScope,
   defaultGroupOf,
@@ -101,7 +101,7 @@ const tagGroups = (
 ): ViewGroup[] => {
   const tagged = new Map<string, ObjectRecord[]>()
   for (const object of objects) {
-    for (const tag of new Set(tagsOf(object))) {
+    for (const tag of tagsOf(object)) {
       const group = tagged.get(tag)
       if (group) group.push(object)
       else tagged.set(tag, [object])

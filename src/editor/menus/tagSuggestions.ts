@@ -2,6 +2,7 @@ import type { EditorView } from "prosemirror-view"
 import { resolveTagPath, tagFinder } from "#data/objects/tags.ts"
 import { recordRecentTag } from "#data/prefs/recentTags.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
@@ -32,11 +33,8 @@ const tagPropertyUsage = oncePerObjects((objects): TagUsage => {
   const tags: ObjectRecord[] = []
   for (const object of objects.values()) {
     if (!isLive(object)) continue
-    const carried = object.properties.tags
     if (isTag(object)) tags.push(object)
-    else if (Array.isArray(carried)) {
-      for (const id of carried) usage.set(id, (usage.get(id) ?? 0) + 1)
-    }
+    else for (const id of tagsOf(object)) usage.set(id, (usage.get(id) ?? 0) + 1)
   }
   return { usage, tags }
 })

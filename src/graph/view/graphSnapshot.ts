@@ -4,6 +4,7 @@ import type { GraphConnection } from "#data/store/linkQueries.ts"
 import { graphModeOf } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 
 interface GraphEdge {
   /** The id that comes first in the alphabet. */
@@ -76,7 +77,7 @@ export const buildGraphSnapshot = (
   }
   for (const { source, target } of propertyEdges(objects)) add(source, target)
   if (tags) {
-    for (const { id, properties } of nodes) for (const tag of properties.tags ?? []) add(id, tag)
+    for (const node of nodes) for (const tag of tagsOf(node)) add(node.id, tag)
   }
   if (center === undefined) return { nodes, edges }
   const near = surroundings(edges, center, depth)

@@ -14,6 +14,10 @@ export const linkedIdsOf = (properties: Values, property: { readonly id: string 
   return [...new Set(value.filter(id => typeof id === "string" && id !== ""))]
 }
 
+/** Also those in the trash. */
+export const tagsOf = ({ properties }: Pick<ObjectRecord, "properties">): string[] =>
+  linkedIdsOf(properties, { id: "tags" })
+
 /** In the order of the definition; ids of deleted options are passed over. */
 export const selectedOptions = (
   properties: Values,

@@ -19,12 +19,13 @@ import { AppError } from "../errors/appError.ts"
 import { tableCellsOf, tableText } from "../kinds/table.ts"
 import { isLive, type ObjectRecord, type StoreSnapshot } from "../objects/objectRecord.ts"
 import { replaceObjectReference } from "../objects/propertyLinks.ts"
+import { tagsOf } from "../objects/propertyValues.ts"
 import { isUntouchedPart } from "../objects/templateKeys.ts"
 import { aliasesOf, isTag } from "../titles/objectNames.ts"
 import { normalizeTitle } from "../titles/titleKeys.ts"
 import { titlePathKey } from "../titles/titlePaths.ts"
 import { renamedDescendants } from "../titles/titleTree.ts"
-import { type MergeChoices, type MergePlan, planMerge, tagsOf } from "./mergePlan.ts"
+import { type MergeChoices, type MergePlan, planMerge } from "./mergePlan.ts"
 
 /** What a merge needs beside the decisions of the user. */
 interface MergeMaterial {

@@ -11,7 +11,7 @@ import {
   type ObjectRecord,
   type StoreSnapshot,
 } from "../objects/objectRecord.ts"
-import { iterationDays, linkedIdsOf } from "../objects/propertyValues.ts"
+import { iterationDays, linkedIdsOf, tagsOf } from "../objects/propertyValues.ts"
 import { aliasesOf } from "../titles/objectNames.ts"
 import { type TitleConflict, titleClashes } from "../titles/titleConflicts.ts"
 import { normalizeTitle, titleKey } from "../titles/titleKeys.ts"
@@ -117,9 +117,6 @@ export const planMerge = (
     tagged: others.filter(object => tagsOf(object).includes(sourceId)).length,
   }
 }
-
-export const tagsOf = ({ properties }: ObjectRecord): readonly string[] =>
-  linkedIdsOf(properties, { id: "tags" })
 
 const mergedAliases = (source: ObjectRecord, target: ObjectRecord): string[] => {
   const taken = new Set([titleKey(target.title)])

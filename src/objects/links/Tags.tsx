@@ -7,7 +7,7 @@ import { recentTagsStore, recordRecentTag } from "#data/prefs/recentTags.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { addUnique, linkedIdsOf, removeValue } from "#model/objects/propertyValues.ts"
+import { addUnique, removeValue, tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
@@ -114,22 +114,20 @@ const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
   )
 }
 
-const tagsProperty = { id: "tags" }
-
 /** As they are now: several may be added before the first is drawn. */
 const storedTags = (objectId: string): readonly string[] => {
   const object = outlineStore.getState().objects.get(objectId)
-  return object ? linkedIdsOf(object.properties, tagsProperty) : []
+  return object ? tagsOf(object) : []
 }
 
 export const TagsRow = ({ object }: { readonly object: ObjectRecord }) => {
   const objects = useOutlineStore(state => state.objects)
-  const ids = linkedIdsOf(object.properties, tagsProperty)
+  const ids = tagsOf(object)
   const shown = ids.filter(id => {
     const tag = objects.get(id)
     return tag && isLive(tag)
   })
-  const write = (next: readonly string[]) => void writePropertyValue(object, tagsProperty, next)
+  const write = (next: readonly string[]) => void writePropertyValue(object, { id: "tags" }, next)
   return (
     <div data-tags-row="" className="flex min-w-0 flex-wrap items-center gap-x-1">
       {shown.map(id => (

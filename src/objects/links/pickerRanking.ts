@@ -1,6 +1,6 @@
 /** Which objects a picker offers first: the recent ones, and for a query the closest names. */
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
@@ -35,7 +35,7 @@ export const tagLastUse = (objects: Iterable<ObjectRecord>): Map<string, number>
   const uses = new Map<string, number>()
   for (const object of objects) {
     if (!isLive(object)) continue
-    for (const tag of linkedIdsOf(object.properties, { id: "tags" })) {
+    for (const tag of tagsOf(object)) {
       uses.set(tag, Math.max(uses.get(tag) ?? 0, object.lastUpdated))
     }
   }

@@ -8,7 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { visibleProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty } from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { TagChip } from "../links/Tags.tsx"
@@ -26,7 +26,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
     .filter(isLabelProperty)
     .filter(property => selectedOptions(properties, property).length)
   const tags = shows("tags")
-    ? linkedIdsOf(properties, { id: "tags" }).filter(id => {
+    ? tagsOf(object).filter(id => {
         const tag = objects.get(id)
         return tag && isLive(tag)
       })

@@ -13,7 +13,7 @@ import { translatorFor } from "#model/i18n/translate.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { propertyInWords, referenceWriter, type TextWriting, writtenParts } from "./writtenNote.ts"
 
@@ -37,7 +37,7 @@ const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly s
     ],
   )
   values.push(["iteration", joinItems(iterationDays(properties), language)])
-  const tags = linkedIdsOf(properties, { id: "tags" }).map(titleOf)
+  const tags = tagsOf(object).map(titleOf)
   const { description } = properties
   const aliases = aliasesOf(object)
   const line = [

@@ -4,6 +4,7 @@ import { addDays } from "#model/dates/dayMath.ts"
 import { classIds, datedKeys, writingClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import {
   type HealthItem,
   healthGrade,
@@ -69,8 +70,7 @@ const tagUsers = ({ objects, tagRefs = [] }: HealthInput): Map<string, Set<strin
     if (typeof tagId === "string" && tagId !== userId) users.get(tagId)?.add(userId)
   }
   for (const object of objects.values()) {
-    if (!isLive(object) || !Array.isArray(object.properties.tags)) continue
-    for (const tagId of object.properties.tags) use(tagId, object.id)
+    if (isLive(object)) for (const tagId of tagsOf(object)) use(tagId, object.id)
   }
   for (const { target_id, object_id } of tagRefs) {
     const user = objects.get(object_id)

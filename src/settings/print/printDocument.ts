@@ -12,7 +12,7 @@ import { type CoverValue, readCover, readIcon } from "#model/links/iconsAndCover
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { iterationDays, linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import {
@@ -58,7 +58,7 @@ const printPropertyRows = (object: ObjectRecord, writing: TextWriting): Property
     },
     {
       name: translate("notesDb.tags"),
-      value: joinItems(linkedIdsOf(properties, { id: "tags" }).map(titleOf), language),
+      value: joinItems(tagsOf(object).map(titleOf), language),
     },
     {
       name: translate("objectHeader.description"),

@@ -12,7 +12,7 @@ import {
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { linkedObjectStates } from "#model/objects/propertyLinks.ts"
-import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "../controls/HintTooltip.tsx"
 import { LabelChip } from "./LabelChip.tsx"
@@ -109,9 +109,7 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
     const isLabel = property && isShown(property) && isLabelProperty(property)
     return isLabel ? selectedOptions(properties, property) : []
   })
-  const tags = columns.includes("tags")
-    ? linkedIdsOf(properties, { id: "tags" }).filter(liveTag)
-    : []
+  const tags = columns.includes("tags") ? tagsOf(object).filter(liveTag) : []
   const texts = customProperties(objectClassId)
     .filter(isShown)
     .flatMap((property): { property: PropertyDefinition; text: ReactNode }[] => {

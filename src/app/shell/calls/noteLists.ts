@@ -4,7 +4,7 @@ import { recentIds, recentVisitsStore } from "#core/navigation/notes/recentVisit
 import { dataStore } from "#data/store/dataStore.ts"
 import { pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
@@ -32,8 +32,8 @@ const candidates = ({ tagId, classId }: CallArguments): ObjectRecord[] => {
   const tag = textArgument(tagId)
   const type = textArgument(classId)
   if (!tag && !type) return listedNotes(objects)
-  const fits = ({ properties, objectClassId }: ObjectRecord) =>
-    tag ? linkedIdsOf(properties, { id: "tags" }).includes(tag) : objectClassId === type
+  const fits = (object: ObjectRecord) =>
+    tag ? tagsOf(object).includes(tag) : object.objectClassId === type
   return objects.filter(object => isLive(object) && fits(object))
 }
 

@@ -9,7 +9,7 @@ import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { type BuiltinClassId, classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, ratingLevelOf } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { linkedIdsOf } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
 /** The words that the shells know classes by. */
@@ -73,7 +73,7 @@ const maturityOf = ({ properties }: ObjectRecord): number | null => {
 
 export const objectSummary = (object: ObjectRecord): ShellObjectSummary => {
   const { objects } = outlineStore.getState()
-  const { id, title, objectClassId, properties, lastUpdated } = object
+  const { id, title, objectClassId, lastUpdated } = object
   return {
     id,
     title,
@@ -81,7 +81,7 @@ export const objectSummary = (object: ObjectRecord): ShellObjectSummary => {
     kind: classKind(objectClassId),
     ...classLook(objectClassId),
     className: classLabel(objectClassId),
-    tags: linkedIdsOf(properties, { id: "tags" }).flatMap(tagId => {
+    tags: tagsOf(object).flatMap(tagId => {
       const tag = objects.get(tagId)
       return tag && isLive(tag) ? [tag.title] : []
     }),
