@@ -160,6 +160,19 @@ export const basePaneKey = (key: string): string => /^part:[^:]*:(.*)$/s.exec(ke
 export const currentPane = (state: Pick<OutlineState, "editing" | "selection">): string =>
   state.editing?.pane ?? state.selection?.pane ?? "main"
 
+/** The selected blocks, else the one with the caret. */
+export const currentBlocks = ({
+  editing,
+  selection,
+  selectedList,
+}: Pick<OutlineState, "editing" | "selection" | "selectedList">): {
+  readonly pane: string
+  readonly ids: readonly string[]
+} | null => {
+  if (selection) return { pane: selection.pane, ids: selectedList }
+  return editing && { pane: editing.pane, ids: [editing.id] }
+}
+
 export interface ResolvedPane {
   readonly pane: string
   readonly objectId: string

@@ -12,7 +12,7 @@ import {
   convertBlocksToTasks,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
-import { currentPane } from "#model/store/outlineState.ts"
+import { currentBlocks } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -81,14 +81,12 @@ export const convertSelectionToTasks = (
   convert(objectId, ids, pane).catch(error => conversionStore.setState({ error: toIssue(error) }))
 }
 
-/** The selected lines, else the one with the caret. False when there is none. */
+/** False when no line is selected and none has the caret. */
 export const convertCurrentToTasks = (): boolean => {
   const state = outlineStore.getState()
-  const { selection, editing, selectedList } = state
-  const pane = selection?.pane ?? editing?.pane ?? currentPane(state)
-  const ids = selection ? selectedList : editing ? [editing.id] : []
-  const objectId = state.panes.get(pane)?.objectId
-  if (!objectId || !ids.length) return false
-  convertSelectionToTasks(objectId, ids, pane)
+  const current = currentBlocks(state)
+  const objectId = current && state.panes.get(current.pane)?.objectId
+  if (!objectId) return false
+  convertSelectionToTasks(objectId, current.ids, current.pane)
   return true
 }

@@ -4,7 +4,7 @@ import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace, contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import { currentBlocks, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
@@ -53,10 +53,7 @@ export const saveBlockTemplate = (pane: string, ids: readonly string[]): boolean
   return true
 }
 
-/** Of the selected blocks, else of the one with the caret. */
 export const saveBlockTemplateFromCurrent = (): boolean => {
-  const state = outlineStore.getState()
-  const { selection, editing, selectedList } = state
-  if (selection) return saveBlockTemplate(selection.pane, selectedList)
-  return editing ? saveBlockTemplate(editing.pane ?? currentPane(state), [editing.id]) : false
+  const current = currentBlocks(outlineStore.getState())
+  return current !== null && saveBlockTemplate(current.pane, current.ids)
 }
