@@ -69,8 +69,8 @@ const Row = ({ value, mark, name, label, children }: RowProps) => (
 )
 
 interface TemplatesProps {
-  /** A template key. */
-  readonly classId: string
+  readonly templateKey: string
+  /** Tells the templates of one kind of note from the others. */
   readonly title?: string
 }
 
@@ -111,7 +111,7 @@ const NewTemplateButton = ({ templateKey }: { readonly templateKey: string }) =>
   )
 }
 
-export const Templates = ({ classId: key, title }: TemplatesProps) => {
+export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
   useOutlineStore(({ objects }) => objects)
   const usual = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key))
   const [isOfficialShown, setOfficialShown] = useState(false)

@@ -103,7 +103,7 @@ export const TemplatesPage = () => {
         <h2 className="text-base/6 font-semibold">{translate("templateKinds.page")}</h2>
         <p className="text-muted-foreground">{translate("templatesPage.pageHint")}</p>
         {allTemplateKeys().map(key => (
-          <Templates key={key} classId={key} title={classLabelWithUnit(key)} />
+          <Templates key={key} templateKey={key} title={classLabelWithUnit(key)} />
         ))}
       </section>
     </div>

@@ -10,6 +10,7 @@ import { hasNotes } from "#model/objects/classRegistry.ts"
 import { templateKeysOf } from "#model/objects/templateKeys.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { Templates } from "../templates/Templates.tsx"
 import { DeleteType } from "./DeleteType.tsx"
 import { TypeIconMenu } from "./TypeIconMenu.tsx"
 import { TypeProperties } from "./TypeProperties.tsx"
@@ -81,13 +82,11 @@ const NameAndDescription = ({ def }: { readonly def: ClassDefinition }) => {
 
 interface ClassSettingsProps {
   readonly def: ClassDefinition
-  /** The templates of a template key; the title tells those of one type apart. */
-  readonly Templates?: ComponentType<{ readonly classId: string; readonly title?: string }>
   /** Chooses how notes of the type are laid out. */
-  readonly LayoutDefaultSetting?: ComponentType<{ readonly classId: string }>
+  readonly LayoutDefaultSetting: ComponentType<{ readonly classId: string }>
 }
 
-const ClassScreen = ({ def, Templates, LayoutDefaultSetting }: ClassSettingsProps) => {
+const ClassScreen = ({ def, LayoutDefaultSetting }: ClassSettingsProps) => {
   const { id, custom } = def
   return (
     <div data-class-settings={id}>
@@ -100,23 +99,21 @@ const ClassScreen = ({ def, Templates, LayoutDefaultSetting }: ClassSettingsProp
           <h2 className="self-center text-lg/6 font-semibold">{classLabel(id)}</h2>
         )}
       </div>
-      {LayoutDefaultSetting && (
-        <Section title={translate("noteLayout.menu")} hint={translate("noteLayout.typeHint")}>
-          <LayoutDefaultSetting classId={id} />
-        </Section>
-      )}
+      <Section title={translate("noteLayout.menu")} hint={translate("noteLayout.typeHint")}>
+        <LayoutDefaultSetting classId={id} />
+      </Section>
       <Section
         title={translate("objectTypes.properties")}
         hint={custom ? translate("objectTypes.propertiesHint") : undefined}
       >
         <TypeProperties def={def} />
       </Section>
-      {Templates && hasNotes(id) && (
+      {hasNotes(id) && (
         <div className="mt-7 grid gap-6">
           {templateKeysOf(id).map(key => (
             <Templates
               key={key}
-              classId={key}
+              templateKey={key}
               {...(key !== id && { title: classLabelWithUnit(key) })}
             />
           ))}

@@ -1,7 +1,6 @@
 import { settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useClassDefinition } from "#objects/classEditor/useClassDefinition.ts"
-import { Templates } from "#objects/templates/Templates.tsx"
 import { ClassSettings } from "#objects/types/ClassSettings.tsx"
 import { ObjectTypesList } from "#objects/types/ObjectTypesList.tsx"
 import { LayoutDefaultSetting } from "./LayoutDefaultSetting.tsx"
@@ -10,7 +9,7 @@ import { LayoutDefaultSetting } from "./LayoutDefaultSetting.tsx"
 export const TypesSection = () => {
   const def = useClassDefinition(useStateStore(settingsDialogStore, state => state.classId) ?? "")
   return def ? (
-    <ClassSettings def={def} LayoutDefaultSetting={LayoutDefaultSetting} Templates={Templates} />
+    <ClassSettings def={def} LayoutDefaultSetting={LayoutDefaultSetting} />
   ) : (
     <ObjectTypesList />
   )
