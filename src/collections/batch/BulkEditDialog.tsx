@@ -8,6 +8,7 @@ import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { isObjectProperty } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { ObjectChip, ObjectLinkPicker } from "#objects/links/ObjectLinks.tsx"
+import { readNumber } from "#objects/properties/propertyText.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
@@ -71,11 +72,8 @@ const readOp = (
   const value = text.trim()
   if (!value) return null
   if (kind === "number") {
-    const digits = value.normalize("NFKC").replace(/[,\s]/g, "")
-    const number = digits ? Number(digits) : Number.NaN
-    return Number.isFinite(number)
-      ? { op: "set", value: number }
-      : translate("objectTypes.notANumber")
+    const number = readNumber(value)
+    return Number.isNaN(number) ? translate("objectTypes.notANumber") : { op: "set", value: number }
   }
   if (kind === "url" && !isHttpUrl(value)) return translate("objectTypes.invalidUrl")
   return { op: "set", value }

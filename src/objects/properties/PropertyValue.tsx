@@ -18,7 +18,7 @@ import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
 import { TagsRow } from "../links/Tags.tsx"
 import { IterationValue } from "./IterationValue.tsx"
 import { LabelValue } from "./LabelValue.tsx"
-import { formatDateTime } from "./propertyText.ts"
+import { formatDateTime, readNumber } from "./propertyText.ts"
 import { taskPropertyEditorKey, taskPropertyEditors } from "./taskPropertyEditors.ts"
 import { UrlValue } from "./UrlValue.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
@@ -43,12 +43,6 @@ const TextValue = (props: PropertyValueProps) => (
   />
 )
 
-/** As people write them: with separators, also the wide ones of Chinese keyboards. */
-const readNumber = (text: string): number | undefined => {
-  const digits = text.normalize("NFKC").replace(/[,\s]/g, "")
-  return digits ? Number(digits) : undefined
-}
-
 const NumberValue = ({ object, property }: PropertyValueProps) => {
   const value = object.properties[property.id]
   const stored = typeof value === "number" ? String(value) : ""
@@ -62,9 +56,8 @@ const NumberValue = ({ object, property }: PropertyValueProps) => {
       allowEmpty
       errorFor={() => translate("objectTypes.notANumber")}
       onCommit={text => {
-        const number = readNumber(text)
-        if (number !== undefined && !Number.isFinite(number)) return false
-        return writePropertyValue(object, property, number)
+        const number = text.trim() ? readNumber(text) : undefined
+        return !Number.isNaN(number) && writePropertyValue(object, property, number)
       }}
       inputClassName="field-plain tabular-nums"
     />

@@ -1,4 +1,4 @@
-/** Values of properties as text, for cells and read-only lines. */
+/** Values of properties as text, for cells and read-only lines, and numbers read from it. */
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
@@ -23,6 +23,13 @@ const numberText = (value: number, { id }: PropertyDefinition, language: Languag
   yearProperties.some(property => property.id === id)
     ? String(value)
     : new Intl.NumberFormat(intlLocale(language), numberFormat).format(value)
+
+/** As people write them: with separators, also the wide ones of Chinese keyboards. NaN for other text. */
+export const readNumber = (text: string): number => {
+  const digits = text.normalize("NFKC").replace(/[,\s]/g, "")
+  const number = digits ? Number(digits) : Number.NaN
+  return Number.isFinite(number) ? number : Number.NaN
+}
 
 /** "2026-03-05T09:00/17:00" reads "2026-03-05 09:00–17:00". */
 const dateText = (value: string): string =>
