@@ -228,7 +228,7 @@ export const NotesDatabase = ({
       layout={view.layout === "list" ? "list" : "table"}
       columns={columns}
       properties={properties}
-      widths={view.widths ?? {}}
+      widths={view.widths}
       collapsed={collapsed}
       titleOf={titleOf}
       liveTag={liveTag}

@@ -1,5 +1,4 @@
 /** The first objects of a view, inside a note: to read and to open, not to change. */
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
@@ -21,18 +20,15 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
         <thead>
           <tr className="text-start text-xs text-muted-foreground">
             <th className="h-8 px-2 text-start font-normal">{fieldLabel("title", props)}</th>
-            {columns.map(column => {
-              const property = props.find(({ id }) => `p:${id}` === column)
-              return (
-                <th
-                  key={column}
-                  style={{ width: widths[column] }}
-                  className="truncate px-2! text-start font-normal"
-                >
-                  {property ? propertyLabel(property) : fieldLabel(column, props)}
-                </th>
-              )
-            })}
+            {columns.map(column => (
+              <th
+                key={column}
+                style={{ width: widths[column] }}
+                className="truncate px-2! text-start font-normal"
+              >
+                {fieldLabel(column, props)}
+              </th>
+            ))}
           </tr>
         </thead>
         {preview.groups.map(({ key, label, objects }) => (

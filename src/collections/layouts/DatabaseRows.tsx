@@ -3,10 +3,11 @@ import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { rangePick, triState } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { defaultColumnWidth } from "../views/viewColumns.ts"
+import { columnWidth } from "../views/viewColumns.ts"
 import { type ColumnActions, ColumnHeader } from "./ColumnHeader.tsx"
 import { GroupHeader } from "./GroupHeader.tsx"
 import { ListRow } from "./ListRow.tsx"
@@ -21,7 +22,7 @@ interface DatabaseRowsProps extends ColumnActions {
   readonly layout: "table" | "list"
   readonly columns: readonly string[]
   readonly properties: readonly PropertyDefinition[]
-  readonly widths: Readonly<Record<string, number>>
+  readonly widths: DatabaseView["widths"]
   readonly collapsed: readonly string[]
   readonly titleOf: (id: string) => string
   readonly liveTag: (id: string) => boolean
@@ -140,8 +141,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     )
   }
 
-  const widthOf = (column: string) =>
-    Object.hasOwn(widths, column) ? widths[column]! : defaultColumnWidth(column, properties)
+  const widthOf = (column: string) => columnWidth(column, widths, properties)
   const minWidth =
     titleWidth +
     columns.reduce((sum, column) => sum + widthOf(column), 0) +

@@ -20,7 +20,7 @@ import {
   isDateFilter,
   scopeProperties,
 } from "./scopeFields.ts"
-import { defaultColumnWidth, visibleColumns } from "./viewColumns.ts"
+import { columnWidth, visibleColumns } from "./viewColumns.ts"
 
 type Links = ReadonlyMap<string, ReadonlySet<string>>
 
@@ -154,12 +154,7 @@ export const useDatabaseView = (
   )
   const columns = isShown ? visibleColumns(view, scope, properties) : []
   const widths = Object.fromEntries(
-    columns.map(column => [
-      column,
-      view?.widths && Object.hasOwn(view.widths, column)
-        ? view.widths[column]!
-        : defaultColumnWidth(column, properties),
-    ]),
+    columns.map(column => [column, columnWidth(column, view?.widths, properties)]),
   )
   return {
     preview,

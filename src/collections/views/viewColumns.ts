@@ -69,3 +69,11 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }
+
+/** As the user has drawn it, else as it begins. */
+export const columnWidth = (
+  column: string,
+  widths: DatabaseView["widths"],
+  properties: Properties,
+): number =>
+  widths && Object.hasOwn(widths, column) ? widths[column]! : defaultColumnWidth(column, properties)
