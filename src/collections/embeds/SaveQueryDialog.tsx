@@ -1,6 +1,5 @@
 /** Makes a database of a query; the block then shows that database. */
 import { useState } from "react"
-import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
@@ -28,11 +27,8 @@ export const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialo
     if (!canSave) return
     setSaving(true)
     try {
-      const draft = querySpecToDatabase(spec)
-      const { classIds, filters } = draft
-      const database = await createDatabase(name, { classIds, filters })
+      const database = await createDatabase(name, querySpecToDatabase(spec))
       if (database) {
-        await setDatabaseDefinition(database.id, draft)
         dispatch({ type: "queryToEmbed", id: blockId, databaseId: database.id }, undefined, pane)
         showToast(translate("query.saved", { name: database.title }))
         onClose()
