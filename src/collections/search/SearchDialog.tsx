@@ -80,7 +80,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
   const shift = useRef(false)
   const field = useRef<HTMLInputElement>(null)
   const query = text.trim()
-  const { hits, failure } = usePaletteBlockHits(text, true)
+  const { hits, failure } = usePaletteBlockHits(text)
   const ranked = rankObjectsByTitle(
     liveObjects(),
     query,

@@ -68,10 +68,7 @@ interface Found {
 
 const nothing: Found = { query: "", hits: [], failure: null }
 
-export const usePaletteBlockHits = (
-  text: string,
-  isOpen: boolean,
-): Pick<Found, "hits" | "failure"> => {
+export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure"> => {
   const [found, setFound] = useState(nothing)
   const search = useMemo(
     () =>
@@ -98,13 +95,10 @@ export const usePaletteBlockHits = (
       ),
     [],
   )
-  useEffect(() => {
-    if (isOpen) search.search(text)
-    else search.cancel()
-  }, [search, text, isOpen])
+  useEffect(() => void search.search(text), [search, text])
   useEffect(() => () => search.cancel(), [search])
 
-  const query = isOpen ? normalizeSearchQuery(text) : null
+  const query = normalizeSearchQuery(text)
   if (!query) return nothing
   if (found.query === query) return found
   // Until the new answer is there, the old one shows what still fits.

@@ -3,7 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
-import { isTag } from "#model/titles/objectNames.ts"
+import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { buildTitleTree, titleNodeOf } from "#model/titles/titleTree.ts"
 
@@ -130,6 +130,6 @@ export const tagSubtree = ({ children }: TagHierarchy, tagId: string): string[] 
 export const sameNameNote = (objects: Objects, title: string): ObjectRecord | undefined => {
   const key = titleKey(title)
   return [...objects.values()]
-    .filter(note => counts(note) && !isTag(note) && titleKey(note.title) === key)
+    .filter(note => counts(note) && !isTag(note) && nameKeysOf(note).title === key)
     .sort((a, b) => b.lastUpdated - a.lastUpdated)[0]
 }

@@ -246,7 +246,7 @@ export const moveToOtherTree = (
   ids: readonly string[],
   now: number,
   scope: string | null,
-): { source: TreeChange; target: TreeChange; ids: readonly string[]; hint: OpHint } | null => {
+): { source: TreeChange; target: TreeChange } | null => {
   const blocks = topLevelBlocks(source, ids).filter(
     id => !holdsScope(source, id, scope) && !isTab(source, id),
   )
@@ -263,6 +263,6 @@ export const moveToOtherTree = (
   for (const id of blocks) targetDraft.update(id, { lastUpdated: now })
 
   const sourceDraft = new TreeDraft(source)
-  const hint = deleteBlocks(sourceDraft, blocks, { now, scope, titleOf: () => undefined })
-  return { source: sourceDraft.finish()!, target: targetDraft.finish()!, ids: blocks, hint }
+  deleteBlocks(sourceDraft, blocks, { now, scope, titleOf: () => undefined })
+  return { source: sourceDraft.finish()!, target: targetDraft.finish()! }
 }

@@ -195,7 +195,7 @@ test("blocks move to another part with all that is under them, once", () => {
   const source = treeFromSpecs(parse("a b(c(d)) tabs:t+(tab:u(v))").specs, 1)
   const target = treeFromSpecs(parse("x").specs, 1)
   const move = moveToOtherTree(source, target, ["c", "b", "u"], 2, null)!
-  expect(draw(new TreeDraft(move.source.tree), move.hint)).toBe("a| tabs:t+(tab:u(v))")
+  expect(draw(new TreeDraft(move.source.tree), null)).toBe("a tabs:t+(tab:u(v))")
   expect(draw(new TreeDraft(move.target.tree), null)).toBe("x b(c(d))")
   expect(moveToOtherTree(source, move.target.tree, ["b"], 2, null)).toBeNull()
   expect(documentOrder(source)).toHaveLength(7)
