@@ -2,7 +2,6 @@
 import { Search, X } from "lucide-react"
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
@@ -17,14 +16,13 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
-import { HitText } from "../hits/HitText.tsx"
 import { useHitHighlight } from "../hits/hitHighlight.ts"
 import { SearchPageHit } from "./SearchPageHit.tsx"
+import { SearchPageObjects } from "./SearchPageObjects.tsx"
 import { perNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
 
 const cardsPerStep = 30
 const hitsPerCard = 5
-const snippetContext = 40
 const urlDelayMs = 250
 
 type Show = "all" | "objects" | "blocks"
@@ -185,31 +183,7 @@ export const SearchPage = () => {
           {show !== "blocks" && found.length > 0 && (
             <section aria-label={translate("objectTable.objects")} className="mb-8">
               <SectionHeading>{translate("objectTable.objects")}</SectionHeading>
-              {found.map(({ object, alias }) => (
-                <ObjectLink
-                  key={object.id}
-                  objectId={object.id}
-                  data-search-page-object={object.title}
-                  className="menu-row -mx-2.5 hover:bg-accent"
-                >
-                  <span className={`flex flex-none ${classIconColor(object.objectClassId)}`}>
-                    <ObjectIcon object={object} />
-                  </span>
-                  <span className="min-w-0 truncate">
-                    <HitText path text={object.title} query={query} context={snippetContext} />
-                  </span>
-                  <span className="row-note">
-                    {alias ? (
-                      <>
-                        {translate("formatToolbar.alias")}{" "}
-                        <HitText text={alias} query={query} context={snippetContext} />
-                      </>
-                    ) : (
-                      classLabel(object.objectClassId)
-                    )}
-                  </span>
-                </ObjectLink>
-              ))}
+              <SearchPageObjects found={found} query={query} />
             </section>
           )}
           {cards.length > 0 && (
