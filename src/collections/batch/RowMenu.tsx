@@ -17,7 +17,7 @@ import {
   type SelectionActions,
 } from "./selectionActions.tsx"
 
-interface RowMenuActions {
+export interface RowMenuActions {
   readonly selected: ReadonlySet<string>
   readonly selection: SelectionActions
   readonly isProtected: (object: ObjectRecord) => boolean
@@ -25,8 +25,13 @@ interface RowMenuActions {
   readonly onTrash: (object: ObjectRecord) => void
 }
 
-interface RowMenuItemsProps extends RowMenuActions {
+interface RowActionsButtonProps {
   readonly object: ObjectRecord
+  /** As they are when the menu opens. */
+  readonly actions: () => RowMenuActions
+}
+
+interface RowMenuItemsProps extends RowActionsButtonProps {
   /** Where the view stands decides where the object opens. */
   readonly anchor: () => Element | null
 }
@@ -52,15 +57,9 @@ const SubMenu = ({
     </MenuSub>
   )
 
-export const RowMenuItems = ({
-  object,
-  anchor,
-  selected,
-  selection,
-  isProtected,
-  onTrash,
-}: RowMenuItemsProps) => {
+export const RowMenuItems = ({ object, anchor, actions }: RowMenuItemsProps) => {
   const { id } = object
+  const { selected, selection, isProtected, onTrash } = actions()
   const isSelected = selected.has(id)
   const count = selected.size
   return (
@@ -107,11 +106,7 @@ export const RowMenuItems = ({
   )
 }
 
-interface RowActionsButtonProps extends RowMenuActions {
-  readonly object: ObjectRecord
-}
-
-export const RowActionsButton = ({ object, ...actions }: RowActionsButtonProps) => {
+export const RowActionsButton = ({ object, actions }: RowActionsButtonProps) => {
   const button = useRef<HTMLButtonElement>(null)
   return (
     <Menu>
@@ -126,7 +121,7 @@ export const RowActionsButton = ({ object, ...actions }: RowActionsButtonProps) 
         </IconButton>
       </MenuTrigger>
       <MenuContent align="end">
-        <RowMenuItems object={object} anchor={() => button.current} {...actions} />
+        <RowMenuItems object={object} anchor={() => button.current} actions={actions} />
       </MenuContent>
     </Menu>
   )

@@ -31,7 +31,7 @@ import {
   convertTargetsFor,
 } from "./conversion.ts"
 import { type LayoutPlan, layoutChangesFor, writeBatchLayout } from "./layoutPlan.ts"
-import { RowActionsButton, RowMenuItems } from "./RowMenu.tsx"
+import { RowActionsButton, type RowMenuActions, RowMenuItems } from "./RowMenu.tsx"
 import type { SelectionActions } from "./selectionActions.tsx"
 
 const BulkEditDialog = lazyComponent(
@@ -181,35 +181,47 @@ export const useBatchSelection = ({
     return true
   })
 
-  if (!enabled) return { pick: undefined, ui: null }
-
-  const classes = new Set(loaded(selected).map(({ objectClassId }) => objectClassId))
-  const asksFirst = needsBatchConfirm({ count, bySelectAll })
-  const actions: SelectionActions = {
-    fields: commonBulkFields(classes),
-    convertTargets: convertTargetsFor(classes),
-    isMixed: classes.size > 1,
-    onField: field => setEdit({ field, ids: [...selected], bySelectAll }),
-    onConvert: target => {
-      const plan = conversionChangesFor(loaded(selected), target)
-      if (!plan.changes.length) {
-        showToast(translate("bulkEdit.convertNothing", { type: classLabel(target) }))
-      } else if (asksFirst) setConversion(plan)
-      else void applyConversion(plan)
-    },
-    onLayout: choice => {
-      const plan = layoutChangesFor(loaded(selected), choice)
-      if (plan && asksFirst) setLayout(plan)
-      else if (plan) void writeBatchLayout(plan)
-    },
+  const selectionActions = (): SelectionActions => {
+    const classes = new Set(loaded(selected).map(({ objectClassId }) => objectClassId))
+    const asksFirst = needsBatchConfirm({ count, bySelectAll })
+    return {
+      fields: commonBulkFields(classes),
+      convertTargets: convertTargetsFor(classes),
+      isMixed: classes.size > 1,
+      onField: field => setEdit({ field, ids: [...selected], bySelectAll }),
+      onConvert: target => {
+        const plan = conversionChangesFor(loaded(selected), target)
+        if (!plan.changes.length) {
+          showToast(translate("bulkEdit.convertNothing", { type: classLabel(target) }))
+        } else if (asksFirst) setConversion(plan)
+        else void applyConversion(plan)
+      },
+      onLayout: choice => {
+        const plan = layoutChangesFor(loaded(selected), choice)
+        if (plan && asksFirst) setLayout(plan)
+        else if (plan) void writeBatchLayout(plan)
+      },
+    }
   }
-  const rowActions = {
+  const menuActions = (): RowMenuActions => ({
     selected,
-    selection: actions,
+    selection: selectionActions(),
     isProtected,
-    onTrash: (object: ObjectRecord) =>
-      selected.has(object.id) ? trashSelected() : void trashIds([object], false),
-  }
+    onTrash: object => (selected.has(object.id) ? trashSelected() : void trashIds([object], false)),
+  })
+  const latestActions = useRef(menuActions)
+  latestActions.current = menuActions
+  // The same ones for good: with others, each tick would draw all rows again.
+  const [rowMenus] = useState(
+    (): Pick<RowPicks, "onMenu" | "actionsOf"> => ({
+      onMenu: (object, { clientX, clientY }) => setMenu({ object, at: { x: clientX, y: clientY } }),
+      actionsOf: object => (
+        <RowActionsButton object={object} actions={() => latestActions.current()} />
+      ),
+    }),
+  )
+
+  if (!enabled) return { pick: undefined, ui: null }
   return {
     pick: {
       selected,
@@ -218,8 +230,7 @@ export const useBatchSelection = ({
         if (!left.size) setBySelectAll(false)
         else if (wholeSet && isOn) setBySelectAll(true)
       },
-      onMenu: (object, { clientX, clientY }) => setMenu({ object, at: { x: clientX, y: clientY } }),
-      actionsOf: object => <RowActionsButton object={object} {...rowActions} />,
+      ...rowMenus,
     },
     ui: (
       <>
@@ -227,7 +238,7 @@ export const useBatchSelection = ({
           <BatchBar
             count={count}
             isPartial={count < visible.length}
-            selection={actions}
+            selection={selectionActions()}
             onClear={clear}
             onSelectAll={selectAll}
             onTrash={trashSelected}
@@ -235,7 +246,11 @@ export const useBatchSelection = ({
         )}
         <PointMenu at={menu?.at ?? null} onClose={() => setMenu(null)}>
           {menu && (
-            <RowMenuItems object={menu.object} anchor={() => container.current} {...rowActions} />
+            <RowMenuItems
+              object={menu.object}
+              anchor={() => container.current}
+              actions={menuActions}
+            />
           )}
         </PointMenu>
         {edit && (

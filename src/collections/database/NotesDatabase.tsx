@@ -1,6 +1,6 @@
 /** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
-import { type ReactNode, useCallback, useRef, useState } from "react"
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
@@ -140,7 +140,11 @@ export const NotesDatabase = ({
     isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
   const fields = filterFields(scope, properties, inNote)
   const sortable = sortFields(scope, properties)
-  const columns = visibleColumns(view, scope, properties)
+  // With a new list each time, all rows would be drawn again.
+  const columns = useMemo(
+    () => visibleColumns(view, scope, properties),
+    [view.columns, scopeKey, properties],
+  )
 
   const filterBy = (field: ViewFilter["field"]) => {
     const place = view.filters.findIndex(filter => filter.field === field)

@@ -45,6 +45,7 @@ const useRowPicks = (rows: readonly DatabaseRow[], pick: RowPicks | undefined) =
   latest.current = { rows, pick }
   const known = useRef(new Map<string, RowPick>())
 
+  const isPicking = useCallback(() => Boolean(latest.current.pick?.selected.size), [])
   const onPick = useCallback((key: string, shift: boolean) => {
     const { rows: now, pick: picks } = latest.current
     const objects = new Map(
@@ -69,7 +70,7 @@ const useRowPicks = (rows: readonly DatabaseRow[], pick: RowPicks | undefined) =
     const next: RowPick = {
       rowKey,
       checked: pick.selected.has(id),
-      active: pick.selected.size > 0,
+      isPicking,
       onPick,
       onMenu: pick.onMenu,
       actionsOf: pick.actionsOf,
@@ -117,11 +118,12 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
       />
     </div>
   )
+  const picking = pick?.selected.size ? "" : undefined
   const shown = items.flatMap(({ index }) => rows[index] ?? [])
 
   if (layout === "list") {
     return (
-      <div ref={ref} data-list-view="" className="text-sm">
+      <div ref={ref} data-list-view="" data-picking={picking} className="text-sm">
         <div aria-hidden style={{ height: before }} />
         {shown.map(row => {
           if (row.kind === "group") return <div key={row.key}>{groupRow(row.group)}</div>
@@ -160,7 +162,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
-    <div data-table-view="" className="overflow-x-auto">
+    <div data-table-view="" data-picking={picking} className="overflow-x-auto">
       <table className="database-table" style={{ minWidth }}>
         <thead className="pick-host">
           <tr>
@@ -169,7 +171,6 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
                 <PickBox
                   label={translate("batchTrash.selectAll")}
                   checked={state}
-                  isActive={pick.selected.size > 0}
                   disabled={!ids.length}
                   onPick={() => pick.set(ids, state !== true, true)}
                 />

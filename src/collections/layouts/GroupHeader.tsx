@@ -36,7 +36,6 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
             <PickBox
               label={translate("batchTrash.selectGroup", { group: label })}
               checked={state}
-              isActive={pick.selected.size > 0}
               onPick={() => pick.set(ids, state !== true, true)}
             />
           )}

@@ -18,8 +18,8 @@ export interface RowPicks {
 export interface RowPick {
   readonly rowKey: string
   readonly checked: boolean
-  /** Something is selected. */
-  readonly active: boolean
+  /** Whether anything is selected, asked at a press: rows are not drawn again for it. */
+  readonly isPicking: () => boolean
   readonly onPick: (rowKey: string, shift: boolean) => void
   readonly onMenu: RowPicks["onMenu"]
   readonly actionsOf: RowPicks["actionsOf"]
@@ -28,18 +28,16 @@ export interface RowPick {
 interface PickBoxProps {
   readonly label: string
   readonly checked: boolean | "indeterminate"
-  readonly isActive: boolean
   readonly disabled?: boolean
   readonly onPick: (shift: boolean) => void
 }
 
 /** Out of sight until something is selected, or the pointer or the focus is there. */
-export const PickBox = ({ label, checked, isActive, disabled = false, onPick }: PickBoxProps) => (
+export const PickBox = ({ label, checked, disabled = false, onPick }: PickBoxProps) => (
   <Checkbox
     aria-label={label}
     checked={checked}
     disabled={disabled}
-    data-active={isActive || checked !== false ? "" : undefined}
     className="pick-box"
     onMouseDown={event => {
       if (event.shiftKey) event.preventDefault()
@@ -60,7 +58,6 @@ export const RowPickBox = ({ object: { title }, pick }: RowPickBoxProps) => (
   <PickBox
     label={translate("batchTrash.select", { title })}
     checked={pick.checked}
-    isActive={pick.active}
     onPick={shift => pick.onPick(pick.rowKey, shift)}
   />
 )
@@ -83,13 +80,13 @@ export const useRowPickHandlers = (object: ObjectRecord, pick: RowPick | undefin
   if (!pick) return {}
   return {
     onClick: (event: MouseEvent) => {
-      if (!pick.active || event.metaKey || event.ctrlKey || isControl(event)) return
+      if (!pick.isPicking() || event.metaKey || event.ctrlKey || isControl(event)) return
       pick.onPick(pick.rowKey, event.shiftKey)
     },
     onMouseDown: (event: MouseEvent) => {
       const opensMenu = event.button === 2 || (event.button === 0 && event.ctrlKey)
       hadText.current = opensMenu && hasSelectedText(event.currentTarget)
-      if (pick.active && event.shiftKey && !isControl(event)) event.preventDefault()
+      if (event.shiftKey && pick.isPicking() && !isControl(event)) event.preventDefault()
     },
     onContextMenu: (event: MouseEvent) => {
       const isOthers = (event.target as Element).closest(ownMenus) !== null
