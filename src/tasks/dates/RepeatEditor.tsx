@@ -12,7 +12,7 @@ import {
   repeatPresets,
   repeatPreview,
   repeatUnits,
-  sameRepeatRule,
+  sameInterval,
 } from "#model/tasks/repeatRules.ts"
 import { describeRepeat, repeatUnitKeys, weekdayNames } from "#model/tasks/repeatText.ts"
 import { taskDateOf } from "#model/tasks/taskModel.ts"
@@ -29,9 +29,6 @@ const endOf = ({ until, count }: RepeatRule): Partial<RepeatRule> => ({
 })
 
 const withoutEnd = ({ until: _until, count: _count, ...rule }: RepeatRule): RepeatRule => rule
-
-const isPreset = (preset: RepeatRule, rule: RepeatRule): boolean =>
-  sameRepeatRule(preset, { ...withoutEnd(rule), basis: preset.basis })
 
 interface RuleProps {
   readonly rule: RepeatRule
@@ -242,7 +239,7 @@ export const RepeatEditor = ({ task }: { readonly task: ObjectRecord }) => {
   const day = taskDateOf(task)?.day ?? today
   const rule = repeatRuleOf(task)
   const presets = repeatPresets(day)
-  const chosen = rule && presets.find(preset => isPreset(preset.rule, rule))
+  const chosen = rule && presets.find(preset => sameInterval(preset.rule, rule))
   const [isOwn, setOwn] = useState(rule !== null && !chosen)
   const save = (next: RepeatRule | null) => void setTaskRepeat(task, next, today)
   if (isOwn) {

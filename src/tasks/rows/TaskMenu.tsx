@@ -10,7 +10,7 @@ import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { type RepeatRule, repeatPresets, sameRepeatRule } from "#model/tasks/repeatRules.ts"
+import { repeatPresets, sameInterval } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import {
   isTaskClosed,
@@ -136,10 +136,6 @@ const Sub = ({ label, value, children }: SubProps) => (
     <MenuSubContent className="min-w-48">{children}</MenuSubContent>
   </MenuSub>
 )
-
-/** Equal but for how the series goes on and ends. */
-const sameInterval = (a: RepeatRule, { until: _until, count: _count, ...b }: RepeatRule): boolean =>
-  sameRepeatRule(a, { ...b, basis: a.basis })
 
 const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly today: string }) => {
   const rule = repeatRuleOf(task)
