@@ -4,6 +4,7 @@ import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inl
 import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { withMarks } from "./markRuns.ts"
 import { specCells } from "./specParts.ts"
 
 /** Finds an object by its title or makes one. May throw. */
@@ -24,14 +25,10 @@ const tryResolve = (resolve: () => string | null | undefined): string | null => 
   }
 }
 
-const withAttrs = ({ marks }: WikiLinkNode, attrs: WikiLinkNode["attrs"]): InlineNode =>
-  marks ? { type: "wikiLink", attrs, marks } : { type: "wikiLink", attrs }
-
 /** The link as it was written. */
-const asText = ({ attrs, marks }: WikiLinkNode): InlineNode => {
+const asText = ({ attrs, marks = [] }: WikiLinkNode): InlineNode => {
   const markup = attrs.tag === "bare" ? attrs.title! : wikiLinkMarkup(attrs, () => undefined)
-  const text = attrs.tag ? `#${markup}` : markup
-  return marks ? { type: "text", text, marks } : { type: "text", text }
+  return withMarks({ type: "text", text: attrs.tag ? `#${markup}` : markup }, marks)
 }
 
 /**
@@ -52,11 +49,11 @@ export const resolveLinkTitles = (
       return tag === "bare" ? tags?.find(title) : tags?.ensure(title)
     })
     if (!id) return asText(node)
-    if (tag) return withAttrs(node, { id })
+    if (tag) return { ...node, attrs: { id } }
     const objectTitle = titleOf?.(id)
     const isRenamed = objectTitle !== undefined && titleKey(objectTitle) !== titleKey(title)
     const ownLabel = label || (isRenamed ? title : "")
-    return withAttrs(node, ownLabel ? { id, label: ownLabel } : { id })
+    return { ...node, attrs: ownLabel ? { id, label: ownLabel } : { id } }
   }
   const resolveContent = (content: InlineContent): InlineContent =>
     joinContent(content.map(resolveNode))

@@ -246,7 +246,7 @@ const markToContent = (mark: InlineMark): InlineMark => {
   return { type: "link", attrs: { ...(extra as object | null), href } }
 }
 
-const withMarks = (node: InlineNode, change: (mark: InlineMark) => InlineMark): InlineNode =>
+const mapMarks = (node: InlineNode, change: (mark: InlineMark) => InlineMark): InlineNode =>
   node.marks ? { ...node, marks: node.marks.map(change) } : node
 
 export const contentToEditorDoc = (
@@ -258,7 +258,7 @@ export const contentToEditorDoc = (
   // Code is one text without marks, whatever was stored.
   const nodes = isCode
     ? textToContent(contentMarkupText(content, objectTitleOrMissing))
-    : joinContent(content).map(node => withMarks(node, markToEditor))
+    : joinContent(content).map(node => mapMarks(node, markToEditor))
   const inside = nodes.length ? { content: nodes } : {}
   const language = typeof props?.lang === "string" ? props.lang : null
   return {
@@ -273,7 +273,7 @@ export const contentToEditorDoc = (
 
 /** Takes the JSON of an inline node of the editor. */
 export const editorNodeToContent = (json: unknown): InlineNode => {
-  const stored = withMarks(json as InlineNode, markToContent)
+  const stored = mapMarks(json as InlineNode, markToContent)
   if (stored.type !== "wikiLink") return stored
   const { id, label } = stored.attrs
   return { ...stored, attrs: label && typeof label === "string" ? { id, label } : { id } }

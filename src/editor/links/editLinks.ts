@@ -1,5 +1,5 @@
 /** Changes links in the content of blocks, whether a block is being edited or only shown. */
-import { linkText } from "#model/content/contentText.ts"
+import { contentLength, linkText } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { dispatch, historyGroup, outlineStore } from "#model/store/outlineStore.ts"
 import { linkRuns, replaceLinkRun } from "../content/linkRuns.ts"
@@ -21,9 +21,6 @@ interface ContentEdit {
   readonly skipCell?: boolean
 }
 
-const sizeOf = (content: InlineContent): number =>
-  content.reduce((size, node) => size + (node.type === "text" ? node.text.length : 1), 0)
-
 /** Only the link is replaced, so that the caret stays where one writes. */
 const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
   const { view } = activeEditor!
@@ -32,8 +29,8 @@ const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
   const changed = range && transform(content)
   if (!range || !changed) return false
   const { start, end } = range
-  const from = textStart + sizeOf(content.slice(0, start))
-  const to = from + sizeOf(content.slice(start, end))
+  const from = textStart + contentLength(content.slice(0, start))
+  const to = from + contentLength(content.slice(start, end))
   const nodes = changed.slice(start, end + changed.length - content.length)
   view.dispatch(view.state.tr.replaceWith(from, to, contentFragment(view.state, nodes)))
   return true
