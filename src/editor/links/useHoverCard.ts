@@ -86,11 +86,8 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
       // From there the press takes the focus on, and editing ends or not, as ever.
       if (mode === "edit") returnToText()
     }
-    const scroll = () => {
-      stopShowing()
-      if (latest.current.mode() === "card") latest.current.close()
-    }
-    const key = () => {
+    /** Whoever scrolls or types is no longer interested. */
+    const goOn = () => {
       stopShowing()
       if (latest.current.mode() === "card") latest.current.close()
     }
@@ -99,8 +96,8 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
       ["mouseover", enter],
       ["mouseout", leave],
       ["mousedown", press],
-      ["scroll", scroll],
-      ["keydown", key],
+      ["scroll", goOn],
+      ["keydown", goOn],
     ] as const
     for (const [type, listener] of listeners) {
       document.addEventListener(type, listener as EventListener, true)
