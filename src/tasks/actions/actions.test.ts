@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import {
+  taskCompletedProperty,
   taskDateProperty,
   taskDeadlineProperty,
   taskRepeatProperty,
@@ -72,18 +73,33 @@ test("a repeating task moves on with each tick, and back when it is taken back",
   expect(logOf(client)).toEqual([])
 })
 
-test("undoing takes back the tick of a task that was closed last", async () => {
+test("undoing takes back what one press did to the tasks, with the times that they had", async () => {
   const client = await openDevice()
+  const { data } = client
   const ids = [await createTask(client, "Letter", {}), await createTask(client, "Parcel", {})]
-  const statuses = () =>
-    ids.flatMap(id => taskIn(client, id).properties[taskStatusProperty.id] ?? [])
-  for (const id of ids) await toggle(client, id)
-  expect(statuses()).toEqual(["done", "done"])
-  client.data.undo()
-  await waitUntil(async () => client.data.outlineStore.getState().undoStack.length === 1)
-  expect(statuses()).toEqual(["done"])
-  client.data.redo()
-  await waitUntil(async () => statuses().length === 2)
+  const toggleAll = () => data.toggleTasks(ids.map(id => taskIn(client, id)))
+  const states = () =>
+    ids.map(id => {
+      const { properties } = taskIn(client, id)
+      return [taskStatusProperty, taskCompletedProperty].map(({ id: key }) => properties[key])
+    })
+  const step = async (move: () => boolean, left: number) => {
+    move()
+    await waitUntil(async () => data.outlineStore.getState().undoStack.length === left)
+  }
+  await toggleAll()
+  const completed = "2026-01-02T10:00"
+  for (const id of ids)
+    await data.setTaskProperty(taskIn(client, id), taskCompletedProperty.id, completed)
+  const done = states()
+  expect(done).toEqual(Array(2).fill([["done"], completed]))
+  await toggleAll()
+  const open = Array(2).fill([[], undefined])
+  expect(states()).toEqual(open)
+  await step(data.undo, 1)
+  expect(states()).toEqual(done)
+  await step(data.redo, 2)
+  expect(states()).toEqual(open)
 })
 
 test("a series with a number of times ends with the last completion, not with a skip", async () => {

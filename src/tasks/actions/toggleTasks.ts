@@ -1,43 +1,64 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
 import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { pushToastTransactionEntry } from "#data/history/transactionEntries.ts"
+import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
+import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isTaskClosed, type TaskStatus, taskStatusOf } from "#model/tasks/taskModel.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTaskClosed, type TaskStatus } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
-import { hasRepeatRule, occurrenceDoneOn } from "../log/taskLog.ts"
+import { occurrenceDoneOn } from "../log/taskLog.ts"
 import { completeRepeatingTask, undoOccurrence } from "./occurrences.ts"
 import { setTaskStatus } from "./taskWrites.ts"
 
-/** A step of the history, so that undoing takes back the tick and not whatever was written before it. */
-const changeStatus = async (task: ObjectRecord, status: TaskStatus | null): Promise<void> => {
-  const before = taskStatusOf(task)
-  if (!(await setTaskStatus(task, status))) return
-  pushToastTransactionEntry({
-    objectId: task.id,
-    undo: () => setTaskStatus(task, before),
-    redo: () => setTaskStatus(task, status),
+const statusProperties = [taskStatusProperty.id, taskCompletedProperty.id]
+
+/** To the status and the time of completion that the tasks had in these records. */
+const returnTo = (records: readonly ObjectRecord[]): Promise<string[]> => {
+  const known = new Map(records.map(({ id, properties }) => [id, properties]))
+  return updateObjectsBatch(known.keys(), (task, now) => {
+    const old = statusProperties.map(property => [property, known.get(task.id)![property]])
+    const properties = { ...task.properties, ...Object.fromEntries(old) }
+    return { ...task, properties, lastUpdated: now }
   })
 }
 
-const toggleTaskDone = async (task: ObjectRecord): Promise<void> => {
-  if (isTaskClosed(task)) await changeStatus(task, null)
-  else if (hasRepeatRule(task)) await completeRepeatingTask(task)
-  else await changeStatus(task, "done")
+/** One step of the history: undoing takes back the ticks and not whatever was written before them. */
+const changeStatuses = async (
+  tasks: readonly ObjectRecord[],
+  status: TaskStatus | null,
+): Promise<void> => {
+  const before: ObjectRecord[] = []
+  for (const task of tasks) if (await setTaskStatus(task, status)) before.push(task)
+  if (!before.length) return
+  const { objects } = outlineStore.getState()
+  const after = before.flatMap(({ id }) => objects.get(id) ?? [])
+  pushToastTransactionEntry({
+    objectId: before[0]!.id,
+    undo: () => returnTo(before),
+    redo: async () => (await returnTo(after)).length > 0,
+  })
 }
 
-/** Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones. */
+/**
+ * Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones,
+ * each of which is a step of its own.
+ */
 export const toggleTasks = async (
   tasks: readonly ObjectRecord[],
   day: string = todayString(),
 ): Promise<void> => {
   const occurrences = tasks.map(task => occurrenceDoneOn(task, day))
   const flags = tasks.map((task, index) => isTaskClosed(task) || occurrences[index] !== null)
+  const others: ObjectRecord[] = []
   for (const index of toggleTargets(flags)) {
     const [task, occurrence] = [tasks[index]!, occurrences[index]]
-    await (occurrence ? undoOccurrence(task, occurrence) : toggleTaskDone(task))
+    if (occurrence) await undoOccurrence(task, occurrence)
+    else if (isTaskClosed(task) || !(await completeRepeatingTask(task))) others.push(task)
   }
+  await changeStatuses(others, flags.every(Boolean) ? null : "done")
 }
 
 /** For events, which wait for nothing. */
