@@ -1,5 +1,9 @@
 /** A repeating task is done or skipped one occurrence at a time; its date moves on, the log remembers. */
-import { pushToastTransactionEntry } from "#data/history/transactionEntries.ts"
+import {
+  pushToastTransactionEntry,
+  type ToastTransaction,
+} from "#data/history/transactionEntries.ts"
+import { showUndoToast } from "#data/history/undoToast.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
@@ -21,7 +25,6 @@ import {
 } from "#model/tasks/repeatRules.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
 import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import {
   appendTaskLogEntry,
   doneOccurrenceCount,
@@ -79,15 +82,11 @@ const takeLogStep = async (
   return false
 }
 
-/** Null when nothing was changed; else undoes the step, as the history does. */
-const runLogStep = async (step: LogStep): Promise<(() => void) | null> => {
-  if (!(await takeLogStep(step, false))) return null
-  return pushToastTransactionEntry({
-    objectId: step.task.id,
-    undo: () => takeLogStep(step, true),
-    redo: () => takeLogStep(step, false),
-  }).undoFromToast
-}
+const transactionOf = (step: LogStep): ToastTransaction => ({
+  objectId: step.task.id,
+  undo: () => takeLogStep(step, true),
+  redo: () => takeLogStep(step, false),
+})
 
 const shiftDays = (value: DateValue, days: number): string =>
   moveDateValue(value, addDays(value.day, days))
@@ -119,21 +118,22 @@ const missedDays = (missed: readonly string[], today: string): string => {
 }
 
 const tellAdvance = (
-  task: ObjectRecord,
+  step: LogStep,
   rule: RepeatRule,
   { next, missed }: RepeatAdvance,
-  { skip, today, undo }: { skip: boolean; today: string; undo: () => void },
+  { skip, today }: { skip: boolean; today: string },
 ): void => {
-  const text = next
+  const message = next
     ? translate(skip ? "tasks.repeatSkipped" : "tasks.repeatDone", {
         date: taskDayLabel(next, today),
       })
-    : translate("tasks.repeatFinished", { progress: progressText(task, rule) }).trim()
+    : translate("tasks.repeatFinished", { progress: progressText(step.task, rule) }).trim()
   const days = missedDays(missed, today)
-  showToast(text, {
+  showUndoToast({
+    ...transactionOf(step),
     kind: "success",
+    message,
     ...(days && { description: translate("tasks.repeatMissed", { days }) }),
-    action: { label: translate("tasks.undo"), run: undo },
   })
 }
 
@@ -164,8 +164,8 @@ export const completeRepeatingTask = async (
           ...(rule !== storedRule && { [taskRepeatProperty.id]: rule }),
         }
       : { [taskStatusProperty.id]: ["done"] }
-    const undo = await runLogStep({ task, entry, adds: true, after })
-    if (undo) tellAdvance(task, rule, advance, { skip, today, undo })
+    const step = { task, entry, adds: true, after }
+    if (await takeLogStep(step, false)) tellAdvance(step, rule, advance, { skip, today })
   })
   return true
 }
@@ -180,6 +180,7 @@ export const undoOccurrence = async (
     const date = taskDateOf(current)
     const moves = isLatest && date && date.day !== entry.day
     const after = moves ? movedDates(current, date, entry.day) : null
-    await runLogStep({ task: current, entry, adds: false, after })
+    const step = { task: current, entry, adds: false, after }
+    if (await takeLogStep(step, false)) pushToastTransactionEntry(transactionOf(step))
   })
 }
