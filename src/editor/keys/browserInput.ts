@@ -4,15 +4,18 @@
  */
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
-import { redo, undo } from "#model/store/outlineStore.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import type { EditorHooks } from "../surface/editorHooks.ts"
 import { holdsCode, textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/pressKey.ts"
 import { flushPendingInput, forgetKey } from "../surface/viewInternals.ts"
 import { handleMultilineInput } from "./paste.ts"
+import { historySteps } from "./undoRedoKey.ts"
 
-const historySteps: Readonly<Record<string, () => void>> = { historyUndo: undo, historyRedo: redo }
+const steps: Readonly<Record<string, () => void>> = {
+  historyUndo: historySteps.undo,
+  historyRedo: historySteps.redo,
+}
 
 const keys: Readonly<Record<string, string>> = {
   insertParagraph: "Enter",
@@ -44,7 +47,7 @@ export const handleBeforeInput: EditorHooks["beforeInput"] = (id, view, event) =
   if (type === "insertText" && event.data && holdsCode(view.state)) {
     return typeOverCode(view, event.data)
   }
-  const step = historySteps[type]
+  const step = steps[type]
   const key = keys[type]
   if (!step && !key) return false
   flushPendingInput(view)

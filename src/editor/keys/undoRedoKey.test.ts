@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from "vitest"
+import { afterEach, expect, test, vi } from "vitest"
+import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
@@ -7,14 +8,22 @@ import { dispatch, setPane, setTree, upsertObject } from "#model/store/outlineSt
 import { setToaster } from "#shared/lib/toasts.ts"
 import { undoRedoKey } from "./undoRedoKey.ts"
 
-afterEach(() => setToaster(null))
+afterEach(() => {
+  setToaster(null)
+  vi.useRealTimers()
+})
 
 const press = (shiftKey = false) =>
   undoRedoKey(new KeyboardEvent("keydown", { key: "z", code: "KeyZ", ctrlKey: true, shiftKey }))!()
 
-test("a step that changes nothing in sight says in which note it was", () => {
+const collectToasts = () => {
   const seen: string[] = []
   setToaster({ show: ({ text }) => seen.push(text), dismiss: () => {} })
+  return seen
+}
+
+test("a step that changes nothing in sight says in which note it was", () => {
+  const seen = collectToasts()
   for (const id of ["here", "away"]) {
     upsertObject({ ...newObjectRecord(id, classIds.page), id })
     const specs = [{ id: `${id}1`, content: [], children: [{ id: `${id}2`, content: [] }] }]
@@ -32,4 +41,19 @@ test("a step that changes nothing in sight says in which note it was", () => {
   )
   press(true)
   expect(seen).toHaveLength(4)
+})
+
+test("so does one that changes no text, unless a link to its note is in sight", () => {
+  vi.useFakeTimers()
+  const seen = collectToasts()
+  upsertObject({ ...newObjectRecord("Buy milk", classIds.task), id: "milk" })
+  pushLocalTransactionEntry("milk", () => {})
+  document.body.innerHTML = ""
+  press()
+  vi.runAllTimers()
+  expect(seen).toEqual([expect.stringContaining("《Buy milk》")])
+  document.body.innerHTML = `<a href="#/o/milk">Buy milk</a>`
+  press(true)
+  vi.runAllTimers()
+  expect(seen).toHaveLength(1)
 })

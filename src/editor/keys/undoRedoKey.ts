@@ -3,12 +3,14 @@
  * then a notice names it.
  */
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
 import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, redo, undo } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -38,21 +40,41 @@ const isSeenIn = ({ before, after }: TreeChange, scope: string | null): boolean 
   return isSeen
 }
 
-const isShown = (outline: Element): boolean =>
-  !isInside(outline, ["inert"]) && getComputedStyle(outline).visibility !== "hidden"
+const isShown = (element: Element): boolean =>
+  !isInside(element, ["inert"]) && getComputedStyle(element).visibility !== "hidden"
+
+const shown = (selector: string): Element[] =>
+  [...document.querySelectorAll(selector)].filter(isShown)
 
 /** The store knows a pane also while another screen is shown. */
 const drawnPanes = (): string[] =>
-  [...document.querySelectorAll(attributeSelector("outline"))]
-    .filter(isShown)
-    .flatMap(outline => readAttribute(outline, "pane") ?? [])
+  shown(attributeSelector("outline")).flatMap(outline => readAttribute(outline, "pane") ?? [])
+
+const tell = (notice: MessageKey, objectId: string): void => {
+  showToast(translate(notice, { title: objectTitleOrMissing(objectId) }), {
+    id: "history-elsewhere",
+  })
+}
+
+/** Lists of tasks and of notes have links to what is in them. */
+const isOnScreen = (objectId: string): boolean =>
+  shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 ||
+  drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
 
 const tellOfUnseen =
-  (step: () => boolean, notice: MessageKey): (() => void) =>
+  (step: () => boolean, stack: "undoStack" | "redoStack", notice: MessageKey): (() => void) =>
   () => {
     const before = outlineStore.getState()
-    step()
+    if (!step()) return
     const after = outlineStore.getState()
+    const entry = before[stack].at(-1)
+    if (entry?.transaction) {
+      // It may still be at work, and then has yet to be drawn.
+      const isDone = (state: OutlineState) => !state[stack].includes(entry)
+      const look = () => isOnScreen(entry.objectId) || tell(notice, entry.objectId)
+      onceState(outlineStore, isDone, () => setTimeout(look))
+      return
+    }
     const changes = changedTrees(before, after)
     const isSeen = drawnPanes().some(name => {
       const pane = resolvePane(after, name)
@@ -61,13 +83,12 @@ const tellOfUnseen =
     })
     const [changed] = changes.keys()
     if (changed === undefined || isSeen) return
-    const title = objectTitleOrMissing(parseTreeKey(changed).objectId)
-    showToast(translate(notice, { title }), { id: "history-elsewhere" })
+    tell(notice, parseTreeKey(changed).objectId)
   }
 
 export const historySteps = {
-  undo: tellOfUnseen(undo, "history.undoneElsewhere"),
-  redo: tellOfUnseen(redo, "history.redoneElsewhere"),
+  undo: tellOfUnseen(undo, "undoStack", "history.undoneElsewhere"),
+  redo: tellOfUnseen(redo, "redoStack", "history.redoneElsewhere"),
 }
 
 /** The step in the history that a key asks for, if it does. */

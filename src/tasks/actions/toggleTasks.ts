@@ -1,6 +1,6 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
 import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
-import { pushToastTransactionEntry } from "#data/history/transactionEntries.ts"
+import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
@@ -9,7 +9,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, type TaskStatus } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
-import { occurrenceDoneOn } from "../log/taskLog.ts"
+import { hasRepeatRule, occurrenceDoneOn } from "../log/taskLog.ts"
 import { completeRepeatingTask, undoOccurrence } from "./occurrences.ts"
 import { setTaskStatus } from "./taskWrites.ts"
 
@@ -25,40 +25,42 @@ const returnTo = (records: readonly ObjectRecord[]): Promise<string[]> => {
   })
 }
 
-/** One step of the history: undoing takes back the ticks and not whatever was written before them. */
+/**
+ * One step of the history: undoing takes back the ticks and not whatever was written before them. Like
+ * them it is there at once, and doesn't wait for the database.
+ */
 const changeStatuses = async (
   tasks: readonly ObjectRecord[],
   status: TaskStatus | null,
 ): Promise<void> => {
-  const before: ObjectRecord[] = []
-  for (const task of tasks) if (await setTaskStatus(task, status)) before.push(task)
-  if (!before.length) return
+  const [first] = tasks
+  if (!first) return
+  const writes = tasks.map(task => setTaskStatus(task, status))
   const { objects } = outlineStore.getState()
-  const after = before.flatMap(({ id }) => objects.get(id) ?? [])
-  pushToastTransactionEntry({
-    objectId: before[0]!.id,
-    undo: () => returnTo(before),
-    redo: async () => (await returnTo(after)).length > 0,
-  })
+  const changed = tasks.flatMap(({ id }) => objects.get(id) ?? [])
+  pushLocalTransactionEntry(first.id, undone => void returnTo(undone ? tasks : changed))
+  await Promise.all(writes)
 }
 
-/**
- * Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones,
- * each of which is a step of its own.
- */
+/** Such a task is done one occurrence at a time, each of which is a step of its own. */
+const isInSeries = (task: ObjectRecord): boolean => hasRepeatRule(task) && !isTaskClosed(task)
+
+/** Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones. */
 export const toggleTasks = async (
   tasks: readonly ObjectRecord[],
   day: string = todayString(),
 ): Promise<void> => {
   const occurrences = tasks.map(task => occurrenceDoneOn(task, day))
   const flags = tasks.map((task, index) => isTaskClosed(task) || occurrences[index] !== null)
-  const others: ObjectRecord[] = []
-  for (const index of toggleTargets(flags)) {
+  const targets = toggleTargets(flags)
+  const others = targets.map(index => tasks[index]!).filter(task => !isInSeries(task))
+  const change = changeStatuses(others, flags.every(Boolean) ? null : "done")
+  for (const index of targets) {
     const [task, occurrence] = [tasks[index]!, occurrences[index]]
     if (occurrence) await undoOccurrence(task, occurrence)
-    else if (isTaskClosed(task) || !(await completeRepeatingTask(task))) others.push(task)
+    else if (isInSeries(task)) await completeRepeatingTask(task)
   }
-  await changeStatuses(others, flags.every(Boolean) ? null : "done")
+  await change
 }
 
 /** For events, which wait for nothing. */
