@@ -71,6 +71,18 @@ test("what is added shows here and on another device", async () => {
   // Two devices, and files that travel between them.
 }, 120_000)
 
+test("who adds a file that is no good hears why, and writes on", async () => {
+  const { device, ids } = await openWithNotes(app, "Iwo", [{ title: "Album" }])
+  const page = await openNote(device, ids.Album)
+  await page.getByText("A line").waitFor()
+  await addFiles(page, "File", [textFile("empty.txt", "text/plain", "")])
+  await page.getByRole("alertdialog").getByText("The file is empty").waitFor()
+  await page.keyboard.press("Enter")
+  await page.getByRole("alertdialog").waitFor({ state: "detached" })
+  await page.keyboard.type("Written on")
+  await page.locator("[data-outline]").getByText("Written on").waitFor()
+})
+
 test("a time in the text takes the video above it there", async () => {
   const { device, ids } = await openWithNotes(app, "Eva", [{ title: "Film" }])
   const said: string[] = []

@@ -8,7 +8,6 @@ import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { setAttachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { installEditor } from "#editor/installEditor.ts"
-import { issueText } from "#model/errors/issueText.ts"
 import { setLeaveZoom, setOpenPartPane, setShowReselected } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
 import { objectMergeHooks } from "#objects/merge/mergeHooks.ts"
@@ -16,18 +15,9 @@ import { leaveZoomForCaret, showReselectedSoon } from "#outline/commands/leaveZo
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
-import { showErrorToast } from "#shared/lib/toasts.ts"
 import { buildPaletteCommands } from "../keyboard/paletteTable.ts"
 import { followOwner } from "../session/followOwner.ts"
 import { resumeExpiredSessions } from "../session/resumeSession.ts"
-
-/** An import runs on in the background, so nobody else is there to say it. */
-const tellImportFailures = () =>
-  mediaInsertStore.subscribe(({ error }) => {
-    if (!error) return
-    showErrorToast(issueText(error))
-    mediaInsertStore.setState({ error: null })
-  })
 
 let installed = false
 
@@ -49,7 +39,6 @@ export const installModuleEffects = (): void => {
     writing: () => mediaInsertStore.getState().pending > 0,
     settle: importsSettled,
   })
-  tellImportFailures()
   setMergeHooks(objectMergeHooks)
   setPaletteCommands(buildPaletteCommands)
   resumeExpiredSessions()

@@ -5,7 +5,7 @@ import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { AlertDialog, AlertDialogAction } from "#shared/controls/AlertDialog.tsx"
+import { AlertDialog, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 
 const MediaLinkDialog = lazyWhenOpened(
   async () => (await import("./MediaLinkDialog.tsx")).MediaLinkDialog,
@@ -44,7 +44,7 @@ export const MediaDialogs = () => {
         title={translate("mediaDialogs.fileWasNotInserted")}
         description={error && issueText(error)}
       >
-        <AlertDialogAction>{translate("common.close")}</AlertDialogAction>
+        <AlertDialogCancel>{translate("common.close")}</AlertDialogCancel>
       </AlertDialog>
     </>
   )
