@@ -14,21 +14,6 @@ import { focusedSide, type Side } from "../tabs/focusSide.ts"
 import { activePanelTab, panelStore } from "../tabs/panel.ts"
 import { dayOfNote, journalNotes, routeDay } from "./journalDays.ts"
 
-const currentNoteId = (view: {
-  readonly side: Side
-  readonly path: string
-  readonly mainId: string | null
-  readonly panelId: string | null
-  /** The daily note of the journal day in the main area. */
-  readonly journalId: string | null
-}): string | null => {
-  if (view.side === "panel" && view.panelId) return view.panelId
-  if (isObjectPath(view.path) && view.mainId) return view.mainId
-  return view.journalId ?? view.panelId
-}
-
-const currentPath = (): string => getRouter().state.location.pathname
-
 const journalNoteId = (path: string, state: OutlineState): string | null => {
   const day = routeDay(path, null, todayString())
   return (day && journalNotes(state).get(day)) || null
@@ -40,23 +25,17 @@ const panelNoteId = (): string | null => {
 }
 
 export const mainNoteId = (): string | null => {
-  const path = currentPath()
+  const path = getRouter().state.location.pathname
   const state = outlineStore.getState()
   return isObjectPath(path) ? state.objectId : journalNoteId(path, state)
 }
 
+const currentNoteId = (side: Side): string | null =>
+  side === "panel" ? (panelNoteId() ?? mainNoteId()) : (mainNoteId() ?? panelNoteId())
+
 /** What commands on "this note" act on. */
 export const currentNote = (side: Side = focusedSide()): ObjectRecord | null => {
-  const path = currentPath()
-  const mainId = mainNoteId()
-  const isObject = isObjectPath(path)
-  const id = currentNoteId({
-    side,
-    path,
-    mainId: isObject ? mainId : null,
-    panelId: panelNoteId(),
-    journalId: isObject ? null : mainId,
-  })
+  const id = currentNoteId(side)
   const object = id ? outlineStore.getState().objects.get(id) : undefined
   return object && isLive(object) ? object : null
 }
