@@ -37,21 +37,12 @@ const themeConfig = (print: boolean) => {
 const fileFonts =
   '-apple-system, BlinkMacSystemFont, "PingFang SC", "Microsoft YaHei", "Noto Sans SC", sans-serif'
 
-type Mermaid = typeof import("mermaid")["default"]
-
-let loading: Promise<Mermaid> | null = null
-
-const loadMermaid = (): Promise<Mermaid> => {
-  loading ??= import("mermaid").then(module => module.default)
-  return loading
-}
-
 const drawNow = async (
   id: string,
   text: string,
   { print, forFile = false }: MermaidOptions,
 ): Promise<string> => {
-  const mermaid = await loadMermaid()
+  const { default: mermaid } = await import("mermaid")
   mermaid.initialize({
     startOnLoad: false,
     // No scripts, and the package cleans what it has drawn.
