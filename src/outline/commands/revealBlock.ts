@@ -1,7 +1,13 @@
 /** Bringing a block into view, whatever hides it: a closed part, a tab, a folded branch. */
 import { flushSync } from "react-dom"
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
-import { basePaneKey, findBlock, partPaneKey, resolvePane } from "#model/store/outlineState.ts"
+import {
+  basePaneKey,
+  findBlock,
+  partOfBlock,
+  partPaneKey,
+  resolvePane,
+} from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setPane, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
@@ -19,18 +25,14 @@ const paneForBlock = (pane: string, blockId: string): { pane: string; ready: boo
   const found = findBlock(trees, blockId)
   if (!shown || !found || found.objectId !== shown.objectId) return { pane, ready: true }
   const { objectId, part } = found
-  const zoomedPart = shown.scope && (shown.part ?? partOfScope(objectId, shown.scope))
+  const zoomedPart =
+    shown.scope && (shown.part ?? partOfBlock(trees, objectId, shown.scope) ?? "notes")
   if (zoomedPart && zoomedPart !== part) setPane(base, { objectId, scope: null })
   if (zoomedPart === part || part === "notes") return { pane: base, ready: true }
   const partPane = partPaneKey(base, part)
   const ready = panes.get(partPane)?.objectId === objectId
   if (!ready) openPartDrawer(base, objectId, part)
   return { pane: partPane, ready }
-}
-
-const partOfScope = (objectId: string, scope: string) => {
-  const found = findBlock(getState().trees, scope)
-  return found?.objectId === objectId ? found.part : "notes"
 }
 
 export const revealBlockInPane = (blockId: string, pane = "main"): void => {
