@@ -4,11 +4,12 @@ import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 
 const isShown = (element: Element): boolean => getComputedStyle(element).visibility !== "hidden"
 
+const outlineOf = (pane: string): Element | null =>
+  document.querySelector(attributeSelector("outline") + attributeSelector("pane", pane))
+
 /** Whether its rows can be seen and changed now. A pane stays known while another screen is shown. */
 export const isPaneDrawn = (pane: string): boolean => {
-  const outline = document.querySelector(
-    attributeSelector("outline") + attributeSelector("pane", pane),
-  )
+  const outline = outlineOf(pane)
   return outline !== null && !isInside(outline, ["inert"]) && isShown(outline)
 }
 
@@ -33,9 +34,7 @@ export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })
 
 export const firstBlockInSight = (pane: string): string | null => {
-  const outline = document.querySelector(
-    attributeSelector("outline") + attributeSelector("pane", pane),
-  )
+  const outline = outlineOf(pane)
   const top = scrollParentOf(outline)?.getBoundingClientRect().top ?? 0
   const rows = [...(outline?.querySelectorAll(attributeSelector("blockRow")) ?? [])]
   const row = rows.find(row => row.getBoundingClientRect().top >= top) ?? rows[0]
@@ -44,9 +43,7 @@ export const firstBlockInSight = (pane: string): string | null => {
 
 /** Whether at least one selected row of the pane can be seen whole. */
 export const isSelectionInSight = (pane: string): boolean => {
-  const outline = document.querySelector(
-    attributeSelector("outline") + attributeSelector("pane", pane),
-  )
+  const outline = outlineOf(pane)
   const box = scrollParentOf(outline)?.getBoundingClientRect()
   if (!outline || !box) return false
   const rows = outline.querySelectorAll(`[data-selected] > ${attributeSelector("blockRow")}`)
