@@ -51,9 +51,8 @@ import { runPageCommand } from "./pageCommands.ts"
 
 interface CommandRow {
   readonly id: string
-  /** One that depends on the state names what the command would change now. */
-  readonly label: MessageKey | (() => MessageKey)
-  readonly icon: LucideIcon | (() => LucideIcon)
+  readonly label: MessageKey
+  readonly icon: LucideIcon
   readonly words: readonly string[]
   /** These too, in all languages; else those of the label. */
   readonly wordKeys?: readonly MessageKey[]
@@ -105,6 +104,7 @@ const findInSomeNote = (): void => {
   if (!isOpen) showToast(translate("noteFind.notHere"))
 }
 
+/** Read when the palette opens: some labels name what the command would change now. */
 const rows: readonly CommandRow[] = [
   {
     id: "graph",
@@ -197,18 +197,22 @@ const rows: readonly CommandRow[] = [
   },
   {
     id: "theme",
-    label: () => (isDark() ? "searchDialog.switchToLightMode" : "searchDialog.switchToDarkMode"),
-    icon: () => (isDark() ? Sun : Moon),
+    get label() {
+      return isDark() ? "searchDialog.switchToLightMode" : "searchDialog.switchToDarkMode"
+    },
+    get icon() {
+      return isDark() ? Sun : Moon
+    },
     words: ["dark", "light", "外观", "主题", "深色", "浅色", "外觀", "主題", "淺色"],
     wordKeys: [],
     ...page("pageTheme"),
   },
   {
     id: "note-layout",
-    label: () =>
-      noteLayoutOf(currentNote()?.id ?? "") === "document"
-        ? "noteLayout.toOutline"
-        : "noteLayout.toDocument",
+    get label() {
+      const isDocument = noteLayoutOf(currentNote()?.id ?? "") === "document"
+      return isDocument ? "noteLayout.toOutline" : "noteLayout.toDocument"
+    },
     icon: Rows3,
     words: ["layout", "document", "outline", "notion", "文档", "大纲", "显示方式", "圆点"],
     wordKeys: ["noteLayout.toOutline", "noteLayout.toDocument"],
@@ -216,8 +220,11 @@ const rows: readonly CommandRow[] = [
   },
   {
     id: "contrast",
-    label: () =>
-      isHighContrast() ? "searchDialog.turnOffHighContrast" : "searchDialog.turnOnHighContrast",
+    get label() {
+      return isHighContrast()
+        ? "searchDialog.turnOffHighContrast"
+        : "searchDialog.turnOnHighContrast"
+    },
     icon: Contrast,
     words: [
       "contrast",
@@ -234,7 +241,9 @@ const rows: readonly CommandRow[] = [
   },
   {
     id: "sidebar",
-    label: () => (isSidebarOpen() ? "searchDialog.collapseSidebar" : "searchDialog.expandSidebar"),
+    get label() {
+      return isSidebarOpen() ? "searchDialog.collapseSidebar" : "searchDialog.expandSidebar"
+    },
     icon: PanelLeft,
     words: ["sidebar", "侧边栏"],
     wordKeys: [],
@@ -321,22 +330,15 @@ const rows: readonly CommandRow[] = [
   },
 ]
 
-const resolve = <Value>(value: Value | (() => Value)): Value =>
-  typeof value === "function" ? (value as () => Value)() : value
-
 export const buildPaletteCommands = (): readonly PaletteCommand[] =>
   rows
     .filter(({ isOffered }) => isOffered?.() ?? true)
-    .map(({ id, label, icon, words, wordKeys, shortcut, needsCaret = false, run }) => {
-      const key = resolve(label)
-      return {
-        id,
-        label: translate(key),
-        keywords: [...inAllLanguages(...(wordKeys ?? [key])), ...words],
-        // Icons are components, and some of those are functions.
-        icon: id === "theme" ? (icon as () => LucideIcon)() : (icon as LucideIcon),
-        ...(shortcut && { keys: shortcutHint(shortcut) }),
-        needsCaret,
-        run: () => void run(),
-      }
-    })
+    .map(({ id, label, icon, words, wordKeys, shortcut, needsCaret = false, run }) => ({
+      id,
+      label: translate(label),
+      keywords: [...inAllLanguages(...(wordKeys ?? [label])), ...words],
+      icon,
+      ...(shortcut && { keys: shortcutHint(shortcut) }),
+      needsCaret,
+      run: () => void run(),
+    }))
