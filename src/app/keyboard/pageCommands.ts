@@ -50,7 +50,6 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { openNewNote } from "#objects/newNote/newNoteState.ts"
 import { openRating } from "#objects/rating/ratedObject.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
-import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { toggleSidebarEvent } from "../frame/sidebar/sidebarState.ts"
@@ -169,7 +168,6 @@ const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
   pagePart1: writePart("notes"),
   pagePart2: writePart("agency"),
   pagePart3: writePart("reference"),
-  foldAll: () => runOutlineCommand("foldAll", "main"),
   pageStar: side => {
     const note = currentNote(side)
     if (note) toggleFavoriteObject(note.id).catch(showSaveFailure)
@@ -182,8 +180,8 @@ const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
     setPropertiesToggled(note.id, !isCollapsed)
     return true
   },
-  pageRate: side => rateNote(side),
-  pageMerge: side => mergeNote(side),
+  pageRate: rateNote,
+  pageMerge: mergeNote,
   pageIteration: markIteration,
   pagePrevDay: () => goByDays(-1),
   pageNextDay: () => goByDays(1),

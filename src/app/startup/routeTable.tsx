@@ -45,7 +45,7 @@ const places: RouteTable = {
     screen: lazyRoute(() => import("#objects/templates/TemplatesPage.tsx"), "TemplatesPage"),
   },
   "/shortcuts": {
-    screen: lazyRoute(() => import("../../settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
+    screen: lazyRoute(() => import("#settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
   },
   "/changelog": {
     screen: lazyRoute(() => import("#settings/changelog/ChangelogPage.tsx"), "ChangelogPage"),

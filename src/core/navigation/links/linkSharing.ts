@@ -51,8 +51,6 @@ const openInAppPref = devicePref<boolean>(
 
 export const openInAppStore = createStateStore({ openInApp: openInAppPref.read() })
 
-const readOpenInApp = (): boolean => openInAppPref.read()
-
 export const setOpenInApp = (on: boolean): void => {
   openInAppPref.write(on)
   openInAppStore.setState({ openInApp: on })
@@ -93,7 +91,7 @@ const navigationType = (): string | undefined => {
 /** At start, before the database opens. */
 export const handOffToApp = (): void => {
   const target = handOffTarget({
-    pref: readOpenInApp(),
+    pref: openInAppPref.read(),
     desktop: isDesktopBrowser(),
     href: location.href,
     navigation: navigationType(),
