@@ -1,4 +1,5 @@
 import { type FirstSyncState, isResyncReason } from "#data/sync/firstSync.ts"
+import { percentOf } from "#data/sync/syncStatusView.ts"
 
 export type FirstSyncProgress =
   | { readonly kind: "preparing" | "applying" | "offline" }
@@ -11,9 +12,6 @@ export type FirstSyncProgress =
 
 /** How long the first connection may take before we say that there is none. */
 const connectLimitMs = 20_000
-
-export const percentOf = ({ done, total }: Pick<FirstSyncState, "done" | "total">): number =>
-  total > 0 ? Math.floor((Math.min(done, total) / total) * 100) : 0
 
 export const firstSyncProgress = (
   state: FirstSyncState,

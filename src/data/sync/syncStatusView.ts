@@ -24,8 +24,9 @@ export interface SyncDisplay {
   readonly percent: number
 }
 
-export const percentOf = ({ done, total }: { done: number; total: number }) =>
-  Math.floor((done * 100) / total)
+/** Of a download, whose length may not be known yet. */
+export const percentOf = ({ done, total }: { done: number; total: number }): number =>
+  total > 0 ? Math.floor((Math.min(done, total) * 100) / total) : 0
 
 /** The most urgent thing to say about saving and syncing. `files` counts the asset uploads. */
 export const syncStatusKind = (
