@@ -9,8 +9,8 @@ import { sha256Hex } from "#data/assets/assetFiles.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { SceneElement } from "#model/kinds/diagramScene.ts"
-import { defaultBackground, restoreScene } from "./previewSvg.ts"
-import type { DiagramScene } from "./sceneAssets.ts"
+import { restoreScene } from "./previewSvg.ts"
+import { type DiagramScene, defaultBackground } from "./sceneAssets.ts"
 import "./drawingCanvas.css"
 
 const { SaveAsImage, ChangeCanvasBackground, ClearCanvas, Help } = MainMenu.DefaultItems

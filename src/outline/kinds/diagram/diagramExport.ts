@@ -5,7 +5,7 @@ import { liveElements } from "#model/kinds/diagramScene.ts"
 import { exportFileName, exportScale, svgMime } from "#model/kinds/svgImages.ts"
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { copyPng, drawPng } from "#shared/lib/pngImages.ts"
-import { type DiagramScene, loadDiagramScene } from "./sceneAssets.ts"
+import { type DiagramScene, defaultBackground, loadDiagramScene } from "./sceneAssets.ts"
 
 export type DiagramFormat = "png" | "svg" | "excalidraw"
 
@@ -48,7 +48,7 @@ const serializeDrawing = ({ elements, background, files }: DiagramScene, now: nu
     version: 2,
     source: location.origin,
     elements: liveElements(elements),
-    appState: { viewBackgroundColor: background ?? "#ffffff", gridSize: null },
+    appState: { viewBackgroundColor: background ?? defaultBackground, gridSize: null },
     files: Object.fromEntries(complete),
   }
   return JSON.stringify(drawing, null, 2)

@@ -9,6 +9,7 @@ import type { DiagramTarget } from "../../state/diagramTarget.ts"
 import { type DiagramDraft, readDraft, removeDraft, writeDraft } from "./diagramDrafts.ts"
 import {
   type DiagramScene,
+  defaultBackground,
   loadDiagramScene,
   type PreviewRenderer,
   saveDiagram,
@@ -48,7 +49,7 @@ const editableBlock = (target: DiagramTarget): Block | null => {
 
 /** The canvas always names a background. */
 const stateOf = ({ elements, background }: DiagramScene): string =>
-  sceneFingerprint(elements, background ?? "#ffffff")
+  sceneFingerprint(elements, background ?? defaultBackground)
 
 export const startDrawing = async (target: DiagramTarget): Promise<DrawingSession> => {
   const { blockId, ...place } = target

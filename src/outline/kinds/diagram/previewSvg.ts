@@ -4,9 +4,7 @@ import { convertToExcalidrawElements, exportToSvg, restoreElements } from "@exca
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types"
 import type { BinaryFiles } from "@excalidraw/excalidraw/types"
 import { liveElements, type SceneElement } from "#model/kinds/diagramScene.ts"
-import type { DiagramScene } from "./sceneAssets.ts"
-
-export const defaultBackground = "#ffffff"
+import { type DiagramScene, defaultBackground } from "./sceneAssets.ts"
 
 /** Fills in what the elements of older files lack. */
 export const restoreScene = (elements: readonly SceneElement[]): ExcalidrawElement[] =>

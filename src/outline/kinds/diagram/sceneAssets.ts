@@ -30,6 +30,9 @@ export interface DiagramScene {
   readonly unread?: Readonly<Record<string, string>>
 }
 
+/** Of a drawing that names none. */
+export const defaultBackground = "#ffffff"
+
 export type PreviewRenderer = (scene: DiagramScene) => Promise<string>
 
 const emptyScene: DiagramScene = { elements: [], files: {} }
