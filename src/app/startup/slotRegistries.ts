@@ -1,6 +1,6 @@
 import { createElement, type FunctionComponent, type ReactNode } from "react"
 import { registerBacklinkTabs } from "#collections/backlinks/backlinkTabs.ts"
-import { lazyComponent, lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { registerFileImporters } from "#data/assets/importFiles.ts"
 import { registerReferencePreview } from "#editor/view/referencePreview.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -17,7 +17,6 @@ import {
   registerEmbedRenderers,
   registerEnterHandlers,
 } from "#outline/state/blockRegistries.ts"
-import { setReferencePanel } from "#outline/state/referencePanel.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/backlinkTabs.tsx"
 import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
@@ -25,10 +24,6 @@ import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 import { useTaskLog } from "#tasks/log/taskLog.ts"
 import { firstDownload, firstNoteDrawn } from "./firstLines.ts"
-
-const BlockRefPanel = lazyComponent(
-  async () => (await import("#outline/references/BlockRefPanel.tsx")).BlockRefPanel,
-)
 
 /** For parts of the first note that nobody has to see before they can write. */
 const section = <Props>(
@@ -168,7 +163,6 @@ const registrations: readonly (() => void)[] = [
       excalidraw: async file =>
         (await import("#outline/kinds/diagram/diagramFromFile.ts")).diagramFromFile(file),
     }),
-  () => setReferencePanel(BlockRefPanel),
   () => registerReferencePreview(ImageThumbnail),
 ]
 

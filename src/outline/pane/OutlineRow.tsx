@@ -1,4 +1,5 @@
 import { memo, useLayoutEffect, useState } from "react"
+import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -13,12 +14,15 @@ import { rowKind, rowLayout } from "../kinds/rowKinds.ts"
 import { TextBox } from "../kinds/TextBox.tsx"
 import { openBlockMenu } from "../state/blockMenuAnchor.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
-import { ReferencePanel } from "../state/referencePanel.ts"
 import { Bullet } from "./Bullet.tsx"
 import { useRowView } from "./paneRows.ts"
 import { RowList } from "./RowList.tsx"
 import { columnWidth } from "./rowSketch.ts"
 import { toggleFold } from "./toggleFold.ts"
+
+const BlockRefPanel = lazyComponent(
+  async () => (await import("../references/BlockRefPanel.tsx")).BlockRefPanel,
+)
 
 /** One block, and under it the blocks that it holds. */
 export const OutlineRow = memo(({ id }: { readonly id: string }) => {
@@ -113,15 +117,13 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
             count={refCount}
             isOpen={hasReferences}
             onToggle={
-              ReferencePanel && !pane.startsWith("blockref:")
-                ? () => setReferences(!hasReferences)
-                : undefined
+              pane.startsWith("blockref:") ? undefined : () => setReferences(!hasReferences)
             }
           />
         )}
       </div>
-      {ReferencePanel && hasReferences && refCount > 0 && (
-        <ReferencePanel id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
+      {hasReferences && refCount > 0 && (
+        <BlockRefPanel id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
       )}
       {kind.below?.(row)}
       {isParent && !collapsed && (
