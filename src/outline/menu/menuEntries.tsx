@@ -22,8 +22,12 @@ import {
 } from "lucide-react"
 import type { ComponentType } from "react"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { webLink } from "#core/navigation/links/linkForms.ts"
-import { appLinksAvailable, copyNoteAppLink, copyText } from "#core/navigation/links/linkSharing.ts"
+import {
+  appLinksAvailable,
+  copyBlockReference,
+  copyNoteAppLink,
+  copyNoteWebLink,
+} from "#core/navigation/links/linkSharing.ts"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import {
@@ -174,7 +178,7 @@ const entries = {
     symbol: "doc.on.doc",
     label: text("blockMenu.copyBlockReference"),
     icon: Parentheses,
-    run: ({ id }) => copyText(`((${id}))`, translate("blockMenu.refCopied")),
+    run: ({ id }) => copyBlockReference(id),
   },
   copyLink: {
     native: "copyLink",
@@ -182,8 +186,7 @@ const entries = {
     symbol: "link",
     label: text("blockMenu.copyBlockLink"),
     icon: Link,
-    run: ({ view, id }) =>
-      copyText(webLink(view.objectId, id), translate("mediaBlock.linkCopiedToast")),
+    run: ({ view, id }) => copyNoteWebLink(view.objectId, id),
   },
   copyAppLink: {
     label: text("appLinks.copyBlockAppLink"),

@@ -1,12 +1,11 @@
 /** What the single keys do to selected blocks. */
 import { flushSync } from "react-dom"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
-import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/highlightPreference.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { undo } from "#model/store/outlineStore.ts"
 import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 import { toggleTaskLinks } from "../state/blockRegistries.ts"
@@ -68,7 +67,7 @@ const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
       color: currentHighlightColor(),
     }),
   selCopy: () => document.execCommand("copy"),
-  selRef: ({ head }) => copyText(`((${head}))`, translate("blockMenu.refCopied")),
+  selRef: ({ head }) => copyBlockReference(head),
   selMenu: openMenu,
 }
 

@@ -31,6 +31,10 @@ export const copyNoteWebLink = (objectId: string, blockId?: string | null): Prom
 export const copyNoteAppLink = (objectId: string, blockId?: string | null): Promise<boolean> =>
   copyText(appLink(objectId, blockId), translate("appLinks.appLinkCopied"))
 
+/** As one writes it in a text to refer to the block. */
+export const copyBlockReference = (blockId: string): Promise<boolean> =>
+  copyText(`((${blockId}))`, translate("blockMenu.refCopied"))
+
 /** Whether to offer links that open the desktop application. */
 export const appLinksAvailable = (): boolean =>
   inDesktopShell() ? shellApiLevel() >= 4 : isDesktopBrowser()
