@@ -23,7 +23,7 @@ import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrix
 import { themeLabel } from "../themes/themeLabel.ts"
 import { UserThemeActions } from "../themes/UserThemeActions.tsx"
 import { userThemesStore } from "../themes/userThemes.ts"
-import { SwitchRow } from "./LanguageSection.tsx"
+import { SwitchRow } from "./SwitchRow.tsx"
 
 const ReadingFontSetting = lazyComponent(
   async () => (await import("../themes/ReadingFontSetting.tsx")).ReadingFontSetting,

@@ -1,7 +1,7 @@
 import { setAiRelated, useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
-import { SwitchRow } from "./LanguageSection.tsx"
+import { SwitchRow } from "./SwitchRow.tsx"
 
 export const RelatedNotesSection = () => {
   const label = translate("rightPanel.related")
