@@ -1,3 +1,4 @@
+import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -19,7 +20,7 @@ const Skipped = ({ kind, files }: SkippedProps) => {
   const more = files.length - mostListed
   const items = files
     .slice(0, mostListed)
-    .map(({ path, size }) => `${path}（${formatFileSize(size)}）`)
+    .map(({ path, size }) => path + inBrackets(formatFileSize(size)))
   return (
     <div data-import-skipped={kind}>
       <ImportDetailsList
