@@ -7,6 +7,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { closePrintDialog, printDialogStore, withPropertiesPref } from "./printDialogStore.ts"
 import { waitForDialogGone } from "./printWaits.ts"
 import { runPrint } from "./runPrint.ts"
@@ -25,8 +26,7 @@ export const PrintDialog = () => {
 
   /** Enter prints, unless it presses a button. */
   const startByKey = (event: KeyboardEvent) => {
-    const { isComposing, keyCode } = event.nativeEvent
-    if (event.key !== "Enter" || isComposing || keyCode === 229) return
+    if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
     if ((event.target as Element).closest("button:not([role=checkbox])")) return
     event.preventDefault()
     start()
