@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { defaultDatabaseViews } from "#model/views/databaseDefinition.ts"
 import { collectErrors, openApp, openNote, openReady, outline, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
@@ -63,5 +65,30 @@ test("a link to a related note goes where the caret is", async () => {
   await page.keyboard.type(" in hand")
   await texts.getByText("ocean with Sextant in hand").waitFor()
   expect(errors).toEqual([])
+  await device.close()
+})
+
+test("a new line of a database that is called like a note leads to that note", async () => {
+  const database = { classIds: [classIds.book], filters: [], views: defaultDatabaseViews }
+  const { device, ids } = await openWithNotes(app, "Librarian", [
+    { title: "Dune" },
+    { title: "Emma", classId: classIds.book },
+    { title: "Shelf", classId: classIds.database, properties: { database } },
+  ])
+  const page = await openReady(device, `/o/${ids.Shelf}`, "[data-row]")
+  await page.locator("[data-table-view]").getByRole("button", { name: "New" }).last().click()
+  await page.keyboard.type("Dune")
+  await page.keyboard.press("Enter")
+  await page.waitForURL(url => url.hash.includes(ids.Dune!))
+  await device.close()
+})
+
+test("the search page draws only the names in sight", async () => {
+  const notes = Array.from({ length: 300 }, (_, n) => ({ title: `Letter ${n}` }))
+  const { device } = await openWithNotes(app, "Writer", notes)
+  const found = "[data-search-page-object]"
+  const page = await openReady(device, "/search?q=letter", found)
+  await page.locator("[data-search-summary]").getByText("300 by name").waitFor()
+  expect(await page.locator(found).count()).toBeLessThan(100)
   await device.close()
 })

@@ -20,6 +20,7 @@ import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
+import { openIfThere } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */
 const saveDatabaseViews = (
@@ -55,7 +56,10 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         onViewId={setViewId}
         q={q}
         onQ={setQ}
-        onCreate={(title, group) => createInDatabase(definition, title, view, group)}
+        onCreate={async (title, group) => {
+          if (openIfThere(title, openerAt(frame.current))) return
+          await createInDatabase(definition, title, view, group)
+        }}
         actions={
           <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>
             <Plus aria-hidden className="size-3.5" />

@@ -33,7 +33,18 @@ export const newItemClass = (
   filteredClass(filters) ??
   classIds.concept
 
-/** An object that has the title already is opened, and stays as it is. */
+/** Opens the object that has the title already, which stays as it is. False when there is none. */
+export const openIfThere = (
+  title: string,
+  open: (objectId: string) => void = navigateToObject,
+): boolean => {
+  const existing = findNote(title)
+  if (!existing) return false
+  showToast(translate("notesDb.exists", { name: existing.title }))
+  open(existing.id)
+  return true
+}
+
 export const createInGroup = async (
   title: string,
   group: ViewGroup,
@@ -41,12 +52,7 @@ export const createInGroup = async (
   filters: readonly ViewFilter[],
   properties: readonly PropertyDefinition[],
 ): Promise<void> => {
-  const existing = findNote(title)
-  if (existing) {
-    showToast(translate("notesDb.exists", { name: existing.title }))
-    navigateToObject(existing.id)
-    return
-  }
+  if (openIfThere(title)) return
   const object = await findOrCreateTitled(title, newItemClass(group, scope, filters))
   const patch = presetForNewItem(object, group.preset, scope, filters, properties)
   if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })

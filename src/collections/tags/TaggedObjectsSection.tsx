@@ -4,7 +4,6 @@ import { type ReactNode, useMemo, useState } from "react"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { findNote } from "#data/objects/findObjects.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
@@ -20,11 +19,11 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
 import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
+import { openIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
 import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
@@ -45,12 +44,7 @@ const createTagged = async (tagId: string, title: string, classId: string): Prom
 const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
   const [classId, setClassId] = useState<string | null>(null)
   const create = (title: string, field: Element) => {
-    const existing = findNote(title)
-    if (existing) {
-      showToast(translate("notesDb.exists", { name: existing.title }))
-      openerAt(field)(existing.id)
-      return
-    }
+    if (openIfThere(title, openerAt(field))) return
     createTagged(tagId, title, classId!).then(() => setClassId(null), toastFailure)
   }
   if (classId) {
