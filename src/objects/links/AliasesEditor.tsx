@@ -38,9 +38,9 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const isTypedOn = useRef(false)
   if (!object) return null
   const aliases = aliasesOf(object)
-  const standing = new Map(
-    aliases.map(alias => [alias, titleClashes(alias, object, objects.values())]),
-  )
+  // To go through the map itself takes longer than all comparisons.
+  const others = aliases.length ? [...objects.values()] : []
+  const standing = new Map(aliases.map(alias => [alias, titleClashes(alias, object, others)]))
 
   const begin = (alias: string | null) => {
     setError(null)
