@@ -1,6 +1,10 @@
 import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { loadedObject } from "#data/objects/findObjects.ts"
 import { todayString } from "#model/dates/timeZone.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { readCover } from "#model/links/iconsAndCovers.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -10,9 +14,17 @@ import { describeRepeat } from "#model/tasks/repeatText.ts"
 const propertyOf = ({ objectClassId }: ObjectRecord, key: string) =>
   classProperties(objectClassId).find(({ id }) => id === key)
 
+/** Of values that belong to no property of the type. */
+const fixedLabels: Readonly<Record<string, MessageKey>> = {
+  description: "objectHeader.description",
+  icon: "objectTypes.icon",
+  cover: "iconCover.cover",
+  layout: "noteLayout.menu",
+}
+
 /** The name of a property that two notes have different values of. */
 export const conflictLabel = (target: ObjectRecord, key: string): string => {
-  if (key === "description") return translate("objectHeader.description")
+  if (Object.hasOwn(fixedLabels, key)) return translate(fixedLabels[key]!)
   const property = propertyOf(target, key)
   return property ? propertyLabel(property) : key
 }
@@ -23,13 +35,18 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
     const rule = normalizeRepeatRule(value)
     return rule ? describeRepeat(rule, todayString()) : "—"
   }
-  if (property?.kind === "label" && Array.isArray(value)) {
-    return value
-      .map(id => {
-        const option = property.options?.find(each => each.id === id)
-        return option ? optionLabel(option) : String(id)
-      })
-      .join(", ")
+  const cover = key === "cover" && readCover({ properties: { cover: value } })
+  if (cover) {
+    if ("preset" in cover) return cover.preset
+    return "src" in cover ? cover.src : translate("mediaBlock.image")
+  }
+  if (property && Array.isArray(value)) {
+    const nameOf = (id: string): string => {
+      if (property.kind === "object") return loadedObject(id)?.title ?? id
+      const option = property.options?.find(each => each.id === id)
+      return option ? optionLabel(option) : id
+    }
+    return joinItems(value.map(id => nameOf(String(id))))
   }
   if (typeof value === "boolean") return value ? "✓" : "—"
   if (typeof value !== "string") return JSON.stringify(value)

@@ -9,6 +9,7 @@ export const iconCoverTexts = {
   "iconCover.empty": ["没有找到表情", "找不到表情符號", "No emoji found"],
   "iconCover.random": ["随机", "隨機", "Random"],
   "iconCover.remove": ["移除图标", "移除圖示", "Remove icon"],
+  "iconCover.cover": ["封面", "封面", "Cover"],
   "iconCover.changeCover": ["更换封面", "更換封面", "Change cover"],
   "iconCover.reposition": ["调整位置", "調整位置", "Reposition"],
   "iconCover.dragHint": ["上下拖动图片", "上下拖曳圖片", "Drag the picture up or down"],
