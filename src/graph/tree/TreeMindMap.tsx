@@ -5,6 +5,7 @@ import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag } from "#model/titles/objectNames.ts"
+import { wantsLessMotion } from "#shared/lib/platform.ts"
 import { type TreeNode, treeNodes } from "./noteTree.ts"
 import type { TreeFormProps } from "./TreeOutline.tsx"
 import type { Folded } from "./treeLevels.ts"
@@ -94,7 +95,7 @@ export const TreeMindMap = ({
     const made = Markmap.create(element, {
       autoFit: false,
       color: () => "var(--muted-foreground)",
-      duration: matchMedia("(prefers-reduced-motion: reduce)").matches ? 0 : 250,
+      duration: wantsLessMotion() ? 0 : 250,
       maxInitialScale: 1.2,
       maxWidth: 280,
       paddingX: 10,

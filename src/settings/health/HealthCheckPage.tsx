@@ -7,6 +7,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { wantsLessMotion } from "#shared/lib/platform.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { curvePoints } from "./curvePoints.ts"
 import { HealthCurve } from "./HealthCurve.tsx"
@@ -63,8 +64,8 @@ const Health = ({ report }: { readonly report: HealthReport }) => {
         week={since(7)}
         onSelect={next => {
           choose(next)
-          const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
-          lists.current?.scrollIntoView({ block: "start", behavior: isCalm ? "auto" : "smooth" })
+          const behavior = wantsLessMotion() ? "auto" : "smooth"
+          lists.current?.scrollIntoView({ block: "start", behavior })
         }}
       />
       <HealthCurve curve={curve} />
