@@ -1,21 +1,11 @@
 /** How the neighbours of a selected note gather in a ring around it and float there. */
+import { hashStart, hashText } from "#shared/lib/hashText.ts"
 
 /** Positions on two or three axes. */
 export type Vector = number[]
 
-const prime = 16_777_619
-
-/** The FNV-1a hash. */
-const hash = (text: string, start: number): number => {
-  let value = start
-  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), prime)
-  return value >>> 0
-}
-
-const hashStart = 2_166_136_261
-
 /** A number from 0 to 1 that is the same for the same id, whenever and wherever. */
-export const unitHash = (id: string): number => hash(id, hashStart) / 2 ** 32
+export const unitHash = (id: string): number => hashText(id) / 2 ** 32
 
 export const ringRadius = (neighbours: number): number =>
   250 * Math.sqrt(Math.max(4, neighbours) / 4)
@@ -63,7 +53,7 @@ export const springStep = (
 /** A slow floating about the place, each node and axis in its own time. */
 export const wobble = (id: string, seconds: number, amplitude: number, axes: number): Vector =>
   Array.from({ length: axes }, (_, axis) => {
-    const seed = hash(id, hashStart ^ Math.imul(axis + 1, 374_761_393))
+    const seed = hashText(id, hashStart ^ Math.imul(axis + 1, 374_761_393))
     const frequency = 0.5 + (0.6 * seed) / 2 ** 32
     const phase = (2 * Math.PI * (Math.imul(seed, 2_654_435_761) >>> 0)) / 2 ** 32
     const turn = frequency * seconds
