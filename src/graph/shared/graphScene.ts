@@ -143,7 +143,7 @@ export abstract class GraphScene implements GraphCanvas {
     this.painter.hasNewLooks = true
     this.changed()
     if (this.isBusy || this.graph.matches(data)) return
-    const { keep } = this.graph.update(data, isFirst ? this.firstPlaces() : undefined)
+    const keep = this.graph.update(data, isFirst ? this.firstPlaces() : undefined)
     this.afterUpdate(keep)
     this.client.replace(this.graph, keep, isFirst ? 1 : heldAlpha)
     this.afterReplace()
@@ -246,9 +246,8 @@ export abstract class GraphScene implements GraphCanvas {
   play(plan: GrowthPlan, pace: GraphPace): void {
     if (!this.data || plan.order.length === 0) return
     if (this.selection.node) this.select(null)
-    const keep = this.graph.update({ nodes: [], edges: [] }).keep
     this.morph = null
-    this.afterUpdate(keep)
+    this.afterUpdate(this.graph.update({ nodes: [], edges: [] }))
     this.player = new GrowthPlayer(plan, pace, this.data.nodes, performance.now())
     this.camera.fitAgain()
     this.camera.jumps = true

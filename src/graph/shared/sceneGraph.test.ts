@@ -17,15 +17,14 @@ const openGraph = () =>
 
 test("notes that stay keep their place, and links their clearness", () => {
   const graph = openGraph()
-  expect([...graph.update(data("abc", "ab bc ca ab aa ax")).keep]).toEqual([-1, -1, -1])
+  expect([...graph.update(data("abc", "ab bc ca ab aa ax"))]).toEqual([-1, -1, -1])
   expect(graph.links).toHaveLength(3)
   const [, , c] = graph.nodes
   for (const link of graph.links) link.fade = 1
   c!.place.set([7, 8])
   expect(graph.matches(data("cba", "ac ab cb"))).toBe(true)
   expect(graph.matches(data("abc", "ab bc"))).toBe(false)
-  const { keep, placed } = graph.update(data("acd", "ac cd"))
-  expect([[...keep], placed]).toEqual([[0, 2, -1], 1])
+  expect([...graph.update(data("acd", "ac cd"))]).toEqual([0, 2, -1])
   expect(graph.nodes[1]).toBe(c)
   expect([c!.index, c!.near.size]).toEqual([1, 2])
   expect([...graph.places.slice(2, 4)]).toEqual([7, 8])
@@ -48,7 +47,7 @@ test("a morph begins in the middle and survives notes that go", () => {
   const graph = openGraph()
   graph.append(data("abc"))
   const morph = new Morph([0, 0, 10, 0, 20, 0], [0, 9, 10, 9, 20, 9], 2, 0)
-  morph.renumber(graph.nodes, graph.update(data("bc")).keep)
+  morph.renumber(graph.nodes, graph.update(data("bc")))
   expect(morph.step(graph.nodes, 600, null)).toBe(true)
   expect(morph.step(graph.nodes, 1700, null)).toBe(false)
   expect(graph.nodes.map(({ place }) => [...place])).toEqual([

@@ -131,8 +131,7 @@ export class SceneGraph {
     }
   }
 
-  /** Answers how many nodes had no place of their own. */
-  append({ nodes, edges }: SceneData, placeOf: PlaceOf = () => undefined): number {
+  append({ nodes, edges }: SceneData, placeOf: PlaceOf = () => undefined): void {
     const { axes, byId } = this
     for (const look of nodes) {
       if (byId.has(look.id)) continue
@@ -161,9 +160,7 @@ export class SceneGraph {
       if (source && target) this.link(source, target)
     }
     this.sorted = null
-    const unplaced = this.nodes.filter(node => !isPlaced(node))
-    this.placeTogether(unplaced)
-    return unplaced.length
+    this.placeTogether(this.nodes.filter(node => !isPlaced(node)))
   }
 
   /**
@@ -198,12 +195,9 @@ export class SceneGraph {
 
   /**
    * Brings nodes and links into line with the data. Answers for each node where it was in the list
-   * before, or -1, and how many had no place.
+   * before, or -1.
    */
-  update(
-    data: SceneData,
-    placeOf?: PlaceOf,
-  ): { readonly keep: Int32Array; readonly placed: number } {
+  update(data: SceneData, placeOf?: PlaceOf): Int32Array {
     const wanted = new Set(data.nodes.map(({ id }) => id))
     const kept = this.nodes.filter(({ id }) => wanted.has(id))
     const places = kept.map(({ index }) => index)
@@ -218,14 +212,10 @@ export class SceneGraph {
       node.near.clear()
     })
     if (haveGone) this.makeRoom(data.nodes.length)
-    const placed = this.append(data, placeOf)
+    this.append(data, placeOf)
     for (const [key, link] of this.linksByKey) link.fade = before.get(key)?.fade ?? 0
     const keep = new Int32Array(this.nodes.length).fill(-1)
     keep.set(places)
-    return { keep, placed }
-  }
-
-  clear(): void {
-    this.update({ nodes: [], edges: [] })
+    return keep
   }
 }
