@@ -1,9 +1,7 @@
 /** What pointer, wheel and keys do to the flat graph. */
-import { GraphTaps, isFar, pointIn, type ScreenPoint } from "../shared/graphTaps.ts"
+import { GraphTaps, isFar, pointIn, type ScreenPoint, wheelZoom } from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
 import type { GraphCanvas2D } from "./graphCanvas2D.ts"
-
-const wheelUnits = [1, 40, 800]
 
 const middle = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({
   x: (a.x + b.x) / 2,
@@ -88,8 +86,7 @@ export class PointerInput2D {
 
   private onWheel(event: WheelEvent): void {
     event.preventDefault()
-    const delta = event.deltaY * (wheelUnits[event.deltaMode] ?? 1)
-    this.scene.camera.zoomBy(1.5 ** (-delta / 120), this.pointOf(event))
+    this.scene.camera.zoomBy(wheelZoom(event), this.pointOf(event))
   }
 
   private onDown(event: PointerEvent): void {

@@ -301,6 +301,7 @@ export class FlyControl {
     this.held.clear()
     this.scene.changed()
   }
+
   // The pointer
 
   private async grab(): Promise<void> {

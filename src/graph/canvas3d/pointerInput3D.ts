@@ -1,11 +1,9 @@
 /** What pointer, wheel and keys do to the deep graph, as long as nobody flies through it. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { GraphTaps, isFar, pointIn, type ScreenPoint } from "../shared/graphTaps.ts"
+import { GraphTaps, isFar, pointIn, type ScreenPoint, wheelZoom } from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
 import type { GraphCanvas3D } from "./graphCanvas3D.ts"
-
-const wheelUnits = [1, 40, 800]
 
 interface Press {
   readonly event: PointerEvent
@@ -89,8 +87,7 @@ export class PointerInput3D {
     event.preventDefault()
     event.stopPropagation()
     if (this.scene.isFlat) return
-    const delta = event.deltaY * (wheelUnits[event.deltaMode] ?? 1)
-    this.scene.camera.zoomBy(1.5 ** (-delta / 120), pointIn(this.scene.container, event))
+    this.scene.camera.zoomBy(wheelZoom(event), pointIn(this.scene.container, event))
   }
 
   private onDown(event: PointerEvent): void {

@@ -23,6 +23,13 @@ export const pointIn = (container: HTMLElement, { clientX, clientY }: MouseEvent
   return { x: clientX - left, y: clientY - top }
 }
 
+/** Pixels for each unit of `deltaMode`: pixels, lines and pages. */
+const wheelUnits = [1, 40, 800]
+
+/** By how much nearer the wheel takes the user to the graph. */
+export const wheelZoom = ({ deltaY, deltaMode }: WheelEvent): number =>
+  1.5 ** ((-deltaY * (wheelUnits[deltaMode] ?? 1)) / 120)
+
 export interface TapScene {
   readonly isGlobal: boolean
   readonly hooks: Pick<GraphCanvasHooks, "onOpen" | "onRecenter">
