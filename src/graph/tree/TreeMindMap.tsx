@@ -2,6 +2,7 @@
 import { Markmap } from "markmap-view"
 import { type RefObject, useEffect, useRef } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { escapeHtml } from "#editor/content/htmlWriter.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag } from "#model/titles/objectNames.ts"
@@ -14,9 +15,6 @@ type Drawn = NonNullable<Markmap["state"]["data"]>
 
 /** Room for the toolbar at the foot. */
 const visiblePadding = { left: 48, right: 48, top: 48, bottom: 72 }
-
-const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
 
 const looks: Readonly<Record<TreeNode["kind"], string>> = {
   root: "tree-root",

@@ -19,6 +19,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { useFullscreen } from "../view/useFullscreen.ts"
 import { mindMapToPng } from "./mindMapImage.ts"
 import { buildNoteTree, type TreeNode, treeNodes } from "./noteTree.ts"
@@ -164,7 +165,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   }
   const onKeyDown = (event: KeyboardEvent) => {
     const { code, shiftKey, target, nativeEvent } = event
-    if (event.defaultPrevented || nativeEvent.isComposing) return
+    if (event.defaultPrevented || isComposingKey(nativeEvent)) return
     if (event.metaKey || event.ctrlKey || event.altKey || !section?.contains(target as Node)) return
     const digit = /^Digit([0-4])$/.exec(code)?.[1]
     if (digit) {
