@@ -16,6 +16,10 @@ const databaseParts =
 const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
   type === "asset" && databaseParts.test(fileName)
 
+/** The sign-in page writes with it, too, and finds it here. */
+const isMainFont = ({ fileName }: BuiltFile): boolean =>
+  /\/geist-latin-wght-normal-[\w-]{8}\.woff2$/.test(fileName)
+
 export const preloadApplication = (): Plugin => ({
   name: "preload-application",
   apply: "build",
@@ -29,7 +33,10 @@ export const preloadApplication = (): Plugin => ({
           attrs: { rel, crossorigin: true, href: `/app/${fileName}` },
           injectTo: "head" as const,
         }))
-      return [...links("modulepreload", isApplication), ...links("prefetch", isDatabasePart)]
+      return [
+        ...links("modulepreload", isApplication),
+        ...links("prefetch", file => isDatabasePart(file) || isMainFont(file)),
+      ]
     },
   },
 })

@@ -17,7 +17,7 @@ import {
   spacesOfUser,
   startSession,
 } from "./accounts.ts"
-import { type LoginForm, type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
+import { type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
@@ -40,18 +40,17 @@ const pageReply = (body: string, status: number): Reply => ({
     "Content-Type": "text/html; charset=utf-8",
     "Cache-Control": "no-store",
     "Content-Security-Policy":
-      "default-src 'none'; connect-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
+      "default-src 'none'; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
   },
   body,
 })
-
-const loginReply = (form: LoginForm, status: number): Reply => pageReply(loginPage(form), status)
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
   missing: 400,
   too_long: 400,
   wrong_password: 401,
   busy: 429,
+  not_created: 409,
 }
 
 export const accountRoutes: readonly Route[] = [
@@ -62,22 +61,22 @@ export const accountRoutes: readonly Route[] = [
     handle: ({ request, url, firstFiles }) => {
       const target = safeRedirect(url.searchParams.get("redirect"))
       const name = url.searchParams.get("name") ?? ""
-      return loginReply(
-        { language: pickLanguage(languagesOf(request)), redirect: target, name, firstFiles },
-        200,
-      )
+      const language = pickLanguage(languagesOf(request))
+      return pageReply(loginPage({ language, redirect: target, name, firstFiles }), 200)
     },
   },
   {
     method: "POST",
     path: "/api/auth/login",
     open: true,
-    handle: async ({ request, store }) => {
+    handle: async ({ request, store, firstFiles }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
       const target = safeRedirect(fields.get("redirect"))
       const language = pickLanguage(languagesOf(request))
       const name = fields.get("name") ?? ""
-      const form = { language, redirect: target, name }
+      const form = { language, redirect: target, name, firstFiles }
+      const refuse = (problem: LoginProblem): Reply =>
+        pageReply(loginPage({ ...form, problem }), statusOf[problem])
       const enter = ({ id }: Account): Reply => {
         const old = sessionOf(request)
         if (old) endSession(store, old)
@@ -89,7 +88,7 @@ export const accountRoutes: readonly Route[] = [
       if (ticket !== null) {
         const wanted = newAccountsOf(store).find(ticket)
         const account = wanted && createAccount(store, wanted, language)
-        return account ? enter(account) : loginReply(form, 409)
+        return account ? enter(account) : refuse("not_created")
       }
       const result = await brakeOf(store).attempt(
         nameKey(name),
@@ -102,8 +101,7 @@ export const accountRoutes: readonly Route[] = [
         const kept = newAccountsOf(store).keep(result.newAccount)
         return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
       }
-      const problem: LoginProblem = result?.problem ?? "busy"
-      return loginReply({ ...form, problem }, statusOf[problem])
+      return refuse(result?.problem ?? "busy")
     },
   },
   {
