@@ -50,12 +50,13 @@ const create = async (exchange: SignedInExchange): Promise<Reply> => {
   const jobs = jobsOf(store, account.id)
   if (jobs.some(isActiveImport)) throw failure(409, "import_running")
   // A new import takes the place of those that failed, whose packages fill the disk.
-  for (const { id, status } of jobs) {
-    if (status === "done") continue
-    removeJob(store, id)
-    await packagesOf(store).remove(id)
-  }
-  const id = createJob(store, account.id, { source, fileName, size: Number(size) })
+  const failed = jobs.filter(({ status }) => status !== "done")
+  // All in one go: a second request of the same moment has to find the new job.
+  const id = store.transaction(() => {
+    for (const job of failed) removeJob(store, job.id)
+    return createJob(store, account.id, { source, fileName, size: Number(size) })
+  })
+  for (const job of failed) await packagesOf(store).remove(job.id)
   return json({ id, partSize: partBytes })
 }
 

@@ -448,6 +448,14 @@ test("what is damaged, dangerous or something else is refused by its reason", as
   expect(notesOf(ann)).toEqual([])
 })
 
+test("of two imports that begin at the same moment one is refused", async () => {
+  const ann = await createAccount(server, "twice")
+  await upload(ann, "flomo", Buffer.from("no package"))
+  const file = { source: "flomo", fileName: "v.zip", size: 1 }
+  const answers = await Promise.all([request(ann, "", file), request(ann, "", file)])
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409])
+})
+
 test("an upload in parts is the account's own, and must be whole", async () => {
   const [ann, bob] = [await createAccount(server, "parts"), await createAccount(server, "thief")]
   const size = partBytes + 10

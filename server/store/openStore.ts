@@ -28,6 +28,8 @@ export interface Store extends RowStore {
   nextVersion(ownerId: string): number
   /** Hears after each commit the buckets that changed (see `buckets.ts`). Returns the way out. */
   onCommit(listener: (buckets: ReadonlySet<string>) => void): () => void
+  /** Hears when a transaction, or a part of one, is undone: what was read in it may never have been. */
+  onRollback(listener: () => void): void
   close(): void
 }
 
@@ -53,10 +55,20 @@ export const openStore = (dataDir: string): Store => {
   const rows = createRowStore(db, bucket => changed.add(bucket))
   const run = db.transaction((work: () => unknown) => work())
 
+  const undoneListeners: (() => void)[] = []
+  const attempt = <T>(write: () => unknown): T => {
+    try {
+      return write() as T
+    } catch (error) {
+      for (const listener of undoneListeners) listener()
+      throw error
+    }
+  }
+
   const transaction = <T>(work: () => T): T => {
-    if (db.inTransaction) return run(work) as T
+    if (db.inTransaction) return attempt(() => run(work))
     changed = new Set()
-    const result = run.immediate(work) as T
+    const result = attempt<T>(() => run.immediate(work))
     if (changed.size > 0) for (const listener of [...listeners]) listener(changed)
     return result
   }
@@ -85,6 +97,9 @@ export const openStore = (dataDir: string): Store => {
     onCommit: listener => {
       listeners.add(listener)
       return () => listeners.delete(listener)
+    },
+    onRollback: listener => {
+      undoneListeners.push(listener)
     },
     close: () => db.close(),
   }

@@ -491,6 +491,17 @@ test("the link index follows blocks, and is written only where it changes", () =
   expect(refs()).toEqual([])
 })
 
+test("a title is free when the write that brought it was undone, and taken when it comes again", () => {
+  b.note("lost1", "Plan").commit().note("lost2", "Idea").commit().note("lost3", "List")
+  const upload = () => {
+    b.upload()
+    throw new Error("disk full")
+  }
+  expect(() => server.store.transaction(upload)).toThrow("disk full")
+  expect(outcomesOf(a.note("plan", "Plan").sync())).toEqual([applied])
+  expect(outcomesOf(a.note("plan2", "Plan").sync())).toMatchObject([{ renamedTo: "Plan (2)" }])
+})
+
 test("thousands of equal titles, and lines for a merged note, are sorted out in one go", () => {
   merge(a).upload()
   const indexes = Array.from({ length: 3000 }, (_, index) => index)

@@ -26,7 +26,17 @@ interface StoredNames extends NameIndex {
   version: number
 }
 
-const indexes = perStore(() => new Map<string, StoredNames>())
+const indexes = perStore(store => {
+  const bySpace = new Map<string, StoredNames>()
+  /** Read since the last commit, perhaps with rows that are undone together with what follows. */
+  const unsure = new Set<string>()
+  store.onCommit(() => unsure.clear())
+  store.onRollback(() => {
+    for (const spaceId of unsure) bySpace.delete(spaceId)
+    unsure.clear()
+  })
+  return { bySpace, unsure }
+})
 
 const changedObjects = perStore(({ db }) =>
   db.prepare<[string, number], Row>(
@@ -72,9 +82,10 @@ const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
 
 /** Reads only what changed since the last time, whoever changed it. */
 const indexOf = (store: Store, spaceId: string): NameIndex => {
-  const all = indexes(store)
-  let index = all.get(spaceId)
-  if (!index) all.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
+  const { bySpace, unsure } = indexes(store)
+  let index = bySpace.get(spaceId)
+  if (!index) bySpace.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
+  unsure.add(spaceId)
   for (const row of changedObjects(store).iterate(spaceId, index.version)) {
     noteNames(index, row)
     index.version = Math.max(index.version, Number(row.version))
