@@ -192,7 +192,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
   }
   const columns = query
     ? undefined
-    : "**:[[cmdk-group-items]]:grid **:[[cmdk-group-items]]:sm:grid-cols-2"
+    : "**:[[cmdk-group-items]]:grid **:[[cmdk-group-items]]:grid-cols-1 **:[[cmdk-group-items]]:sm:grid-cols-2"
 
   return (
     <CommandList
