@@ -87,3 +87,24 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
   expect(errors).toEqual([])
   await device.close()
 })
+
+test("in Safari, which tells nothing of a long press, it opens the menu of a line", async () => {
+  const userAgent = "Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X) AppleWebKit/605.1.15"
+  const notes = [{ title: "Alpha", lines: ["one", "two"] }]
+  const { device, ids } = await openWithNotes(app, "Press", notes, { ...phone, userAgent })
+  const page = await openNote(device, ids.Alpha)
+  const bullet = page.locator(`${outline} [data-bullet]`).first()
+  await bullet.waitFor()
+  const { x, y, width, height } = (await bullet.boundingBox())!
+  const devtools = await device.newCDPSession(page)
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints })
+  await page.getByRole("menu").waitFor()
+  const address = page.url()
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
+  // Letting go neither chooses from the menu nor goes into the line.
+  await page.waitForTimeout(300)
+  expect(await page.getByRole("menu").isVisible()).toBe(true)
+  expect(page.url()).toBe(address)
+  await device.close()
+})

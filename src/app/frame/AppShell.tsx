@@ -21,6 +21,7 @@ import { keepCaretUnderPanel } from "./caretUnderPanel.ts"
 import { DocumentTitle } from "./DocumentTitle.tsx"
 import { FindBar, overlays, overlaysAbove } from "./frameParts.tsx"
 import { keepRoomForKeyboard } from "./keyboardRoom.ts"
+import { openMenusByLongPress } from "./longPressMenu.ts"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
@@ -101,6 +102,7 @@ export const AppShell = () => {
   useEffect(holdRowsInZen, [])
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepRoomForKeyboard, [])
+  useEffect(openMenusByLongPress, [])
   return (
     <>
       <DocumentTitle />
