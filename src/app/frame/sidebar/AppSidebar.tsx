@@ -129,18 +129,19 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 
 const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
   return (
-    <div className="flex min-h-0 flex-1 flex-col gap-3.5 bg-sidebar px-2 pt-2.5 pb-2">
+    // In a low window all of it scrolls: what never moves would leave no room for the places.
+    <div className="flex min-h-0 flex-1 flex-col gap-3.5 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
       {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
       <SidebarNewNoteRow iconOnly={iconOnly} />
       {/* The focus ring of a row needs the room on either side. */}
-      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3.5 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none]">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3.5 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
         <Destinations iconOnly={iconOnly} />
         <TypeSection />
         {!iconOnly && <FavoritesSection />}
         {!iconOnly && <RecentSection />}
       </div>
-      <div className="flex flex-col gap-px">
+      <div className="flex flex-col gap-px short:sticky short:-bottom-2 short:-mb-2 short:bg-sidebar short:pb-2">
         <WhatsNew />
         <SidebarUserMenu iconOnly={iconOnly} />
       </div>

@@ -9,6 +9,8 @@ export const sidebarRowClass = classNames(
   "relative flex h-7.5 w-full min-w-0 items-center gap-[9px] rounded-md px-2 text-start text-sidebar-foreground transition-colors touch:h-11",
   "hover:bg-sidebar-accent/55 aria-expanded:bg-sidebar-accent/55",
   "aria-[current=page]:bg-sidebar-accent aria-[current=page]:font-medium aria-[current=page]:text-sidebar-accent-foreground aria-[current=page]:shadow-selected",
+  // The muted colour is too faint on the accent of some themes.
+  "aria-[current=page]:[--muted-foreground:color-mix(in_oklab,currentColor_82%,transparent)]",
 )
 
 /** Icons without a colour of their own step back beside the text. */
