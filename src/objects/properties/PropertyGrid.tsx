@@ -73,10 +73,11 @@ export const AddValueButton = ({ empty, hint, className, ...props }: AddValueBut
     type="button"
     aria-label={hint}
     data-empty={empty ? "" : undefined}
+    data-add-more={empty ? undefined : ""}
     className={classNames(
       empty
         ? `${valueClass} min-w-24 hover:bg-accent`
-        : "inline-grid size-6 flex-none place-items-center rounded-sm text-muted-foreground opacity-60 transition-colors hover:bg-accent hover:opacity-100 focus-visible:opacity-100 touch:size-11",
+        : "touch-area relative inline-grid size-6 flex-none place-items-center rounded-sm text-muted-foreground opacity-60 transition-colors hover:bg-accent hover:opacity-100 focus-visible:opacity-100",
       className,
     )}
     {...props}

@@ -60,7 +60,7 @@ const Row = ({ value, mark, name, label, children }: RowProps) => (
       value={value}
       aria-label={translate("templates.defaultOf", { name })}
       title={translate("templates.default")}
-      className="size-4 flex-none rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]"
+      className="touch-area relative size-4 flex-none rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]"
     />
     {label}
     <span className="ms-auto" />
