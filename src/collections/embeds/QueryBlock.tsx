@@ -67,10 +67,10 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
       className="my-1.5 grid min-w-0 gap-2.5 rounded-lg p-3.5 text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-start gap-1.5">
-        <span className="flex h-7 flex-none items-center font-medium">
+        <span className="flex h-7 flex-none items-center font-medium touch:h-11">
           {translate("query.label")}
         </span>
-        <div className="me-auto min-w-0 flex-1">
+        <div className="-my-1.5 me-auto min-w-0 flex-1">
           <FilterBar
             filters={filters}
             sorts={sorts}

@@ -63,7 +63,12 @@ export const BoardCard = memo(
           onDragEnd={end}
           className="board-card"
         >
-          <span className="flex min-w-0 items-center gap-1.5 font-medium">
+          <span
+            className={classNames(
+              "flex min-w-0 items-center gap-1.5 font-medium",
+              !readOnly && "touch:pe-7",
+            )}
+          >
             <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
               <ObjectIcon object={object} />
             </span>
@@ -74,7 +79,12 @@ export const BoardCard = memo(
           </span>
           <CardChips object={object} {...look} />
         </ObjectLink>
-        {!readOnly && <OpenRightButton object={object} className="absolute top-1.5 right-1.5" />}
+        {!readOnly && (
+          <OpenRightButton
+            object={object}
+            className="absolute top-1.5 right-1.5 touch:-top-1 touch:right-0"
+          />
+        )}
       </div>
     )
   },

@@ -36,7 +36,12 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
       <ObjectLink objectId={id} data-gallery-card={id} className="gallery-card">
         {cover && <GalleryCover cover={cover} />}
         <span className="grid min-h-0 content-start gap-1 p-3">
-          <span className="flex min-w-0 items-center gap-1.5 font-medium">
+          <span
+            className={classNames(
+              "flex min-w-0 items-center gap-1.5 font-medium",
+              !readOnly && "touch:pe-7",
+            )}
+          >
             <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
               <ObjectIcon object={object} />
             </span>
@@ -62,7 +67,10 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
       {!readOnly && (
         <OpenRightButton
           object={object}
-          className={classNames("absolute right-2", cover ? "top-[74px]" : "top-2.5")}
+          className={classNames(
+            "absolute right-2 touch:right-0",
+            cover ? "top-[74px] touch:top-16" : "top-2.5 touch:top-0",
+          )}
         />
       )}
     </div>
