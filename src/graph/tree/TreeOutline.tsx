@@ -56,7 +56,7 @@ const Branch = ({ node, ...tree }: TreeFormProps & { readonly node: TreeNode }) 
               v1: node.label,
             })}
             onClick={() => onToggle(node.id)}
-            className="grid size-5 flex-none place-items-center text-muted-foreground hover:text-foreground touch:size-11"
+            className="touch-area relative grid size-5 flex-none place-items-center text-muted-foreground hover:text-foreground"
           >
             <ChevronRight
               aria-hidden
@@ -74,7 +74,7 @@ const Branch = ({ node, ...tree }: TreeFormProps & { readonly node: TreeNode }) 
           title={node.label}
           onClick={() => onActivate(node)}
           className={classNames(
-            "flex min-w-0 flex-1 items-center gap-1.5 text-start",
+            "flex min-w-0 flex-1 items-center gap-1.5 self-stretch text-start",
             node.kind === "heading" && "font-medium",
             node === root && "font-[650]",
             node.missing && "text-muted-foreground line-through",
