@@ -19,6 +19,10 @@ const isTyping = (): boolean => {
   return field instanceof HTMLInputElement && field.type !== "checkbox" && field.type !== "radio"
 }
 
+/** On a phone they stand in a row that is longer than the screen. */
+const showTab = (tab: HTMLElement | null): void =>
+  tab?.scrollIntoView({ block: "nearest", inline: "center" })
+
 export const SettingsDialog = () => {
   useLanguage()
   const panel = useRef<HTMLDivElement>(null)
@@ -53,6 +57,7 @@ export const SettingsDialog = () => {
           {settingsPages.map(({ id, label, icon: Icon }) => (
             <button
               key={id}
+              ref={id === section ? showTab : null}
               type="button"
               aria-current={id === section ? "page" : undefined}
               onClick={() =>
