@@ -4,6 +4,7 @@ import {
   accessProblems,
   openApp,
   openPage,
+  outline,
   signIn,
   type TestApp,
   waitUntilSaved,
@@ -56,25 +57,53 @@ describe("before the notes open", () => {
     const device = await app.openDevice(null)
     const page = await openWithStorage(device, { "plenk-os:last-me": knownAccount(1) })
     await page.locator("[data-login]").waitFor()
-    const left = await page.evaluate(async () => {
-      const files: string[] = []
-      const root = await navigator.storage.getDirectory()
-      for await (const name of (root as unknown as { keys(): AsyncIterable<string> }).keys()) {
-        files.push(name)
-      }
+    const left = await page.evaluate(() => {
       const { morviBooted } = document.documentElement.dataset
-      return { files, morviBooted, account: localStorage["plenk-os:last-me"] ?? null }
+      return { morviBooted, account: localStorage["plenk-os:last-me"] ?? null }
     })
     expect(await accessProblems(page)).toEqual([])
-    expect(left).toEqual({ files: [], morviBooted: "1", account: null })
+    expect(left).toEqual({ morviBooted: "1", account: null })
 
+    await signIn(device, app.server, "Ann")
+    await device.clearCookies()
     await page.getByRole("button", { name: "Sign in or sign up" }).click()
+    await page.getByLabel("Name").fill("Ann")
+    await page.getByLabel("Password").fill("not hers")
+    await page.keyboard.press("Enter")
+    await page.getByText("Wrong password.").waitFor()
+    expect(await page.evaluate(() => document.activeElement?.getAttribute("name"))).toBe("password")
     await page.getByLabel("Name").fill("Gate visitor")
     await page.getByLabel("Password").fill("a password")
     await page.getByRole("button", { name: "Sign in" }).click()
     await page.getByRole("button", { name: "Create account" }).click()
     await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")
+    await device.close()
+  })
+
+  test.for([
+    ["who gets in finds the notes", "Ann", outline],
+    ["who doesn't finds the gate", null, "[data-login]"],
+  ] as const)("behind a sign-in page the application waits: %s", async ([, name, sign]) => {
+    const device = await app.openDevice(name)
+    const asked: string[] = []
+    device.on("request", request => asked.push(new URL(request.url()).pathname))
+    // Browsers run no page ahead while a test drives them.
+    await device.addInitScript(() => {
+      let isAhead = !sessionStorage.shown
+      Object.defineProperty(document, "prerendering", { get: () => isAhead })
+      addEventListener("focusin", () => {
+        isAhead = false
+        sessionStorage.shown = "1"
+        document.dispatchEvent(new Event("prerenderingchange"))
+      })
+    })
+    const page = await openPage(device)
+    await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
+    await page.waitForTimeout(500)
+    expect(asked.filter(path => path.startsWith("/api/"))).toEqual([])
+    await page.evaluate(() => dispatchEvent(new Event("focusin")))
+    await page.locator(sign).first().waitFor()
     await device.close()
   })
 

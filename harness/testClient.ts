@@ -63,7 +63,7 @@ export interface PageOptions {
   /** Someone else signs in on the device. */
   readonly account?: TestAccount
   /** Runs before the page asks for its account and opens its database. */
-  readonly beforeOpen?: (data: ClientModules) => void
+  readonly beforeOpen?: (data: ClientModules) => unknown
   readonly onUpload?: OnUpload
   /** The device has no network yet. */
   readonly isOffline?: boolean
@@ -123,7 +123,7 @@ const openPage = async (
     killConnections = opened.kill
     return opened.database
   })
-  beforeOpen?.(data)
+  await beforeOpen?.(data)
   // The first request may meet a connection that was cut under the page before.
   await data
     .fetchAccount()

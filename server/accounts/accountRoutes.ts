@@ -21,6 +21,7 @@ import { type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
+import { signInScriptSource } from "./signInScript.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const newAccountsOf = perStore(createNewAccounts)
@@ -39,8 +40,7 @@ const pageReply = (body: string, status: number): Reply => ({
   headers: {
     "Content-Type": "text/html; charset=utf-8",
     "Cache-Control": "no-store",
-    "Content-Security-Policy":
-      "default-src 'none'; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'",
+    "Content-Security-Policy": `default-src 'none'; script-src ${signInScriptSource}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
   },
   body,
 })

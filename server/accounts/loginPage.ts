@@ -1,6 +1,7 @@
 import type { Language } from "#model/i18n/languages.ts"
 import { type Texts, textIn } from "../texts.ts"
 import { maxNameLength, maxPasswordLength, type SignInProblem } from "./accounts.ts"
+import { signInScript } from "./signInScript.ts"
 
 const texts = {
   beta: ["测试版", "測試版", "Beta"],
@@ -106,7 +107,7 @@ const textsIn =
     textIn(language)(texts[key])
 
 const page = (
-  { language, firstFiles }: LoginForm,
+  { language, redirect, firstFiles }: LoginForm,
   title: string,
   hint: string,
   content: string,
@@ -120,6 +121,7 @@ const page = (
 <title>${escapeHtml(title)} · morvi-os</title>
 <style>${fontFace(firstFiles)}${style}</style>
 ${firstFiles.map(path => `<link rel="prefetch" crossorigin href="${escapeHtml(path)}">`).join("\n")}
+${signInScript(redirect)}
 </head>
 <body>
 <main>

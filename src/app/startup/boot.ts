@@ -1,7 +1,10 @@
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
+import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { isPrerendering } from "./prerendering.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { fillSlotRegistries } from "./slotRegistries.ts"
 import { startupTaskRunners } from "./startupTaskRunners.tsx"
@@ -21,6 +24,16 @@ const onStartupError = (error: unknown): void => {
   reporter.reportError(error, { stage: "startup" })
 }
 
+/** A new device makes its tables while somebody signs in. */
+const prepareDatabase = async () => {
+  if (readDbOwner() !== null) return
+  try {
+    await prepareSyncDatabase()
+  } catch (error) {
+    console.warn("[startup] no tables yet", error)
+  }
+}
+
 /** Runs once for each page: every way back to the start reloads it. */
 export const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
   const router = createAppRouter()
@@ -31,6 +44,7 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     },
     currentObjectId: () => objectIdOfPath(router.state.location.pathname),
     blocked: null,
+    access,
   }
   const select = (phases: StartupPhase | readonly StartupPhase[], profile?: StartupProfile) =>
     selectStartupTasks(startupTasks, phases, profile)
@@ -38,9 +52,11 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     runStartupTasks(select(phase, profile), startupTaskRunners, context)
 
   run("entry")
-  context.blocked = await access
+  // Behind a sign-in page the application is drawn at once, and waits there for somebody to get in.
+  if (!isPrerendering()) context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
+    if (context.blocked.gate === "login") await prepareDatabase()
     // At a gate nobody may use it.
     await closeSyncDatabase()
     return

@@ -6,7 +6,7 @@ import { openWorkspace } from "#data/open/openWorkspace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { pause } from "#shared/lib/pause.ts"
 import { loadTaskLog } from "#tasks/log/taskLog.ts"
-import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
+import { reloadPage, setEditorPageLive } from "../session/saveBeforeLeaving.ts"
 import { loadSections } from "./slotRegistries.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
 
@@ -28,7 +28,12 @@ const loadAboveLines = () =>
   Promise.race([Promise.allSettled([loadSections(), loadTaskLog()]), pause(longestWaitForSections)])
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
-export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
+export const openDeviceData: StartupTaskRunner = async ({ access, currentObjectId, render }) => {
+  if (await access) {
+    // Somebody signed in and may not come in all the same: another start says why.
+    reloadPage()
+    return startupHalt
+  }
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {
       // Nobody should wait for the home note first who wants to see today's.

@@ -70,6 +70,16 @@ test("after a sign-out the next user finds a new device, without the files of th
   expect(page.data.currentUserId()).toBe(ben.id)
 })
 
+test("a device whose tables were made before anybody came is a new one", async () => {
+  const account = await createAccount(server, "Early")
+  page = await openClient(server, account, { beforeOpen: data => data.prepareSyncDatabase() })
+  expect(reason()).toBe("newDevice")
+  await insertNote("The first")
+  await nextPage({ beforeOpen: data => data.prepareSyncDatabase() })
+  expect(reason()).toBeNull()
+  expect(await titles()).toContain("The first")
+})
+
 test("the next page opens without a network and keeps what was written", async () => {
   page = await openClient(server, ada)
   page.goOffline()

@@ -125,16 +125,26 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, f
 const schemaHashKey = "schema_hash"
 const schemaHash = String(hashText(schemaStatements.join()))
 
-const writeSchema = (userId: string) =>
-  syncDatabase.writeTransaction(async tx => {
-    await executeAll(tx, schemaStatements)
-    await moveUntypedGuideRows(tx)
-    await tx.execute(
-      `INSERT OR REPLACE INTO local_meta (key, value)
-      VALUES ('schema_version', ?), ('user_id', ?), (?, ?)`,
-      [String(schemaVersion), userId, schemaHashKey, schemaHash],
-    )
-  })
+const writeSchema = async (tx: LockContext) => {
+  await executeAll(tx, schemaStatements)
+  await moveUntypedGuideRows(tx)
+  await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES (?, ?)", [
+    schemaHashKey,
+    schemaHash,
+  ])
+}
+
+const readMeta = async (): Promise<Map<string, string>> => {
+  const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
+  return new Map(rows.map(({ key, value }) => [key, value]))
+}
+
+/** Makes the tables of a database that is still nobody's; one that has any is left alone. */
+export const prepareSyncDatabase = async (): Promise<void> => {
+  await syncDatabase.waitForReady()
+  await runStatements(metaStatements)
+  if ((await readMeta()).size === 0) await syncDatabase.writeTransaction(writeSchema)
+}
 
 const open = async (userId: string, firstId: string) => {
   enterOpenStage("connect")
@@ -144,8 +154,10 @@ const open = async (userId: string, firstId: string) => {
   enterOpenStage("tables")
   await runStatements(metaStatements)
   enterOpenStage("meta")
-  const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
-  const meta = new Map(rows.map(({ key, value }) => [key, value]))
+  const meta = await readMeta()
+  const tables = meta.get(schemaHashKey)
+  // One that was only prepared is as good as new.
+  meta.delete(schemaHashKey)
   finishOpenStages()
 
   const version = meta.get("schema_version")
@@ -158,6 +170,9 @@ const open = async (userId: string, firstId: string) => {
   if (otherOwner) removeNotices(() => true)
   if (otherOwner && owner) await removeLocalFiles()
   const isNew = meta.size === 0
+  const hasTables = tables === schemaHash
+  // They were prepared by another version.
+  if (isNew && tables !== undefined && !hasTables) await runStatements(dropTableStatements)
   if (!isNew && (upgrade || otherOwner)) {
     // The clear runs statements on our tables, so they must be there, and of today's shape: an index
     // cannot be made on a table that lacks its columns.
@@ -168,8 +183,14 @@ const open = async (userId: string, firstId: string) => {
     connected = false
   }
   await trimCarriedBodies()
-  if (otherOwner || upgrade || meta.get(schemaHashKey) !== schemaHash) {
-    const written = writeSchema(userId)
+  if (otherOwner || upgrade || !hasTables) {
+    const written = syncDatabase.writeTransaction(async tx => {
+      if (!hasTables) await writeSchema(tx)
+      await tx.execute(
+        "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
+        [String(schemaVersion), userId],
+      )
+    })
     // The first rows can only be stored behind the schema, but it takes time to reach the server.
     if (isNew) {
       followFirstNotes(firstId)
