@@ -1,4 +1,5 @@
-import { openApp, openPage, outline, waitUntilSaved } from "../e2e/browser.ts"
+import { openApp, openPage, outline, signIn, waitUntilSaved } from "../e2e/browser.ts"
+import { openOwnBrowser } from "../e2e/ownBrowser.ts"
 import { openSlowLine } from "../harness/slowLine.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
@@ -19,8 +20,11 @@ export const run = async (): Promise<Figure[]> => {
   const figures: Figure[] = []
   const take = (name: string, value: number, limit?: number) =>
     figures.push({ name, value, unit: "ms", ...(limit && { limit }) })
+  // Nobody keeps ten years of notes in a private window, whose files are slower.
+  const browser = await openOwnBrowser(app.server, { locale: "en-US" })
   try {
-    const device = await app.openDevice("Years")
+    const device = browser.context
+    await signIn(device, app.server, "Years")
     device.setDefaultTimeout(180_000)
     const ready = `${outline} [data-block-text]`
     const visit = async () => {
@@ -89,6 +93,7 @@ export const run = async (): Promise<Figure[]> => {
     await go("the health check", "health-check", "main svg path", 3000)
     return figures
   } finally {
+    await browser.close()
     await app.close()
   }
 }
