@@ -1,6 +1,6 @@
 /** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
-import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
+import { type ReactNode, useCallback, useRef, useState } from "react"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
@@ -38,8 +38,13 @@ import {
   sortFields,
 } from "../views/scopeFields.ts"
 import { storedViewsStore, writeScopeViews } from "../views/storedViews.ts"
-import { distinctObjects, useQueryContext, useViewQuery } from "../views/useDatabaseView.ts"
-import { availableColumns, visibleColumns } from "../views/viewColumns.ts"
+import {
+  distinctObjects,
+  useQueryContext,
+  useViewQuery,
+  useVisibleColumns,
+} from "../views/useDatabaseView.ts"
+import { availableColumns } from "../views/viewColumns.ts"
 import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
 import {
   addView,
@@ -140,11 +145,7 @@ export const NotesDatabase = ({
     isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
   const fields = filterFields(scope, properties, inNote)
   const sortable = sortFields(scope, properties)
-  // With a new list each time, all rows would be drawn again.
-  const columns = useMemo(
-    () => visibleColumns(view, scope, properties),
-    [view.columns, scopeKey, properties],
-  )
+  const columns = useVisibleColumns(view, scope, properties)
 
   const filterBy = (field: ViewFilter["field"]) => {
     const place = view.filters.findIndex(filter => filter.field === field)

@@ -8,8 +8,10 @@ import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { diffMaps } from "#shared/lib/persistentMap.ts"
 import type { QueryContext } from "./matchesFilter.ts"
 import { capPreviewGroups } from "./previewCuts.ts"
 import { type QueryOptions, queryCollection, type ViewGroup } from "./queryCollection.ts"
@@ -81,6 +83,43 @@ interface QueriedView {
   readonly liveTag: (id: string) => boolean
 }
 
+const lookupsIn = (objects: OutlineState["objects"]) => ({
+  objects,
+  titleOf: (id: string) => objects.get(id)?.title ?? id,
+  liveTag: (id: string) => {
+    const tag = objects.get(id)
+    return tag !== undefined && isLive(tag)
+  },
+})
+
+const hasOtherNames = (before: OutlineState["objects"], after: OutlineState["objects"]) => {
+  let isChanged = false
+  diffMaps(before, after, (_, old, next) => {
+    isChanged ||= old?.title !== next?.title || old?.deletedAt !== next?.deletedAt
+  })
+  return isChanged
+}
+
+/** The same until a name changes: with others, a word written anywhere would draw all rows again. */
+const useLookups = (objects: OutlineState["objects"]) => {
+  const [lookups, setLookups] = useState(() => lookupsIn(objects))
+  if (lookups.objects === objects || !hasOtherNames(lookups.objects, objects)) return lookups
+  const next = lookupsIn(objects)
+  setLookups(next)
+  return next
+}
+
+/** The same list until the columns change, for the same reason. */
+export const useVisibleColumns = (
+  view: Pick<DatabaseView, "columns">,
+  scope: CollectionScope,
+  properties: readonly PropertyDefinition[],
+): readonly string[] =>
+  useMemo(
+    () => visibleColumns(view, scope, properties),
+    [view.columns?.join(), scope.classId, properties],
+  )
+
 /** All groups of a view; `scope` and `filters` may be new records each time. */
 export const useViewQuery = (
   scope: CollectionScope,
@@ -97,16 +136,7 @@ export const useViewQuery = (
   const question = JSON.stringify([scope, filters, view.layout, view.sorts, view.group])
   const properties = useMemo(() => scopeProperties(scope, filters), [question, classes])
   const group = effectiveGroup(view, scope, properties)
-  const lookups = useMemo(
-    () => ({
-      titleOf: (id: string) => objects.get(id)?.title ?? id,
-      liveTag: (id: string) => {
-        const tag = objects.get(id)
-        return tag !== undefined && isLive(tag)
-      },
-    }),
-    [objects],
-  )
+  const { titleOf, liveTag } = useLookups(objects)
   const groups = useMemo(() => {
     const options: QueryOptions = {
       filters,
@@ -117,12 +147,12 @@ export const useViewQuery = (
     }
     return queryCollection(objects.values(), scope, options, {
       today,
-      titleOf: lookups.titleOf,
+      titleOf,
       labels: labelSet(language),
       context,
     })
   }, [objects, question, classes, group, search, today, timeZone, language, context])
-  return { groups, properties, group, ...lookups }
+  return { groups, properties, group, titleOf, liveTag }
 }
 
 const noView: DatabaseView = {
@@ -152,7 +182,8 @@ export const useDatabaseView = (
     () => capPreviewGroups(isShown ? groups : [], view?.layout ?? "table", limit),
     [isShown, groups, view?.layout, limit],
   )
-  const columns = isShown ? visibleColumns(view, scope, properties) : []
+  const visible = useVisibleColumns(view ?? noView, scope ?? everything, properties)
+  const columns = isShown ? visible : []
   const widths = Object.fromEntries(
     columns.map(column => [column, columnWidth(column, view?.widths, properties)]),
   )
