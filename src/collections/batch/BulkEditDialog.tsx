@@ -142,10 +142,12 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
     if (needsBatchConfirm({ count: ids.length, bySelectAll })) setPending(next)
     else write(next)
   }
-  const toggle = (id: string) => {
-    if (picked.includes(id)) setPicked(picked.filter(other => other !== id))
-    else setPicked(isSingle ? [id] : [...picked, id])
-  }
+  // A note that is made here comes later, and other choices may have been made meanwhile.
+  const toggle = (id: string) =>
+    setPicked(now => {
+      if (now.includes(id)) return now.filter(other => other !== id)
+      return isSingle ? [id] : [...now, id]
+    })
 
   const cancel = <Button onClick={onClose}>{translate("dataMenu.cancel")}</Button>
   if (pending) {
