@@ -13,6 +13,7 @@ import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { refusalReason } from "../fields/refusalReason.ts"
 import { AliasesEditor } from "../links/AliasesEditor.tsx"
 import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
 import { TagsRow } from "../links/Tags.tsx"
@@ -31,8 +32,12 @@ interface PropertyValueProps {
 const storedText = ({ object, property }: PropertyValueProps): string =>
   textOf(object.properties[property.id])
 
+/** Words that could not be saved stay in the field, with the reason. */
+const keepsWords = { keepRejectedDraft: true, errorFor: refusalReason }
+
 const TextValue = (props: PropertyValueProps) => (
   <InlineTextField
+    {...keepsWords}
     label={propertyLabel(props.property)}
     value={storedText(props)}
     placeholder={translate("propertyList.empty")}
@@ -132,6 +137,7 @@ export const PropertyValue = ({ object, property }: PropertyValueProps) => {
 
 const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) => (
   <InlineTextField
+    {...keepsWords}
     label={translate("objectHeader.shortDescription")}
     value={object.properties.description ?? ""}
     placeholder={translate("objectHeader.describeItInOneSentence")}
