@@ -8,9 +8,11 @@ import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { blockOwner } from "./blockOwner.ts"
 
 const isReading = ({ saveState }: OutlineState): boolean => saveState === "loading"
@@ -19,6 +21,14 @@ const isReading = ({ saveState }: OutlineState): boolean => saveState === "loadi
 export const noteOfAddress = (state: OutlineState, objectId: string): string | null => {
   const id = objectId === "main" ? homeObjectId() : currentObjectId(state, objectId)
   return state.objects.has(id) ? id : null
+}
+
+/** Whoever has the note before them saw it go; whoever opens an old link would wonder. */
+const toJournal = (objectId: string): string => {
+  if (getRouter().state.shown?.params.objectId !== objectId) {
+    showToast(translate("errors.noteMissing"), { kind: "info", id: "note-missing" })
+  }
+  return "/journal"
 }
 
 const blockOf = ({ params }: Place): string | undefined => params.blockId ?? params.zoomId
@@ -32,7 +42,7 @@ const leadsTo = (place: Place): string | null => {
   const note = holder || noteOfAddress(state, objectId)
   if (note) return note === objectId ? null : mapObjectPath(place.pathname, () => note)
   // The database may know where the block is.
-  return block ? null : "/journal"
+  return block ? null : toJournal(objectId)
 }
 
 /** Only when the notes have been read is it known where the address leads. */
@@ -55,7 +65,7 @@ const openWithBlock = async (place: Place, blockId: string) => {
   if (getRouter().state.location !== place) return undefined
   const isThere = outlineStore.getState().objects.has(owner)
   if (isThere && owner === objectId) return prepareNote(objectId)
-  navigateToHref(isThere ? mapObjectPath(place.pathname, () => owner) : "/journal", true)
+  navigateToHref(isThere ? mapObjectPath(place.pathname, () => owner) : toJournal(objectId), true)
   return undefined
 }
 

@@ -19,13 +19,16 @@ const uploadToShow = (
 /** The block below takes every press as one on itself. */
 const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
 
+const onPicture = "h-6 rounded-md bg-popover px-2 shadow-sm ring-1 ring-border"
+
 /** Tells whether the files of a block have reached the server yet; nothing once they have. */
 export const AssetUploadStatus = ({
   ids,
-  className = "",
+  placeOnPicture = "",
 }: {
   readonly ids: readonly string[]
-  readonly className?: string
+  /** The class that puts it over the picture; without one it is a line of text. */
+  readonly placeOnPicture?: string
 }) => {
   useLanguage()
   const upload = useStateStore(assetUploadStore, state => uploadToShow(ids, state))
@@ -40,9 +43,9 @@ export const AssetUploadStatus = ({
       onMouseDown={keepToSelf}
       onClick={keepToSelf}
       onKeyDown={keepToSelf}
-      className={`inline-flex h-6 select-none items-center gap-1.5 rounded-md bg-popover px-2 text-xs tabular-nums shadow-sm ring-1 ring-border ${
+      className={`inline-flex select-none items-center gap-1.5 text-xs tabular-nums ${
         failed ? "text-destructive" : "text-muted-foreground"
-      } ${className}`}
+      } ${placeOnPicture && `${onPicture} ${placeOnPicture}`}`}
     >
       {state === "uploading" && <LoaderCircle aria-hidden className="size-3 animate-spin" />}
       {state === "uploading"

@@ -27,13 +27,9 @@ const Files = ({ active, failed }: CurrentSyncView["files"]) => {
       <Upload aria-hidden />
       <span>{texts.join(translate("syncStatus.separator"))}</span>
       {failed > 0 && (
-        <button
-          type="button"
-          className="ms-auto rounded-sm font-medium text-foreground underline underline-offset-4 touch:min-h-11"
-          onClick={retryFailedUploads}
-        >
+        <Button size="sm" className="ms-auto" onClick={retryFailedUploads}>
           {translate("assetUpload.retry")}
-        </button>
+        </Button>
       )}
     </p>
   )

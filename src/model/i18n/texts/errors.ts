@@ -43,6 +43,11 @@ export const errorsTexts = {
     "這台裝置沒有空間可寫了。騰出一些空間後繼續輸入，就會全部儲存。",
     "This device has no room left to write to. Free some space and go on typing, and everything is saved.",
   ],
+  "errors.noteMissing": [
+    "找不到这篇笔记，它可能已经被删除",
+    "找不到這篇筆記，它可能已經被刪除",
+    "That note isn’t here. It may have been deleted.",
+  ],
   "errors.bodyNotCached": [
     "这篇笔记的正文还没有同步到这台设备，同步后会自动显示",
     "這篇筆記的正文還沒有同步到這台裝置，同步後會自動顯示",

@@ -16,9 +16,9 @@ export const mediaBlockTexts = {
   "mediaBlock.audio": ["音频", "音訊", "Audio"],
   "mediaBlock.loadingImage": ["正在读取图片…", "正在讀取圖片…", "Reading the picture…"],
   "mediaBlock.imageUnavailableMissingFileOrInvalidUrl": [
-    "图片无法显示：文件缺失或地址无效",
-    "圖片無法顯示：檔案遺失或網址無效",
-    "The picture can’t be shown: its file is missing or its address is wrong",
+    "图片暂时无法显示：文件还没有传来，或地址无效",
+    "圖片暫時無法顯示：檔案還沒有傳來，或網址無效",
+    "The picture can’t be shown: its file hasn’t arrived yet, or its address is wrong",
   ],
   "mediaBlock.addDescription": ["添加描述", "新增描述", "Add a description"],
   "mediaBlock.localImage": ["本地图片", "本機圖片", "Added picture"],

@@ -91,7 +91,7 @@ export const DiagramBlock = ({ id, block: { props, content }, active }: RowConte
           </button>
         )}
         <MediaResizeHandle kind="diagram" resize={resize} />
-        <AssetUploadStatus ids={[assetId, previewId]} className="diagram-upload" />
+        <AssetUploadStatus ids={[assetId, previewId]} placeOnPicture="diagram-upload" />
         {resize.dragWidth === null && (isNear || active) && (
           <div className="media-tools floating" data-shown={active ? "" : undefined}>
             <MoreMenu data-diagram-more="">

@@ -133,7 +133,7 @@ export const VideoFileView = ({ props, blockId, active, onUnplayable }: VideoFil
         {resize.dragWidth !== null && <ResizeWidthBadge kind="video" width={resize.dragWidth} />}
         {resize.dragWidth === null && (
           <>
-            {assetId && <AssetUploadStatus ids={[assetId]} className="video-upload" />}
+            {assetId && <AssetUploadStatus ids={[assetId]} placeOnPicture="video-upload" />}
             {src && (
               <div
                 role="toolbar"

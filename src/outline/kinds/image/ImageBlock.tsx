@@ -101,7 +101,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
           </div>
         )}
         <MediaResizeHandle kind="image" resize={resize} />
-        {assetId && <AssetUploadStatus ids={[assetId]} className="image-upload" />}
+        {assetId && <AssetUploadStatus ids={[assetId]} placeOnPicture="image-upload" />}
         {src && resize.dragWidth === null && (isNear || active) && (
           <PictureTools
             {...source}
