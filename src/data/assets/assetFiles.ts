@@ -7,6 +7,7 @@ import { isAssetId } from "#model/links/mediaFiles.ts"
 import { apiFetch, plainFetch, ServerBusyError } from "../api/apiClient.ts"
 import { queueAssetUpload } from "./assetUploads.ts"
 import { openFolder } from "./fileFolders.ts"
+import { pendingAssets } from "./uploadState.ts"
 
 /** Trials with masses of generated notes keep their files apart. */
 const assetFolder = () => {
@@ -84,12 +85,18 @@ const requestCloudAsset = async (id: string): Promise<Blob> => {
 
 const exportFolder = () => openFolder("plenk-os-exports")
 
-/** The files of somebody who leaves the device. Nothing depends on it, so it never fails. */
+/**
+ * The files of somebody who leaves the device, except those that the server doesn't have yet: another
+ * tab may have added one just now. Nothing depends on it, so it never fails.
+ */
 export const removeLocalFiles = async (): Promise<void> => {
   for (const open of [assetFolder, exportFolder]) {
     try {
       const folder = await open()
-      for (const name of await folder.list()) await folder.remove(name).catch(() => {})
+      for (const name of await folder.list()) {
+        const isWaiting = pendingAssets.read().some(({ id }) => id === name)
+        if (!isWaiting) await folder.remove(name).catch(() => {})
+      }
     } catch {}
   }
 }

@@ -63,7 +63,12 @@ test("after a sign-out the next user finds a new device, without the files of th
   page = await openClient(server, ada)
   const picture = await page.data.storeAsset(new Blob(["a picture"]), "", { upload: false })
   await page.data.readLocalAsset(picture)
+  for (let i = 0; i < 100; i++) await insertNote(`Note ${i} ${"of Ada ".repeat(50)}`)
   await page.data.resetSyncDatabase()
+  // Free pages of the file still hold what was deleted.
+  expect(await page.data.syncDatabase.getAll("PRAGMA freelist_count")).toEqual([
+    { freelist_count: 0 },
+  ])
   await nextPage({ account: ben })
   await expect(page.data.readLocalAsset(picture)).rejects.toThrow()
   expect(reason()).toBe("newDevice")
@@ -78,6 +83,13 @@ test("a device whose tables were made before anybody came is a new one", async (
   await nextPage({ beforeOpen: data => data.prepareSyncDatabase() })
   expect(reason()).toBeNull()
   expect(await titles()).toContain("The first")
+})
+
+test("a file that is added while somebody signs out stays until the server has it", async () => {
+  page = await openClient(server, ada)
+  const picture = await page.data.storeAsset(new Blob(["from another tab"]))
+  await page.data.resetSyncDatabase()
+  expect(await (await page.data.readLocalAsset(picture)).text()).toBe("from another tab")
 })
 
 test("the next page opens without a network and keeps what was written", async () => {

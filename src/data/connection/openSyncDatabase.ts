@@ -91,6 +91,8 @@ const clearSyncedData = async (...ownTables: string[]) => {
   await syncDatabase.disconnectAndClear()
   const tables = [uploadQueueTable, "local_atomic_tx", "local_quiet_tx", ...ownTables]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))
+  // Deleted text stays readable in the file until that is packed.
+  await syncDatabase.execute("VACUUM").catch(error => console.error("[open]", error))
 }
 
 /**
@@ -220,8 +222,9 @@ export const openSyncDatabase = (userId: string, firstId = ""): Promise<void> =>
 /** For sign-out: the file stays and belongs to nobody. */
 export const resetSyncDatabase = async (): Promise<void> => {
   await clearSyncedData()
-  await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
+  // As long as the owner is known, the next one removes what a page that is closed now leaves.
   await removeLocalFiles()
+  await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
   forgetDbOwner()
   // They name notes.
   removeNotices(() => true)
