@@ -15,7 +15,7 @@ import {
   sameDatePreset,
 } from "../views/scopeFields.ts"
 import { dateFilterLabel, FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
-import { type FilterValueOption, filterLabel, filterValueOptions } from "./filterValues.tsx"
+import { filterLabel, filterValueOptions } from "./filterValues.tsx"
 import { ValueFinder } from "./ValueFinder.tsx"
 
 interface FilterChipProps {
@@ -77,11 +77,16 @@ const DateEditor = ({ rule, inNote, onChange }: DateEditorProps) => (
 interface ValueEditorProps {
   readonly rule: ValueFilter
   readonly properties: readonly PropertyDefinition[]
-  readonly options: readonly FilterValueOption[]
+  readonly inNote: boolean
   readonly onChange: (rule: ViewFilter) => void
 }
 
-const ValueEditor = ({ rule, properties, options, onChange }: ValueEditorProps) => {
+const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) => {
+  const objects = useOutlineStore(state => state.objects)
+  const options = useMemo(
+    () => filterValueOptions(rule.field, properties, objects.values(), inNote),
+    [rule.field, properties, objects, inNote],
+  )
   const label = fieldLabel(rule.field, properties)
   const setValues = (values: readonly string[]) => onChange({ ...rule, values })
   const toggle = (value: string) =>
@@ -132,11 +137,7 @@ export const FilterChip = ({
   useEffect(() => {
     if (defaultOpen) setOpen(true)
   }, [defaultOpen])
-  const options = useMemo(
-    () => filterValueOptions(rule.field, properties, objects.values(), inNote),
-    [rule.field, properties, objects, inNote],
-  )
-  const label = filterLabel(rule, properties, options)
+  const label = filterLabel(rule, properties, objects)
   const close = () => {
     setOpen(false)
     onOpened()
@@ -166,7 +167,7 @@ export const FilterChip = ({
             key={rule.op}
             rule={rule}
             properties={properties}
-            options={options}
+            inNote={inNote}
             onChange={onChange}
           />
         )}
@@ -197,11 +198,7 @@ export const FilterSummaryChips = ({ filters, properties }: FilterSummaryChipsPr
   const objects = useOutlineStore(state => state.objects)
   return filters.map((rule, index) => (
     <span key={index} className={`${chipClass} bg-secondary`}>
-      {filterLabel(
-        rule,
-        properties,
-        filterValueOptions(rule.field, properties, objects.values(), true),
-      )}
+      {filterLabel(rule, properties, objects)}
     </span>
   ))
 }

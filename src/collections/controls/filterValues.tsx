@@ -108,12 +108,15 @@ export const filterValueOptions = (
 export const filterLabel = (
   rule: ViewFilter,
   properties: readonly PropertyDefinition[],
-  options: readonly FilterValueOption[],
+  objects: ReadonlyMap<string, ObjectRecord>,
 ): string => {
   const field = fieldLabel(rule.field, properties)
   if (isDateFilter(rule)) return labelled(field, dateFilterLabel(rule))
   if (rule.op === "empty") return `${field} ${translate("notesDb.opEmpty")}`
   if (rule.op === "notEmpty") return `${field} ${translate("notesDb.opNotEmpty")}`
+  // All that there are would be put in order with every change of any note.
+  const chosen = rule.values.flatMap(id => objects.get(id) ?? [])
+  const options = filterValueOptions(rule.field, properties, chosen, true)
   const texts = rule.values.map(
     value => options.find(option => option.value === value)?.text ?? value,
   )
