@@ -3,6 +3,7 @@ import { Check } from "lucide-react"
 import { useState } from "react"
 import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { isObjectProperty } from "#model/objects/propertyKinds.ts"
@@ -88,7 +89,7 @@ const pickedNames = ({ kind, options }: BulkField, picked: readonly string[]): s
     const option = options.find(each => each.id === id)
     return option ? optionLabel(option) : id
   })
-  const list = names.slice(0, namedCount).join(translate("bulkEdit.sep"))
+  const list = joinItems(names.slice(0, namedCount))
   return names.length > namedCount
     ? translate("bulkEdit.andMore", { list, count: names.length })
     : list

@@ -14,6 +14,7 @@ import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { joinItems } from "#model/i18n/joinItems.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
@@ -134,10 +135,9 @@ const Decisions = ({ plan, choices, disabled, onChange }: ChoicesProps) => {
         >
           {translate("merge.omitAlias", {
             name,
-            owners: aliasConflicts
-              .filter(conflict => conflict.name === name)
-              .map(({ title }) => title)
-              .join(", "),
+            owners: joinItems(
+              aliasConflicts.filter(conflict => conflict.name === name).map(({ title }) => title),
+            ),
           })}
         </CheckRow>
       ))}

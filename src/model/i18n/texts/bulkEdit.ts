@@ -58,7 +58,6 @@ export const bulkEditTexts = {
     "將「{{name}}」設為 {{value}}",
     "set “{{name}}” to {{value}}",
   ],
-  "bulkEdit.sep": ["、", "、", ","],
   "bulkEdit.andMore": [
     "{{list}} 等 {{count}} 项",
     "{{list}} 等 {{count}} 項",
