@@ -14,9 +14,9 @@ export const templateInsertTexts = {
   "templateInsert.none": ["没有这样的模板", "沒有這樣的範本", "No such template"],
   "templateInsert.noBlock": ["还没有插入模板", "還沒有插入範本", "No block templates yet"],
   "templateInsert.noBlockHint": [
-    "选中几行，右键选“存为模板”。",
-    "選取幾行，右鍵選「存為範本」。",
-    "Select some lines, right-click and choose Save as template.",
+    "选中几行，在菜单里选“存为模板”。",
+    "選取幾行，在選單裡選「存為範本」。",
+    "Select some lines and choose Save as template in their menu.",
   ],
   "templateInsert.official": ["官方", "官方", "Official"],
   "templateInsert.showPages": [
