@@ -163,12 +163,9 @@ export const FlatSection = ({ tasks, today, section }: SectionProps) => {
 }
 
 const ContextLink = ({ object }: { readonly object: ObjectRecord }) => (
-  <ObjectLink
-    objectId={object.id}
-    className="relative inline-flex items-center gap-1.5 hover:underline"
-  >
+  <ObjectLink objectId={object.id} className="relative flex items-center gap-1.5 hover:underline">
     <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
-    {object.title}
+    <span className="truncate">{object.title}</span>
   </ObjectLink>
 )
 
