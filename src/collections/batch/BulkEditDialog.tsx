@@ -195,7 +195,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
           </>
         }
       >
-        <div className="grid gap-3">
+        <div className="grid grid-cols-1 gap-3">
           <SegmentedControl
             size="md"
             tone="primary"

@@ -116,7 +116,7 @@ export const CreateDatabaseDialog = ({
         }
         onCloseAutoFocus={event => event.preventDefault()}
       >
-        <div className="grid gap-4">
+        <div className="grid grid-cols-1 gap-4">
           <input
             autoFocus
             type="text"
@@ -131,7 +131,7 @@ export const CreateDatabaseDialog = ({
             onKeyDown={onKeyDown}
             className="field"
           />
-          <section className="grid gap-2">
+          <section className="grid grid-cols-1 gap-2">
             <h3 className="font-medium">{translate("database.kind")}</h3>
             <div className="flex flex-wrap gap-1.5">
               {kinds.map(id => (
@@ -163,7 +163,7 @@ export const CreateDatabaseDialog = ({
             <p className="text-xs text-muted-foreground">{translate("database.kindHint")}</p>
           </section>
           {!onlyCreate && (existing.length > 0 || title) && (
-            <section className="grid gap-1">
+            <section className="grid grid-cols-1 gap-1">
               <h3 className="text-xs font-medium text-muted-foreground">
                 {translate("database.existing")}
               </h3>

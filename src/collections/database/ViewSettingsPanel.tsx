@@ -106,8 +106,8 @@ export const ViewSettingsPanel = ({
     )
   }
   return (
-    <div data-view-settings="" className="grid gap-3">
-      <section className="grid gap-1.5">
+    <div data-view-settings="" className="grid grid-cols-1 gap-3">
+      <section className="grid grid-cols-1 gap-1.5">
         <Heading>{translate("notesDb.layout")}</Heading>
         <SegmentedControl
           label={translate("notesDb.layout")}
@@ -144,7 +144,7 @@ export const ViewSettingsPanel = ({
           </MenuContent>
         </Menu>
       </div>
-      <section className="grid gap-1">
+      <section className="grid grid-cols-1 gap-1">
         <Heading>{translate(hasCards ? "notesDb.cardColumns" : "notesDb.columns")}</Heading>
         <div className="flex h-7.5 items-center gap-2">
           <span className="-ms-1 w-3.5" />

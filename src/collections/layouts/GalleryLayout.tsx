@@ -35,7 +35,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
     <div className="group/row relative h-50 min-w-0">
       <ObjectLink objectId={id} data-gallery-card={id} className="gallery-card">
         {cover && <GalleryCover cover={cover} />}
-        <span className="grid min-h-0 content-start gap-1 p-3">
+        <span className="grid grid-cols-1 min-h-0 content-start gap-1 p-3">
           <span
             className={classNames(
               "flex min-w-0 items-center gap-1.5 font-medium",

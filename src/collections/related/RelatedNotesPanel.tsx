@@ -117,7 +117,7 @@ export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) =
     })
     if (!rows.length) return message("related.empty")
     return (
-      <ul className="grid gap-px p-1.5">
+      <ul className="grid grid-cols-1 gap-px p-1.5">
         {rows.map(({ item, other }) => (
           <RelatedRow
             key={other.id}

@@ -189,7 +189,7 @@ export const SearchPage = () => {
           {cards.length > 0 && (
             <section ref={setList} aria-label={translate("searchDialog.blocks")}>
               <SectionHeading>{translate("searchDialog.blocks")}</SectionHeading>
-              <div className="grid gap-3">
+              <div className="grid grid-cols-1 gap-3">
                 {cards.map(({ object, n }) => {
                   const result = hits.get(object.id)
                   const loaded = result?.hits ?? []

@@ -50,7 +50,7 @@ const TidyCard = ({ kind, title, count, hint, children }: TidyCardProps) => (
 )
 
 const PairRows = ({ pairs }: { readonly pairs: readonly TagPair[] }) => (
-  <ul className="grid gap-1">
+  <ul className="grid grid-cols-1 gap-1">
     {pairs.slice(0, shownPairs).map(({ keep, merge }) => (
       <li
         key={`${keep.tag.id}:${merge.tag.id}`}
@@ -191,7 +191,7 @@ const Cards = ({ report }: { readonly report: ReturnType<typeof buildTagTidyRepo
           title={translate("tagTidy.missingParents")}
           count={missingParents.length}
         >
-          <ul className="grid gap-1">
+          <ul className="grid grid-cols-1 gap-1">
             {missingParents.slice(0, shownPairs).map(({ title, children }) => (
               <li key={title} className="flex min-h-8 items-center gap-2.5">
                 <span className="truncate rounded-sm border border-dashed border-control/60 px-1.5">

@@ -44,7 +44,7 @@ export const ConfirmTrash = ({ pending, dailyScope, onClose, onDone }: ConfirmTr
       title={translate("batchTrash.confirmTitle", { count: known.length })}
       description={translate("batchTrash.confirmBody")}
       body={
-        <div className="grid gap-1.5">
+        <div className="grid grid-cols-1 gap-1.5">
           {ofClass(classIds.database).length > 0 && <p>{translate("batchTrash.databaseNote")}</p>}
           {skipped > 0 && <p>{translate("batchTrash.skippedNote", { count: skipped })}</p>}
           {links === null && (

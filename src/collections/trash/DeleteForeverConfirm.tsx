@@ -34,7 +34,7 @@ export const DeleteForeverConfirm = ({ ids, onClose, onDone }: DeleteForeverConf
       }
       description={translate(isMany ? "trashPage.manyDescription" : "trashPage.oneDescription")}
       body={
-        <div className="grid gap-1.5">
+        <div className="grid grid-cols-1 gap-1.5">
           {hasDatabase && <p>{translate("database.foreverNote")}</p>}
           {links === null && (
             <p className="text-muted-foreground">{translate("trashPage.checkingLinks")}</p>

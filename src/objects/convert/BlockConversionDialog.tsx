@@ -116,7 +116,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
         </>
       }
     >
-      <div className="grid gap-3.5 text-sm">
+      <div className="grid grid-cols-1 gap-3.5 text-sm">
         <TextField
           label={translate("convert.name")}
           value={title}

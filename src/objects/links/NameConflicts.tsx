@@ -35,7 +35,7 @@ export const NameConflicts = ({ conflicts, sourceId, keepSelf = false }: NameCon
   if (!conflicts.length) return null
   return (
     <div role="alert" data-name-conflicts="">
-      <ul className="grid gap-0.5">
+      <ul className="grid grid-cols-1 gap-0.5">
         {conflicts.map(({ kind, name, objectId, title }) => (
           <li key={`${kind}:${name}:${objectId}`} className="flex flex-wrap gap-x-2">
             {translate(`nameConflicts.${kind}`, { name, title })}

@@ -167,7 +167,7 @@ const Outcome = ({
   const { source, target, tagged } = plan
   const aliases = plan.aliases.filter(alias => !omitted.includes(alias))
   return (
-    <ul className="grid gap-1 rounded-lg bg-muted px-3.5 py-3">
+    <ul className="grid grid-cols-1 gap-1 rounded-lg bg-muted px-3.5 py-3">
       <li className="font-medium">
         {translate("merge.survivor", {
           title: target.title,
@@ -279,7 +279,7 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
         </>
       }
     >
-      <div className="grid gap-3.5 text-sm">
+      <div className="grid grid-cols-1 gap-3.5 text-sm">
         {error && (
           <InlineAlert
             kind="error"

@@ -29,7 +29,7 @@ import { TemplateBadge } from "./TemplateBadge.tsx"
 import { createTemplateFrom, openNewTemplate } from "./templateObjects.ts"
 
 const BodyPreview = ({ specs }: { readonly specs: readonly BlockSpec[] }) => (
-  <ul className="grid gap-0.5 ps-4">
+  <ul className="grid grid-cols-1 gap-0.5 ps-4">
     {specs.map(({ content, kind, children }, index) => {
       const text = contentPlainText(content).trim()
       return (

@@ -91,7 +91,7 @@ const OwnRows = ({ def }: { readonly def: ClassDefinition }) => {
     (id, index) => void editClass(classId, now => movePropertyTo(now, id, index)),
   )
   return (
-    <div ref={moves.list} data-property-list="" className="grid">
+    <div ref={moves.list} data-property-list="" className="grid grid-cols-1">
       {properties.map(property => {
         const { id } = property
         const name = propertyLabel(property)

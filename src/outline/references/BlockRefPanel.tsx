@@ -77,7 +77,7 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
       {hits?.length === 0 && (
         <p className="text-muted-foreground">{translate("refs.blockRefsNone")}</p>
       )}
-      <div className="grid gap-2">
+      <div className="grid grid-cols-1 gap-2">
         {groups.slice(0, isAll ? undefined : shownGroups).map(([source, items]) => {
           const object = objects.get(source)
           return (

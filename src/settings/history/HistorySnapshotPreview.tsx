@@ -18,7 +18,7 @@ interface LinesProps {
 }
 
 const Lines = ({ nodes, changed }: LinesProps) => (
-  <ul className="grid gap-1">
+  <ul className="grid grid-cols-1 gap-1">
     {nodes.map(({ block, children }) => (
       <li key={block.id}>
         <PastBlockLine {...block} isChanged={changed.has(block.id)} />

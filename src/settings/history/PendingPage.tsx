@@ -47,7 +47,7 @@ const RejectedChangeRow = ({ change, onDiscard }: RejectedChangeRowProps) => {
   const { at, what, reason, texts, objectId } = change
   const text = texts.join("\n")
   return (
-    <li data-pending-item="" className="grid gap-2 py-4">
+    <li data-pending-item="" className="grid grid-cols-1 gap-2 py-4">
       <div>
         <p className="flex items-baseline gap-3">
           <span className="min-w-0 flex-1 font-medium [overflow-wrap:anywhere]">

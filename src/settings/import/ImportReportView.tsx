@@ -27,7 +27,7 @@ export const ImportReportView = ({ report }: { readonly report: ImportJobReport 
   const listedImages = listed.find(({ code }) => code === imageProblem)?.items.length ?? 0
   const unlisted = problemCount - problems.length
   return (
-    <div data-import-report="" className="grid gap-1.5">
+    <div data-import-report="" className="grid grid-cols-1 gap-1.5">
       <ul className="text-compact">
         {summaryLines(report, listedImages).map(line => (
           <li key={line}>{line}</li>
