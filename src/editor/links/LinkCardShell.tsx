@@ -3,8 +3,8 @@ import type { KeyboardEvent, ReactNode, RefObject } from "react"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { placePopup } from "#shared/lib/placePopup.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
+import { returnToText } from "../surface/returnToText.ts"
 import type { CardAnchor } from "./linkSpots.ts"
-import { returnToText } from "./returnToText.ts"
 
 export type CardMode = "card" | "edit"
 

@@ -15,6 +15,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { readTypedAddress } from "../content/typedAddress.ts"
+import { returnToText } from "../surface/returnToText.ts"
 import { editLinkRun } from "./editLinks.ts"
 import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
 import {
@@ -24,7 +25,6 @@ import {
   type LinkSpot,
   linkSpotFromElement,
 } from "./linkSpots.ts"
-import { returnToText } from "./returnToText.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
 export interface LinkCard extends CardAnchor {

@@ -14,6 +14,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { returnToText } from "../surface/returnToText.ts"
 import { editWikiLink } from "./editLinks.ts"
 import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
 import {
@@ -23,7 +24,6 @@ import {
   type WikiLinkAtCaret,
   wikiLinkSpotFromElement,
 } from "./linkSpots.ts"
-import { returnToText } from "./returnToText.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
 interface WikiEdit extends CardAnchor {

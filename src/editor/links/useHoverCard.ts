@@ -1,7 +1,7 @@
 /** Opens a card when the pointer rests on a link, and closes it when the pointer goes elsewhere. */
 import { type RefObject, useEffect, useRef } from "react"
 import { elementOf } from "#shared/lib/domAttributes.ts"
-import { returnToText } from "./returnToText.ts"
+import { returnToText } from "../surface/returnToText.ts"
 
 interface HoverCardOptions {
   /** The elements that have a card. */

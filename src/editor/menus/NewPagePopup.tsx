@@ -1,4 +1,3 @@
-import type { EditorView } from "prosemirror-view"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
@@ -8,56 +7,27 @@ import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
-import { textEnd } from "../surface/editorText.ts"
-import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
+import { createCaretPick } from "./caretPick.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
-import {
-  caretAnchorAt,
-  insertObjectLink,
-  type LinkedObject,
-  withCreatedFlag,
-} from "./linkInsertion.ts"
+import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
-/** Where the link to the new page will stand. */
-const newPagePickState = createStateStore<{ readonly pick: CaretAnchor | null }>({
-  pick: null,
-})
+const newPagePick = createCaretPick()
 
-const takePick = (): CaretAnchor | null => {
-  const { pick } = newPagePickState.getState()
-  newPagePickState.setState({ pick: null })
-  return pick
-}
+export const openNewPagePick = newPagePick.open
 
-export const openNewPagePick = (view: EditorView, from: number): void =>
-  newPagePickState.setState({ pick: caretAnchorAt(view, from) })
-
-const closeNewPagePick = (view: EditorView): void => {
-  if (takePick()) view.focus()
-}
-
-const insertNewPageLink = (view: EditorView, page: LinkedObject): void => {
-  const pick = takePick()
-  // The text may have been changed on another device meanwhile, or be gone.
-  if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return
-  const at = Math.min(pick.from, textEnd(view.state.doc))
-  insertObjectLink(view, at, page, { to: at })
-}
-
-const linkPage = (view: EditorView, title: string): void => {
+const linkPage = (title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
-  insertNewPageLink(view, page)
+  newPagePick.finish((view, at) => insertObjectLink(view, at, page, { to: at }))
   // One goes on writing: in the panel with the page in a tab beside, and a panel that would cover the
   // text stays closed.
-  const isBeside = isInRightPanel(view.dom)
+  const isBeside = isInRightPanel(activeEditor?.view.dom)
   if (isBeside || !isPhoneWeb()) openInPanel(page.id, null, "new", !isBeside)
 }
 
@@ -71,28 +41,23 @@ const hintFor = (title: string): string => {
     : translate("newPage.create", { title })
 }
 
-interface NewPagePopupProps {
-  readonly pick: CaretAnchor
-  readonly view: EditorView
-}
-
-const NewPagePopup = ({ pick, view }: NewPagePopupProps) => {
+const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
   const [text, setText] = useState("")
   const [problem, setProblem] = useState<Issue | null>(null)
-  useEffect(() => onOutsidePress(() => closeNewPagePick(view), { ref: popup }), [view])
+  useEffect(() => onOutsidePress(newPagePick.close, { ref: popup }), [])
   const title = text.trim()
 
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
-    if (event.key === "Escape") closeNewPagePick(view)
+    if (event.key === "Escape") newPagePick.close()
     // There is nothing else here to go to, and on the page letters are commands.
     if (event.key === "Tab") event.preventDefault()
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
     try {
-      linkPage(view, title)
+      linkPage(title)
     } catch (error) {
       // The text is another name of several notes.
       if (!(error instanceof AppError)) throw error
@@ -129,8 +94,6 @@ const NewPagePopup = ({ pick, view }: NewPagePopupProps) => {
 
 /** A new pick begins with an empty field. */
 export const NewPagePopupHost = () => {
-  const pick = useStateStore(newPagePickState, state => state.pick)
-  return (
-    pick && activeEditor && <NewPagePopup key={pick.from} pick={pick} view={activeEditor.view} />
-  )
+  const pick = newPagePick.usePick()
+  return pick && <NewPagePopup key={pick.from} pick={pick} />
 }

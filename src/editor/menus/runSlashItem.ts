@@ -26,7 +26,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { openDiagramEditor } from "#outline/state/diagramTarget.ts"
-import { openEmojiPick } from "../emoji/emojiPick.ts"
+import { openEmojiPick } from "../emoji/EmojiPickPopup.tsx"
 import { setKindAction } from "./blockStyles.ts"
 import { openDatePick } from "./DatePickPopup.tsx"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"

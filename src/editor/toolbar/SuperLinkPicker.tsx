@@ -17,6 +17,7 @@ import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
+import { returnToText } from "../surface/returnToText.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
@@ -50,7 +51,7 @@ const insertLink = (view: EditorView, item: SuggestItem): void => {
     insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
   }
   closeFormatToolbar()
-  if (outlineStore.getState().editing) view.focus()
+  returnToText()
 }
 
 const markNames = new Set(["bold", "italic", "underline", "strike", "highlight"])
