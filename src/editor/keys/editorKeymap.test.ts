@@ -160,9 +160,10 @@ test("in a document, a bullet at its start becomes text", () => {
   expectCase("bullet: |", "Enter", "|")
 })
 
-test("in a table, keys move between cells and break lines", () => {
+test("in a table, keys move between cells and break lines, both of which link an address", () => {
+  const [a, b] = ["http://a.org", "http://b.org"].map(text => [{ type: "text", text }])
   const cells = [
-    [[], [], []],
+    [[], a, b],
     [[], [], []],
   ]
   const editor = new FakeEditor("|\nafter")
@@ -171,7 +172,7 @@ test("in a table, keys move between cells and break lines", () => {
   const trees = new Map([["note", { ...tree, blocks: tree.blocks.set("b0", table) }]])
   outlineStore.setState({ trees })
   const editCell = (row: number, column: number) => {
-    const editing = { pane: "main", id: "b0", caret: "start", cell: [row, column] } as const
+    const editing = { pane: "main", id: "b0", caret: "end", cell: [row, column] } as const
     outlineStore.setState({ editing })
     editor.mount()
   }
@@ -181,14 +182,27 @@ test("in a table, keys move between cells and break lines", () => {
   expect(cell()).toEqual([0, 0])
   press(editor, "Backspace", "Delete", "Ctrl+2", "Enter", "Tab", "Shift+Tab")
   expect(cell()).toEqual([0, 0])
+  editCell(0, 1)
+  press(editor, "Enter", "Tab")
+  expect(cell()).toEqual([0, 2])
+  editCell(0, 2)
+  press(editor, "Tab")
   editCell(1, 2)
   press(editor, "Tab")
   expect(cell()).toEqual([2, 0])
   expect(press(editor, "ArrowUp", " ")).toEqual([false, false])
   const stored = outlineStore.getState().trees.get("note")!.blocks.get("b0")!
+  const linked = (href: string) => {
+    const marks = [{ type: "link", attrs: { href } }]
+    return { type: "text", text: href, marks }
+  }
   expect(stored.kind).toBe("table")
   expect(stored.props?.cells).toEqual([
-    [[{ type: "hardBreak" }], [], []],
+    [
+      [{ type: "hardBreak" }],
+      [linked("http://a.org"), { type: "hardBreak" }],
+      [linked("http://b.org")],
+    ],
     [[], [], []],
     [[], [], []],
   ])

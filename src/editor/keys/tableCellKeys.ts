@@ -1,14 +1,12 @@
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { dispatch, dispatchAndFocus, setEditing } from "#model/store/outlineStore.ts"
+import { breakLine, linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isHeadingShortcut, type KeyPress, type KeyRule, nothing, selectBlock } from "./keyPress.ts"
 
-const insertBreak = ({ view, state }: KeyPress): void => {
-  const lineBreak = state.schema.nodes.hardBreak!.create()
-  view.dispatch(state.tr.replaceSelectionWith(lineBreak).scrollIntoView())
-}
-
 /** To the next or previous cell; past the last one the table gets another row. */
-const moveToNextCell = ({ id, pane, cell, shift }: KeyPress): void => {
+const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void => {
+  const linked = linkAddressAtCaret(state.tr)
+  if (linked.docChanged) view.dispatch(linked)
   const cells = tableCellsOf(pane.tree.blocks.get(id)) ?? []
   const columns = cells[0]?.length || 1
   const [row, column] = cell!
@@ -36,7 +34,7 @@ export const tableCellRules: readonly KeyRule[] = [
     when: ({ mod }) => mod,
     do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
   },
-  { key: "Enter", do: insertBreak },
+  { key: "Enter", do: ({ view, state }) => view.dispatch(breakLine(state.tr)) },
   { key: "Tab", do: moveToNextCell },
   { key: "Backspace", when: ({ atStart }) => atStart, do: nothing },
   { key: "Delete", when: ({ atEnd }) => atEnd, do: nothing },

@@ -9,16 +9,13 @@ import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { contentSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
-import { holdsCode, textEnd, textStart } from "./editorText.ts"
-import { inputRules, linkAddressAtCaret } from "./inputRules.ts"
+import { textEnd, textStart } from "./editorText.ts"
+import { breakLine, inputRules } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
 import { flushPendingInput } from "./viewInternals.ts"
 
-const breakLine: Command = ({ tr }, dispatch) => {
-  const change = holdsCode(tr)
-    ? tr.insertText("\n")
-    : linkAddressAtCaret(tr).replaceSelectionWith(contentSchema.nodes.hardBreak.create())
-  dispatch?.(change.scrollIntoView())
+const endLine: Command = ({ tr }, dispatch) => {
+  dispatch?.(breakLine(tr))
   return true
 }
 
@@ -63,7 +60,7 @@ const shortcuts = [
 const commandOf = (event: KeyboardEvent): Command | null => {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   if (/^Arrow(Up|Down)$/.test(key) && !altKey && !ctrlKey && !metaKey) return moveByLine(event)
-  if (key === "Enter" && shiftKey) return breakLine
+  if (key === "Enter" && shiftKey) return endLine
   if (key === "Backspace" || key === "Delete") return deleteSelection
   return shortcuts.find(([id]) => matchesShortcut(id, event))?.[1] ?? null
 }

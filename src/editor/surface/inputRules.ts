@@ -177,6 +177,13 @@ export const linkAddressAtCaret = (change: Transaction): Transaction => {
   return change
 }
 
+/** Within the block. */
+export const breakLine = (change: Transaction): Transaction =>
+  (holdsCode(change)
+    ? change.insertText("\n")
+    : linkAddressAtCaret(change).replaceSelectionWith(contentSchema.nodes.hardBreak.create())
+  ).scrollIntoView()
+
 const rules = [emphasisRule, linkRule, addressRule]
 
 const ending = /[*~=`)\s，。；！？、]$/
