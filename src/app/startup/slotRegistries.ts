@@ -119,7 +119,7 @@ const TaskRepeatField = lazyComponentKeepLoaded(
   async () => (await import("#tasks/dates/TaskRepeatField.tsx")).TaskRepeatField,
 )
 const TaskCompletedValue = lazyComponentKeepLoaded(
-  async () => (await import("#tasks/dates/TaskRepeatField.tsx")).TaskCompletedValue,
+  async () => (await import("#tasks/dates/TaskDateField.tsx")).TaskCompletedValue,
 )
 
 const ImageThumbnail = lazyComponentKeepLoaded(

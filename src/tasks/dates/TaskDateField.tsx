@@ -1,4 +1,4 @@
-/** Where a task's date or deadline is chosen: days, ranges, times and, for the date, the repeat rule. */
+/** The dates on the page of a task, with the picker for days, ranges, times and the repeat rule. */
 import { useState } from "react"
 import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -14,6 +14,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { taskCompletedOf } from "#model/tasks/taskModel.ts"
 import { EmptyValue, valueClass } from "#objects/properties/EmptyValue.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogTrigger } from "#shared/controls/Dialog.tsx"
@@ -175,5 +176,16 @@ export const TaskDateField = ({ object, property }: TaskDateProps) => {
         {picker}
       </PopoverContent>
     </Popover>
+  )
+}
+
+/** Written by the status alone. */
+export const TaskCompletedValue = ({ object }: TaskDateProps) => {
+  const today = useToday()
+  const completed = taskCompletedOf(object)
+  return (
+    <span className={valueClass}>
+      {completed ? taskDateLabel(completed, today) : <EmptyValue />}
+    </span>
   )
 }

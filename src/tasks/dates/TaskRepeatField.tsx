@@ -4,14 +4,12 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
-import { taskCompletedOf, taskDateOf } from "#model/tasks/taskModel.ts"
+import { taskDateOf } from "#model/tasks/taskModel.ts"
 import { EmptyValue, valueClass } from "#objects/properties/EmptyValue.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { repeatRuleOf } from "../log/taskLog.ts"
-import { taskDateLabel } from "../taskLabels.ts"
 
 const RepeatEditor = lazyComponentKeepLoaded(
   async () => (await import("./RepeatEditor.tsx")).RepeatEditor,
@@ -92,21 +90,5 @@ export const TaskRepeatField = ({ object }: { readonly object: ObjectRecord }) =
         <RepeatEditor task={object} />
       </PopoverContent>
     </Popover>
-  )
-}
-
-interface TaskCompletedValueProps {
-  readonly object: ObjectRecord
-  readonly property: PropertyDefinition
-}
-
-/** Written by the status alone. */
-export const TaskCompletedValue = ({ object }: TaskCompletedValueProps) => {
-  const today = useToday()
-  const completed = taskCompletedOf(object)
-  return (
-    <span className={valueClass}>
-      {completed ? taskDateLabel(completed, today) : <EmptyValue />}
-    </span>
   )
 }
