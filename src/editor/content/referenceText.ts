@@ -3,12 +3,18 @@ import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { knownBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
 export const objectTitleOrMissing = (id: string): string =>
   outlineStore.getState().objects.get(id)?.title ?? translate("mediaBlock.objectNotFound")
+
+/** What a link says of its object beside the title: whether it is gone, and where to. */
+export const missingReason = (object: ObjectRecord | undefined): string | undefined => {
+  if (!object) return translate("mediaBlock.objectNotFound")
+  return isLive(object) ? undefined : translate("refs.inTrash")
+}
 
 const captionedKinds: Readonly<Record<string, MessageKey>> = {
   video: "mediaBlock.video",

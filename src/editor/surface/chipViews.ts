@@ -17,8 +17,12 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { blockRefClass } from "../content/linkElement.ts"
-import { blockRefText, objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
-import { missingReason } from "../view/wikiLinkLook.ts"
+import {
+  blockRefText,
+  missingReason,
+  objectTitleOrMissing,
+  refSourceTitle,
+} from "../content/referenceText.ts"
 
 type ChipType = "wikiLink" | "blockRef"
 

@@ -12,9 +12,13 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { blockRefClass } from "../content/linkElement.ts"
-import { blockRefText, objectTitleOrMissing, refSourceTitle } from "../content/referenceText.ts"
+import {
+  blockRefText,
+  missingReason,
+  objectTitleOrMissing,
+  refSourceTitle,
+} from "../content/referenceText.ts"
 import { ReferencePreview } from "./referencePreview.ts"
-import { missingReason } from "./wikiLinkLook.ts"
 
 interface WikiLinkChipProps {
   readonly id: string
