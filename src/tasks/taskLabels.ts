@@ -1,10 +1,11 @@
-/** Days and dates of tasks in words: "Tomorrow", "Mar 5 Thu 09:00–10:30". */
+/** What is said of tasks in several places. */
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
 import { dayLabel } from "#model/dates/dayLabels.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
-/** The short form leaves out the weekday. */
+/** "Tomorrow" or "Mar 5 Thu"; the short form leaves out the weekday. */
 export const taskDayLabel = (day: string, today: string, short = false): string => {
   if (day === today) return translate("dates.today")
   if (day === addDays(today, 1)) return translate("dates.tomorrow")
@@ -13,6 +14,7 @@ export const taskDayLabel = (day: string, today: string, short = false): string 
   return short ? label : `${label} ${weekday}`
 }
 
+/** Such as "Mar 5 Thu 09:00–10:30". */
 export const taskDateLabel = (value: DateValue, today: string): string => {
   const { day, time, endTime } = value
   const start = [taskDayLabel(day, today), time].filter(Boolean).join(" ")
@@ -23,3 +25,7 @@ export const taskDateLabel = (value: DateValue, today: string): string => {
 
 export const taskShortDayLabel = (value: DateValue, today: string): string =>
   taskDayLabel(value.day, today, true)
+
+/** Why no task gets a title: another object has it, or it can be none. */
+export const titleRefusal = (other: ObjectRecord | null | undefined): string =>
+  other ? translate("tasks.conflict", { title: other.title }) : translate("tasks.badName")

@@ -25,6 +25,7 @@ import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
 import { titleMinWidth } from "../rows/TaskRow.tsx"
+import { titleRefusal } from "../taskLabels.ts"
 import {
   enterTaskBlock,
   leaveTaskBlock,
@@ -194,9 +195,7 @@ export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
     <div data-task-conflict={id} className="task-conflict">
       <TriangleAlert aria-hidden className="text-warning" />
       <div className="min-w-0 flex-1">
-        <p className="font-medium">
-          {other ? translate("tasks.conflict", { title: other.title }) : translate("tasks.badName")}
-        </p>
+        <p className="font-medium">{titleRefusal(other)}</p>
         {other && <p className="text-muted-foreground">{translate("tasks.conflictHint")}</p>}
         <div className="mt-2 flex flex-wrap gap-1.5">
           {other && (

@@ -22,6 +22,7 @@ import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { type TaskPreviewChip, taskPreviewChips } from "../dates/taskPreviewChips.ts"
 import { quadrantColor } from "../rows/taskLooks.ts"
+import { titleRefusal } from "../taskLabels.ts"
 import { contextQuery, withoutContextQuery } from "./contextQuery.ts"
 import { parseTaskInput, type TaskToken, taskPropertiesFromParse } from "./parseTaskInput.ts"
 import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
@@ -257,15 +258,7 @@ const QuickAddForm = () => {
         )}
       </div>
       {conflict !== undefined && (
-        <InlineAlert
-          kind="error"
-          className="mx-4.5 mb-3.5"
-          title={
-            conflict
-              ? translate("tasks.conflict", { title: conflict.title })
-              : translate("tasks.badName")
-          }
-        >
+        <InlineAlert kind="error" className="mx-4.5 mb-3.5" title={titleRefusal(conflict)}>
           {conflict && translate("tasks.conflictHint")}
         </InlineAlert>
       )}

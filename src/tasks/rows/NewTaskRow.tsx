@@ -5,9 +5,10 @@ import { createTaskObject } from "#data/objects/byTitle.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { titleRefusal } from "../taskLabels.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
@@ -23,9 +24,6 @@ interface NewTaskRowProps {
   /** What the row begins with; it is gone once that is a task. */
   readonly returned?: ReturnedTitle
 }
-
-const problemText = (conflict: ObjectRecord | null): string =>
-  conflict ? translate("tasks.conflict", { title: conflict.title }) : translate("tasks.badName")
 
 /**
  * Makes one task after another: the field is empty again as soon as Enter is pressed, so that whoever
@@ -57,7 +55,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
     try {
       const { conflict } = await createTaskObject(title, properties)
-      if (conflict !== undefined) giveBack(title, problemText(conflict))
+      if (conflict !== undefined) giveBack(title, titleRefusal(conflict))
     } catch (error) {
       toastFailure(error)
       giveBack(title, null)
