@@ -6,6 +6,7 @@ import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
+import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
 import {
   htmlFragmentToContent,
@@ -15,7 +16,7 @@ import {
   tableRows,
 } from "./htmlTables.ts"
 import { isBlank, isText, readLooks } from "./pageLooks.ts"
-import { normalizeLineEnds, withoutListMarks } from "./pastedTables.ts"
+import { withoutListMarks } from "./pastedTables.ts"
 import { restoreWordLists } from "./wordLists.ts"
 
 // Parsing

@@ -1,4 +1,5 @@
 import { pastedTableColumnLimit, pastedTableRowLimit } from "#model/kinds/table.ts"
+import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 
 /** A stretch of ordinary text, or rows copied from a spreadsheet. */
 type PastedPart = string | PastedRows
@@ -10,10 +11,6 @@ export interface PastedRows {
   /** There were more columns than the rows have. */
   readonly narrowed?: true
 }
-
-/** With the line ends of every system and of web pages as line feeds. */
-export const normalizeLineEnds = (text: string): string =>
-  text.replace(/\r\n?|\u2028|\u2029/g, "\n")
 
 /** In plain text, list items have their marks, mostly with a tab behind them: •, 1., iv. or 十一、 */
 const listMarks =

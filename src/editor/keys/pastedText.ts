@@ -5,11 +5,12 @@ import type { EditorView } from "prosemirror-view"
 import { linesToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { historyGroup } from "#model/store/outlineStore.ts"
+import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 import { contentFragment, holdsCode, marksAtCaret } from "../surface/editorText.ts"
 import { pastedMeta } from "../surface/triggerTracker.ts"
 
 export const plainTextOf = (clipboard: DataTransfer | null): string =>
-  clipboard?.getData("text/plain").replace(/\r\n?/g, "\n") ?? ""
+  normalizeLineEnds(clipboard?.getData("text/plain") ?? "")
 
 /** Pasted signs open no menus. */
 export const dispatchPaste = (view: EditorView, change: Transaction): void =>
