@@ -11,6 +11,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { anyClassTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/rankTitles.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -139,8 +140,13 @@ const QuickAddForm = () => {
       if (task && opensTask) navigateToObject(task.id)
     } catch (error) {
       showSaveFailure(error)
-      const isTypingAgain = quickAddStore.getState().open
-      if (!isTypingAgain) quickAddStore.setState({ ...start, open: true, text, context })
+      const giveBack = () => quickAddStore.setState({ ...start, open: true, text, context })
+      // Whoever types the next one already gets this one back behind it, in a dialog of its own.
+      onceState(
+        quickAddStore,
+        ({ open }) => !open,
+        () => setTimeout(giveBack),
+      )
     }
   }
 

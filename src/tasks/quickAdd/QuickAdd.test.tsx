@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { act } from "react"
+import { createRoot } from "react-dom/client"
+import { expect, test, vi } from "vitest"
+import { createTaskObject } from "#data/objects/byTitle.ts"
+import { QuickAdd } from "./QuickAdd.tsx"
+import { quickAddStore } from "./quickAddStore.ts"
+
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+vi.mock("#data/objects/byTitle.ts", () => ({
+  createTaskObject: vi.fn(),
+  taskTitleConflict: () => undefined,
+}))
+
+const field = () => document.querySelector("input")
+
+const open = () => act(async () => quickAddStore.setState({ open: true, text: "" }))
+
+const type = (text: string) =>
+  act(async () => {
+    const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!
+    set?.call(field(), text)
+    field()!.dispatchEvent(new Event("input", { bubbles: true }))
+  })
+
+const pressEnter = () =>
+  act(async () => {
+    field()!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
+  })
+
+test("a line that could not be saved comes back once the next one is typed", async () => {
+  let fail = (_: Error) => {}
+  vi.mocked(createTaskObject).mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject
+    }),
+  )
+  vi.mocked(createTaskObject).mockResolvedValue({ id: "task" } as never)
+  const root = createRoot(document.body.appendChild(document.createElement("div")))
+  await act(async () => root.render(<QuickAdd />))
+  await open()
+  await type("first")
+  await pressEnter()
+  expect(field()).toBe(null)
+  await open()
+  await type("sec")
+  await act(async () => fail(new Error("disk full")))
+  expect(field()!.value).toBe("sec")
+  await pressEnter()
+  await vi.waitFor(() => expect(field()?.value).toBe("first"))
+  await act(async () => root.unmount())
+})
