@@ -1,5 +1,4 @@
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { isTask, liveTasks } from "#model/tasks/taskModel.ts"
 import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -20,9 +19,7 @@ const concernsTasks = (before: Objects, after: Objects): boolean => {
 let seen: { readonly objects: Objects; readonly tasks: readonly ObjectRecord[] } | null = null
 
 /** The same list until a task changes: whoever writes a note changes the objects all the time. */
-export const currentTasks = (
-  objects: Objects = outlineStore.getState().objects,
-): readonly ObjectRecord[] => {
+export const currentTasks = (objects: Objects): readonly ObjectRecord[] => {
   if (seen?.objects === objects) return seen.tasks
   const isSame = seen !== null && !concernsTasks(seen.objects, objects)
   const tasks = isSame ? seen!.tasks : liveTasks(objects.values())

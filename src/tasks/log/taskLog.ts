@@ -77,7 +77,9 @@ let latest = {
 }
 
 /** Computed once for all the rows that ask. */
-const mappedLog = (entries: Entries, redirects: ReadonlyMap<string, string>): typeof latest => {
+const currentLog = (): typeof latest => {
+  const { entries } = taskLogStore.getState()
+  const { redirects } = outlineStore.getState()
   if (latest.entries !== entries || latest.redirects !== redirects) {
     const mapped = mapLogRedirects(entries, redirects)
     const isSame = mapped === latest.mapped
@@ -87,21 +89,13 @@ const mappedLog = (entries: Entries, redirects: ReadonlyMap<string, string>): ty
   return latest
 }
 
-const currentLog = () =>
-  mappedLog(taskLogStore.getState().entries, outlineStore.getState().redirects)
-
 /** With the tasks that they count for now. */
 const currentTaskLog = (): Entries => currentLog().mapped
 
 export const logOfTask = (taskId: string): Entries => currentLog().byTask.get(taskId) ?? []
 
-export const doneOccurrenceCount = (
-  taskId: string,
-  entries: Entries = taskLogStore.getState().entries,
-): number => {
-  const { byTask } = mappedLog(entries, outlineStore.getState().redirects)
-  return (byTask.get(taskId) ?? []).filter(({ action }) => action === "done").length
-}
+export const doneOccurrenceCount = (taskId: string): number =>
+  logOfTask(taskId).filter(({ action }) => action === "done").length
 
 const followLog = (listener: () => void): (() => void) => {
   const ends = [

@@ -124,13 +124,13 @@ export interface ReviewSummary extends ReviewGrid {
   readonly week: DayCount
 }
 
-export const reviewSummary = (counts: DayCounts, today: string, weeks = 12): ReviewSummary => ({
+export const reviewSummary = (counts: DayCounts, today: string): ReviewSummary => ({
   today: countOn(counts, today),
   met: isMet(counts, today),
   monthMet: reviewMonthMet(counts, today),
   streak: reviewStreak(counts, today),
   week: reviewWeekTotals(counts, today),
-  ...reviewGrid(counts, today, weeks),
+  ...reviewGrid(counts, today),
 })
 
 export const foldLimit = 6
@@ -138,9 +138,8 @@ export const foldLimit = 6
 export const foldList = <Item>(
   list: readonly Item[],
   folded: boolean,
-  limit = foldLimit,
 ): { shown: readonly Item[]; rest: number; foldable: boolean } => {
-  const foldable = list.length > limit
-  const shown = folded && foldable ? list.slice(0, limit) : list
+  const foldable = list.length > foldLimit
+  const shown = folded && foldable ? list.slice(0, foldLimit) : list
   return { shown, rest: list.length - shown.length, foldable }
 }
