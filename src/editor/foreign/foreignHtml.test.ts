@@ -286,8 +286,9 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   expect(read(deep("div"))).toEqual([written])
   expect(read(deep("b"))).toEqual(["[**e**](https://e.com/)"])
   expect(read(deep("ul><li"))).toEqual([written])
-  const started = performance.now()
+  const started = process.cpuUsage()
   const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
   expect(htmlFragmentToContent(long, contentSchema)).toHaveLength(1)
-  expect(performance.now() - started).toBeLessThan(10_000)
+  // Whatever else the machine does meanwhile.
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
 })
