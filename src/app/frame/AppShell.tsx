@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from "react"
+import { type ReactNode, useEffect, useSyncExternalStore } from "react"
 import {
   lazyInBackground,
   useHasPreloadingBegun,
@@ -44,14 +44,11 @@ const Toaster = lazyInBackground(
   },
 )
 
-const MainColumn = () => {
-  const path = useLocationPath()
-  const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
+/** Alone is drawn again while the panel beside it is made wider or narrower. */
+const MainSheet = ({ children }: { readonly children: ReactNode }) => {
   const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
   const isZen = useIsZen("main")
   const isCovered = useIsZen("panel")
-  const isGraph = path === "/graph"
-  const column = columnWidthClass[noteColumnWidth(path, isWide)]
   return (
     <main
       data-slot="sidebar-inset"
@@ -67,6 +64,19 @@ const MainColumn = () => {
       // The panel has the rest; widths in pixels would undo the ratio.
       style={{ flex: `${(1 - panelShare) * 1000} 1 0` }}
     >
+      {children}
+    </main>
+  )
+}
+
+const MainColumn = () => {
+  const path = useLocationPath()
+  const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
+  const isZen = useIsZen("main")
+  const isGraph = path === "/graph"
+  const column = columnWidthClass[noteColumnWidth(path, isWide)]
+  return (
+    <MainSheet>
       <TabDropZone side="main" />
       <MainTabFollower />
       {!isZen && <TopBar />}
@@ -85,7 +95,7 @@ const MainColumn = () => {
           <PageToolbar side="main" />
         </BottomBar>
       )}
-    </main>
+    </MainSheet>
   )
 }
 

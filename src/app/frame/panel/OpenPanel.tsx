@@ -1,5 +1,5 @@
 import { X } from "lucide-react"
-import { useRef } from "react"
+import { type ReactNode, useRef } from "react"
 import { activePanelTab, panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -35,13 +35,14 @@ const ClosePanelButton = () => (
 )
 
 const Content = () => {
-  const state = useStateStore(panelStore, panel => panel)
+  const hasTabs = useStateStore(panelStore, ({ tabs }) => tabs.length > 0)
+  const activeTab = useStateStore(panelStore, activePanelTab)
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const isZen = useIsZen("panel")
   const isPhone = useIsPhoneWidth()
   const view = usePanelView()
   const scroller = useRef<HTMLDivElement>(null)
-  const tab = view === "notes" ? activePanelTab(state) : undefined
+  const tab = view === "notes" ? activeTab : undefined
   const column = isWide ? undefined : columnWidthClass.standard
   return (
     <>
@@ -56,7 +57,7 @@ const Content = () => {
         (view !== "notes" ? (
           <PanelToolHeader tool={view} />
         ) : (
-          (!isPhone || state.tabs.length > 0) && <PanelTabStrip />
+          (!isPhone || hasTabs) && <PanelTabStrip />
         ))}
       {tab && <FindBar side="panel" />}
       {view !== "notes" ? (
@@ -90,28 +91,39 @@ const Content = () => {
   )
 }
 
-export const OpenPanel = () => {
+/** Alone is drawn again while the user changes its width. */
+const PanelSheet = ({ children }: { readonly children: ReactNode }) => {
   const ratio = useStateStore(panelStore, state => state.ratio)
+  const isZen = useIsZen("panel")
+  const isCovered = useIsZen("main")
+  return (
+    <aside
+      aria-label={translate("rightPanel.rightPanel")}
+      data-right-panel=""
+      data-zen={isZen ? "" : undefined}
+      inert={isCovered}
+      className={classNames(
+        "sheet flex min-w-75",
+        isCovered && "max-md:hidden",
+        isZen
+          ? "fixed inset-0 z-40 rounded-none"
+          : "my-2 mr-2 max-md:fixed max-md:inset-0 max-md:z-40 max-md:m-0 max-md:pt-[env(safe-area-inset-top)] max-md:pb-[env(safe-area-inset-bottom)]",
+      )}
+      style={{ flex: `${ratio * 1000} 1 0` }}
+    >
+      {children}
+    </aside>
+  )
+}
+
+export const OpenPanel = () => {
   const isZen = useIsZen("panel")
   const isCovered = useIsZen("main")
   const isPhone = useIsPhoneWidth()
   return (
     <>
       {!isZen && !isCovered && <PanelResizeHandle />}
-      <aside
-        aria-label={translate("rightPanel.rightPanel")}
-        data-right-panel=""
-        data-zen={isZen ? "" : undefined}
-        inert={isCovered}
-        className={classNames(
-          "sheet flex min-w-75",
-          isCovered && "max-md:hidden",
-          isZen
-            ? "fixed inset-0 z-40 rounded-none"
-            : "my-2 mr-2 max-md:fixed max-md:inset-0 max-md:z-40 max-md:m-0 max-md:pt-[env(safe-area-inset-top)] max-md:pb-[env(safe-area-inset-bottom)]",
-        )}
-        style={{ flex: `${ratio * 1000} 1 0` }}
-      >
+      <PanelSheet>
         <TabDropZone side="panel" />
         <div className="relative flex min-w-0 flex-1 flex-col">
           <Content />
@@ -125,7 +137,7 @@ export const OpenPanel = () => {
             <PanelViewButtons vertical />
           </nav>
         )}
-      </aside>
+      </PanelSheet>
     </>
   )
 }

@@ -45,7 +45,8 @@ const PanelTab = ({ tab, active }: { readonly tab: PanelTabRecord; readonly acti
 }
 
 export const PanelTabStrip = () => {
-  const { tabs, active } = useStateStore(panelStore, state => state)
+  const tabs = useStateStore(panelStore, state => state.tabs)
+  const active = useStateStore(panelStore, state => state.active)
   return (
     <div className="flex h-12 flex-none items-center px-2.5">
       <TabStrip
