@@ -53,7 +53,7 @@ export const IterationValue = ({ object }: { readonly object: ObjectRecord }) =>
         <PopoverTrigger asChild>
           <AddValueButton empty={!days.length} hint={translate("iteration.add")} />
         </PopoverTrigger>
-        <PopoverContent label={translate("iteration.add")} className="w-auto">
+        <PopoverContent label={translate("iteration.add")} className="w-75 p-3 touch:w-80">
           <IterationPicker dates={days} onChange={write} />
         </PopoverContent>
       </Popover>

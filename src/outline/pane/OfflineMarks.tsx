@@ -42,9 +42,9 @@ export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
     <p
       role="status"
       data-offline-uncached-notice=""
-      className="mb-2 flex items-center gap-2 text-muted-foreground text-sm"
+      className="mb-2 flex gap-2 text-muted-foreground text-sm"
     >
-      <CloudOff aria-hidden />
+      <CloudOff aria-hidden className="mt-0.5" />
       {translate("offlineLimits.uncachedNotice")}
     </p>
   )

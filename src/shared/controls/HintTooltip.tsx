@@ -26,7 +26,12 @@ const useHintState = () => {
   return [isOpen, setOpen] as const
 }
 
+/** The hint would cover what the button has just opened. */
+const hasOpened = (button: Element): boolean =>
+  button.matches('[aria-haspopup][aria-expanded="true"]')
+
 export interface HintTooltipProps {
+  /** Empty when the element says it itself. */
   readonly label: string
   /** The keys that do the same. */
   readonly keys?: string | undefined
@@ -37,14 +42,19 @@ export interface HintTooltipProps {
 }
 
 export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltipProps) => {
-  const [isOpen, setOpen] = useHintState()
+  const [isWanted, setOpen] = useHintState()
+  const isOpen = isWanted && label !== ""
   return (
     <Tooltip.Root open={isOpen} onOpenChange={setOpen}>
       <Tooltip.Trigger
         asChild
+        onPointerMove={event => {
+          if (hasOpened(event.currentTarget)) event.preventDefault()
+        }}
         onFocus={event => {
           // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
-          if (!event.currentTarget.matches(":focus-visible")) event.preventDefault()
+          const button = event.currentTarget
+          if (!button.matches(":focus-visible") || hasOpened(button)) event.preventDefault()
         }}
       >
         {children}

@@ -29,27 +29,27 @@ export const SyncStatusButton = () => {
     display.kind === "offline" && display.count > 0
       ? translate("syncStatus.offlinePending", { count: display.count })
       : view.title
-  const trigger = (
-    <PopoverTrigger
-      data-sync-status={display.kind}
-      aria-label={hasLabel ? undefined : text}
-      className={classNames(
-        "relative inline-flex h-7.5 min-w-7.5 flex-none items-center justify-center gap-1.5 rounded-md text-xs font-medium whitespace-nowrap transition-colors hover:bg-accent aria-expanded:bg-accent touch:h-11 touch:min-w-11",
-        (hasLabel || percent !== undefined) && "px-2",
-        toneClass[tone],
-      )}
-    >
-      <SyncStatusIcon icon={view.icon} />
-      {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
-      {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
-      {sync.rejected > 0 && (
-        <span className="absolute end-1 top-1 size-1.5 rounded-full bg-danger" />
-      )}
-    </PopoverTrigger>
-  )
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      {hasLabel ? trigger : <HintTooltip label={text}>{trigger}</HintTooltip>}
+      {/* Always there, for the button would lose the focus when its label comes or goes. */}
+      <HintTooltip label={hasLabel ? "" : text}>
+        <PopoverTrigger
+          data-sync-status={display.kind}
+          aria-label={hasLabel ? undefined : text}
+          className={classNames(
+            "relative inline-flex h-7.5 min-w-7.5 flex-none items-center justify-center gap-1.5 rounded-md text-xs font-medium whitespace-nowrap transition-colors hover:bg-accent aria-expanded:bg-accent touch:h-11 touch:min-w-11",
+            (hasLabel || percent !== undefined) && "px-2",
+            toneClass[tone],
+          )}
+        >
+          <SyncStatusIcon icon={view.icon} />
+          {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
+          {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
+          {sync.rejected > 0 && (
+            <span className="absolute end-1 top-1 size-1.5 rounded-full bg-danger" />
+          )}
+        </PopoverTrigger>
+      </HintTooltip>
       <PopoverContent label={view.title} align="end" className="w-80">
         <SyncStatusPanel {...current} close={() => setOpen(false)} />
       </PopoverContent>
