@@ -46,16 +46,14 @@ const linkInBlock = (
   if (!block || !text || block.kind === "code") return false
   if (block.kind !== "table") {
     const content = linkInContent(block.content, text, targetId)
-    if (content) tree.update(id, { content, lastUpdated: now })
-    return content !== null
+    return content !== null && tree.edit(id, { content }, now)
   }
   const cells = tableCellsOf(block) ?? []
   for (const [row, contents] of cells.entries()) {
     for (const [column, cell] of contents.entries()) {
       const content = linkInContent(cell, text, targetId)
       if (!content) continue
-      setTableCells(tree, block, withCell(cells, row, column, content), now)
-      return true
+      return setTableCells(tree, block, withCell(cells, row, column, content), now)
     }
   }
   return false

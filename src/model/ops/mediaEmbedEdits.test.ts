@@ -78,15 +78,15 @@ test.each<[string, Expected, object, Expected | null]>([
   ],
   [
     "the natural width",
-    { kind: "image", props: { displayWidth: 90 } },
+    { kind: "image", props: { src: "a", displayWidth: 90 } },
     { type: "setImageWidth", width: null },
-    { kind: "image", props: {} },
+    { kind: "image", props: { src: "a" } },
   ],
   [
     "a stored width that makes no sense goes",
-    { kind: "image", props: { displayWidth: "wide" } },
+    { kind: "image", props: { src: "a", displayWidth: "wide" } },
     { type: "setImageWidth", width: null },
-    { kind: "image", props: {} },
+    { kind: "image", props: { src: "a" } },
   ],
   [
     "a file without a picture has no width",

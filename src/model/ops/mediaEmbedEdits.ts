@@ -1,4 +1,3 @@
-import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Block, BlockProps } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import {
@@ -12,15 +11,10 @@ import type { InlineContent } from "../content/inlineContent.ts"
 import { applyDiagramSave } from "../kinds/diagramScene.ts"
 import { previewRowChoices } from "../kinds/embedDisplay.ts"
 import { type LinkSource, linkBlockSource } from "../links/linkBlocks.ts"
-import {
-  canSetDisplayWidth,
-  clampFrameHeight,
-  displayWidthOf,
-  minDisplayWidth,
-} from "../links/mediaFiles.ts"
+import { canSetDisplayWidth, clampFrameHeight, minDisplayWidth } from "../links/mediaFiles.ts"
 import { parseVideoUrl } from "../links/videoLinks.ts"
 import { parseWebEmbed, tweetIdOf } from "../links/webEmbeds.ts"
-import { blockOfKind, propsOrNone, propsWith } from "./blockProps.ts"
+import { blockOfKind, propsOrNone, propsWith, setProp } from "./blockProps.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 type BlockForm = Pick<Block, "content" | "kind" | "props">
@@ -90,8 +84,7 @@ export const mediaEmbedOps: OpHandlers<
   imageFromLink: (tree, { id, src }, { now }) => {
     const block = tree.blocks.get(id)
     if (!block || block.kind || contentPlainText(block.content) !== src) return false
-    tree.update(id, { kind: "image", props: { src }, content: [], lastUpdated: now })
-    return true
+    return tree.edit(id, { kind: "image", props: { src }, content: [] }, now)
   },
 
   linkDisplay: (tree, { id, as, titles = {}, meta }, { now, titleOf }) => {
@@ -103,20 +96,12 @@ export const mediaEmbedOps: OpHandlers<
       (Object.hasOwn(titles, objectId) && titles[objectId]) || titleOf(objectId) || objectId
     const metadata = metadataOf(meta ?? block?.props ?? {})
     const form = linkBlockForm(source, as, metadata, titleOfLink)
-    if (!form) return false
-    tree.update(id, { ...form, lastUpdated: now })
-    return true
+    return form !== null && tree.edit(id, form, now)
   },
 
   linkToEmbed: (tree, { id, objectId }, { now }) => {
     if (!objectId || !linkBlockSource(tree.blocks.get(id))) return false
-    tree.update(id, {
-      kind: "embed",
-      props: undefined,
-      content: embedOf(objectId),
-      lastUpdated: now,
-    })
-    return true
+    return tree.edit(id, { kind: "embed", props: undefined, content: embedOf(objectId) }, now)
   },
 
   setImageWidth: (tree, { id, width }, { now }) => {
@@ -126,90 +111,64 @@ export const mediaEmbedOps: OpHandlers<
       width !== null && Number.isFinite(width)
         ? Math.max(minDisplayWidth, Math.round(width))
         : undefined
-    const isStored = block.props?.displayWidth !== undefined
-    if (wanted === displayWidthOf(block.props) && (wanted !== undefined || !isStored)) return false
-    tree.update(id, { props: propsWith(block.props, "displayWidth", wanted), lastUpdated: now })
-    return true
+    return setProp(tree, block, "displayWidth", wanted, now)
   },
 
   setFrameHeight: (tree, { id, height }, { now }) => {
     const block = blockOfKind(tree, id, "webembed")
     if (!block || (height !== null && !Number.isFinite(height))) return false
     const wanted = height === null ? undefined : clampFrameHeight(height)
-    if (wanted === block.props?.frameHeight) return false
-    tree.update(id, { props: propsWith(block.props, "frameHeight", wanted), lastUpdated: now })
-    return true
+    return setProp(tree, block, "frameHeight", wanted, now)
   },
 
   setPdfPreview: (tree, { id, open, height }, { now }) => {
     const block = blockOfKind(tree, id, "file")
     if (!block) return false
-    const before: BlockProps = block.props ?? {}
-    let props = before
+    let props: BlockProps = block.props ?? {}
     if (open !== undefined && open !== (props.pdfOpen === true)) {
       props = propsWith(props, "pdfOpen", open)
     }
     const isHeight = height === null || Number.isFinite(height)
     const wanted = typeof height === "number" ? clampFrameHeight(height) : undefined
-    if (isHeight && wanted !== props.pdfHeight) props = propsWith(props, "pdfHeight", wanted)
-    if (props === before) return false
-    tree.update(id, { props, lastUpdated: now })
-    return true
+    if (isHeight) props = propsWith(props, "pdfHeight", wanted)
+    return tree.edit(id, { props: propsOrNone(props) }, now)
   },
 
   setEmbedView: (tree, { id, viewId }, { now }) => {
     const block = blockOfKind(tree, id, "embed")
-    if (!block || !viewId?.trim() || viewId === block.props?.viewId) return false
-    tree.update(id, { props: propsWith(block.props, "viewId", viewId), lastUpdated: now })
-    return true
+    if (!block || !viewId?.trim()) return false
+    return setProp(tree, block, "viewId", viewId, now)
   },
 
   setEmbedDisplay: (tree, { id, display }, { now }) => {
     const block = blockOfKind(tree, id, "embed")
-    const current = block?.props?.display === "expanded" ? "expanded" : "card"
-    if (!block || display === current) return false
     const stored = display === "expanded" ? display : undefined
-    const props = propsOrNone(propsWith(block.props, "display", stored))
-    tree.update(id, { props, lastUpdated: now })
-    return true
+    return block !== null && setProp(tree, block, "display", stored, now)
   },
 
   setPreviewRows: (tree, { id, rows }, { now }) => {
     const block = tree.blocks.get(id)
     const wanted = rows ?? undefined
-    if (!block || !kindCaps(block.kind).previewRows || wanted === block.props?.rows) return false
+    if (!block || !kindCaps(block.kind).previewRows) return false
     if (wanted !== undefined && !previewRowChoices.includes(wanted)) return false
-    const props = propsOrNone(propsWith(block.props, "rows", wanted))
-    tree.update(id, { props, lastUpdated: now })
-    return true
+    return setProp(tree, block, "rows", wanted, now)
   },
 
   setQuery: (tree, { id, query }, { now }) => {
     const block = blockOfKind(tree, id, "query")
-    if (!block || sameValue(query, block.props?.query)) return false
-    tree.update(id, { props: propsWith(block.props, "query", query), lastUpdated: now })
-    return true
+    return block !== null && setProp(tree, block, "query", query, now)
   },
 
   queryToEmbed: (tree, { id, databaseId }, { now }) => {
     const block = blockOfKind(tree, id, "query")
     if (!block || !databaseId) return false
     const rows = block.props?.rows
-    tree.update(id, {
-      kind: "embed",
-      props: rows === undefined ? undefined : { rows },
-      content: embedOf(databaseId),
-      lastUpdated: now,
-    })
-    return true
+    const props = rows === undefined ? undefined : { rows }
+    return tree.edit(id, { kind: "embed", props, content: embedOf(databaseId) }, now)
   },
 
   setDiagram: (tree, { id, save }, { now }) => {
     const block = blockOfKind(tree, id, "diagram")
-    if (!block) return false
-    const props = applyDiagramSave(block.props, save)
-    if (sameValue(props, block.props)) return false
-    tree.update(id, { props, lastUpdated: now })
-    return true
+    return block !== null && tree.edit(id, { props: applyDiagramSave(block.props, save) }, now)
   },
 }

@@ -24,9 +24,7 @@ const replaceInBlock = (
   if (!cells) {
     const isCode = block.kind === "code"
     const content = replaceSpans(block.content, matches.map(spanOf), replacement, isCode)
-    if (sameValue(content, block.content)) return false
-    tree.update(block.id, { content, lastUpdated: now })
-    return true
+    return tree.edit(block.id, { content }, now)
   }
   let changed = cells
   for (const found of groupBy(matches, ({ cell }) => String(cell)).values()) {
@@ -35,9 +33,7 @@ const replaceInBlock = (
     const content = replaceSpans(cell, found.map(spanOf), replacement, false)
     if (!sameValue(content, cell)) changed = withCell(changed, row, column, content)
   }
-  if (changed === cells) return false
-  setTableCells(tree, block, changed, now)
-  return true
+  return changed !== cells && setTableCells(tree, block, changed, now)
 }
 
 export const replaceOps: OpHandlers<"replaceMatch" | "replaceAllMatches"> = {

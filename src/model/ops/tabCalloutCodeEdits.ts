@@ -1,5 +1,4 @@
 import { clamp } from "#shared/lib/clamp.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Block } from "../blocks/block.ts"
 import { codeViewOf } from "../blocks/codeLanguages.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
@@ -14,7 +13,7 @@ import {
 import { childrenOf, hasChildren, indexInParent, siblingsOf } from "../blocks/treeReading.ts"
 import { collapseSpace, contentPlainText, textToContent } from "../content/contentText.ts"
 import { calloutOf, isCalloutType } from "../kinds/calloutsAndTabs.ts"
-import { blockOfKind, propsOrNone, propsWith } from "./blockProps.ts"
+import { blockOfKind, setProp } from "./blockProps.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 const moveTabToIndex = (tree: TreeDraft, tab: Block, to: number, now: number): boolean => {
@@ -32,11 +31,7 @@ const setIcon = (
   written: string | null,
   now: number,
 ): boolean => {
-  const icon = written?.trim() || undefined
-  if (!block || icon === block.props?.icon) return false
-  const props = propsOrNone(propsWith(block.props, "icon", icon))
-  tree.update(block.id, { props, lastUpdated: now })
-  return true
+  return block !== null && setProp(tree, block, "icon", written?.trim() || undefined, now)
 }
 
 export const tabCalloutCodeOps: OpHandlers<
@@ -67,11 +62,9 @@ export const tabCalloutCodeOps: OpHandlers<
   },
 
   renameTab: (tree, { id, name }, { now }) => {
-    const tab = blockOfKind(tree, id, "tab")
     const content = textToContent(collapseSpace(name))
-    if (!tab || !content.length || sameValue(tab.content, content)) return false
-    tree.update(id, { content, lastUpdated: now })
-    return true
+    if (!blockOfKind(tree, id, "tab") || !content.length) return false
+    return tree.edit(id, { content }, now)
   },
 
   removeTab: (tree, { id }) => {
@@ -106,10 +99,7 @@ export const tabCalloutCodeOps: OpHandlers<
   setCallout: (tree, { id, callout }, { now }) => {
     const block = blockOfKind(tree, id, "callout")
     if (!block || !isCalloutType(callout) || callout === calloutOf(block.props)) return false
-    const stored = callout === "note" ? undefined : callout
-    const props = propsOrNone(propsWith(block.props, "callout", stored))
-    tree.update(id, { props, lastUpdated: now })
-    return true
+    return setProp(tree, block, "callout", callout === "note" ? undefined : callout, now)
   },
 
   setCalloutIcon: (tree, { id, icon }, { now }) =>
@@ -117,17 +107,13 @@ export const tabCalloutCodeOps: OpHandlers<
 
   setCodeLang: (tree, { id, lang }, { now }) => {
     const block = blockOfKind(tree, id, "code")
-    if (!block || lang === block.props?.lang) return false
-    tree.update(id, { props: propsWith(block.props, "lang", lang), lastUpdated: now })
-    return true
+    return block !== null && setProp(tree, block, "lang", lang, now)
   },
 
   setCodeView: (tree, { id, view }, { now }) => {
     const block = blockOfKind(tree, id, "code")
     if (!block || view === codeViewOf(block.props)) return false
-    const stored = view === "diagram" ? undefined : view
-    tree.update(id, { props: propsWith(block.props, "codeView", stored), lastUpdated: now })
-    return true
+    return setProp(tree, block, "codeView", view === "diagram" ? undefined : view, now)
   },
 
   exitCode: (tree, { id }, { now, scope }) => {
@@ -136,7 +122,7 @@ export const tabCalloutCodeOps: OpHandlers<
     const text = contentPlainText(block.content)
     const lastBreak = text.lastIndexOf("\n")
     if (lastBreak >= 0 && /^[ \t]*$/.test(text.slice(lastBreak + 1))) {
-      tree.update(id, { content: textToContent(text.slice(0, lastBreak)), lastUpdated: now })
+      tree.edit(id, { content: textToContent(text.slice(0, lastBreak)) }, now)
     }
     return addBlock(tree, now, spotBelow(tree, id, scope))
   },

@@ -10,7 +10,7 @@ import {
   tablePalette,
   tableText,
 } from "../kinds/table.ts"
-import { propsWith } from "./blockProps.ts"
+import { propsWith, setProp } from "./blockProps.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 /** The cells and the content that repeats them change together. */
@@ -20,12 +20,8 @@ export const setTableCells = (
   cells: TableCells,
   now: number,
   props: BlockProps | undefined = block.props,
-): void =>
-  tree.update(block.id, {
-    content: tableText(cells),
-    props: propsWith(props, "cells", cells),
-    lastUpdated: now,
-  })
+): boolean =>
+  tree.edit(block.id, { content: tableText(cells), props: propsWith(props, "cells", cells) }, now)
 
 export const withCell = (
   cells: TableCells,
@@ -50,17 +46,6 @@ const colorsOf = (cells: TableCells, props: BlockProps | undefined): Colors => {
 
 const colorsOrNone = (colors: Colors): Colors | undefined =>
   colors.some(row => row.some(color => color !== null)) ? colors : undefined
-
-const setProp = (
-  tree: TreeDraft,
-  block: Block,
-  name: string,
-  value: unknown,
-  now: number,
-): boolean => {
-  tree.update(block.id, { props: propsWith(block.props, name, value), lastUpdated: now })
-  return true
-}
 
 /** Only what differs from a usual table is stored. */
 const headers = {
@@ -87,8 +72,7 @@ export const tableOps: OpHandlers<
     const table = tableOf(tree, id)
     const cell = table?.cells[row]?.[column]
     if (!table || !cell || sameValue(cell, content)) return false
-    setTableCells(tree, table.block, withCell(table.cells, row, column, content), now)
-    return true
+    return setTableCells(tree, table.block, withCell(table.cells, row, column, content), now)
   },
 
   fillTableCells: (tree, { id, row, column, cells: added }, { now }) => {
@@ -111,8 +95,7 @@ export const tableOps: OpHandlers<
       props = propsWith(props, "colWidths", widths)
     }
     props = propsWith(props, "cellColors", colorsOrNone(colorsOf(cells, props)))
-    setTableCells(tree, table.block, cells, now, props)
-    return true
+    return setTableCells(tree, table.block, cells, now, props)
   },
 
   tableAxis: (tree, { id, axis, index, remove }, { now }) => {
@@ -146,29 +129,23 @@ export const tableOps: OpHandlers<
       }
     }
     props = propsWith(props, "cellColors", colorsOrNone(cellColors))
-    setTableCells(tree, block, cells, now, props)
-    return true
+    return setTableCells(tree, block, cells, now, props)
   },
 
   setTableWidths: (tree, { id, widths }, { now }) => {
     const table = tableOf(tree, id)
     if (!table) return false
-    const stored = table.block.props?.colWidths
-    if (!widths) return Boolean(stored) && setProp(tree, table.block, "colWidths", undefined, now)
+    if (!widths) return setProp(tree, table.block, "colWidths", undefined, now)
     const columns = table.cells[0]?.length ?? 0
     const fit = widths.length === columns && widths.every(n => Number.isFinite(n) && n > 0)
     const shares = normalizeWidths(widths, columns).map(share => Math.round(share * 1e4) / 1e4)
-    if (!fit || sameValue(shares, stored)) return false
-    return setProp(tree, table.block, "colWidths", shares, now)
+    return fit && setProp(tree, table.block, "colWidths", shares, now)
   },
 
   setTableHeader: (tree, { id, which, on }, { now }) => {
     const table = tableOf(tree, id)
-    if (!table) return false
     const { name, usual } = headers[which]
-    const isUsual = table.block.props?.[name] !== !usual
-    if ((on === usual) === isUsual) return false
-    return setProp(tree, table.block, name, on === usual ? undefined : on, now)
+    return table !== null && setProp(tree, table.block, name, on === usual ? undefined : on, now)
   },
 
   setTableCellColor: (tree, { id, row, column, color }, { now }) => {
@@ -176,7 +153,7 @@ export const tableOps: OpHandlers<
     if (!table?.cells[row]?.[column]) return false
     const colors = colorsOf(table.cells, table.block.props)
     const isKnown = color === null || (tablePalette as readonly string[]).includes(color)
-    if (!isKnown || colors[row]![column] === color) return false
+    if (!isKnown) return false
     colors[row]![column] = color
     return setProp(tree, table.block, "cellColors", colorsOrNone(colors), now)
   },

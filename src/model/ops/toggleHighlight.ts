@@ -35,11 +35,10 @@ export const highlightOps: OpHandlers<"toggleHighlight"> = {
       content.filter(isHighlightable).every(isHighlighted)
     const remove = blocks.every(isFull)
     for (const block of blocks) {
-      if (!remove && isFull(block)) continue
       const content = joinContent(
         block.content.map(node => (remove ? withoutHighlight(node) : withHighlight(node, color))),
       )
-      tree.update(block.id, { content, lastUpdated: now })
+      tree.edit(block.id, { content }, now)
     }
     return true
   },
