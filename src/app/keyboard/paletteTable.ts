@@ -42,7 +42,7 @@ import {
   type NoteMenuAction,
   type NoteMenuActionId,
   noteMenuActions,
-} from "#settings/export/noteActions.ts"
+} from "#settings/noteActions/noteActions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"

@@ -15,12 +15,12 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
 import {
   type NoteMenuAction,
   type NoteMenuActionId,
   noteMenuActions,
-} from "#settings/export/noteActions.ts"
-import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
+} from "#settings/noteActions/noteActions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { openFindBar } from "../../keyboard/openFindBar.ts"
 

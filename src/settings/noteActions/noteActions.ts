@@ -58,7 +58,7 @@ export const noteMenuActions = table({
   export: {
     label: "export.noteMenu",
     icon: FileDown,
-    run: async id => (await import("./exportNote.ts")).exportNote(id),
+    run: async id => (await import("../export/exportNote.ts")).exportNote(id),
   },
   print: { label: "print.menu", icon: Printer, shortcut: "printNote", run: openPrintDialog },
 })
