@@ -3,6 +3,7 @@
  * pasted sooner waits for it.
  */
 import type { EditorView } from "prosemirror-view"
+import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
@@ -31,6 +32,10 @@ const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promi
   await loadPaste().catch(error => console.error("[paste]", error))
   const { editing } = outlineStore.getState()
   if (!editing || pasteIntoBlock?.(editing.id, view, clipboard)) return
+  // The network may have gone before the code was here. Files and plain text need none of it.
+  const hasTable = /<t[dh]\b/i.test(clipboard.getData("text/html"))
+  const target = clipboard.files.length && !hasTable ? mediaTarget(editing.id) : null
+  if (target) return importFiles(clipboard.files, target)
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
 }
 

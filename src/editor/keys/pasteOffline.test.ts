@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest"
+import { registerFileImporters } from "#data/assets/importFiles.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { upsertObject } from "#model/store/outlineStore.ts"
+import { FakeEditor } from "./fakeEditor.ts"
+import { paste } from "./paste.ts"
+
+vi.mock("./pasteIntoBlock.ts", () => {
+  throw new Error("no network")
+})
+
+test("a file that is pasted when the network has gone before the formats came isn't lost", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  registerFileImporters({
+    excalidraw: async file => ({ kind: "diagram", content: textToContent(await file.text()) }),
+  })
+  const editor = new FakeEditor("a|")
+  upsertObject(newObjectRecord("Note", classIds.concept, {}, "note"))
+  const clipboard = new DataTransfer()
+  clipboard.items.add(new File(["a drawing"], "one.excalidraw"))
+  expect(paste(editor.id, editor.view, clipboard)).toBe(true)
+  await vi.waitFor(() => expect(editor.draw()).toContain("a drawing"), 50_000)
+})
