@@ -64,4 +64,8 @@ export const commitDraftTaskBlock = async (tree: string, blockId: string): Promi
   } finally {
     inFlight.delete(blockId)
   }
+  // The caret may have come back, changed the title and left again before there was a task.
+  const draft = draftIn(tree, blockId)
+  const isLeft = outlineStore.getState().editing?.id !== blockId
+  if (draft && isLeft && titleOf(draft) !== title) await commitDraftTaskBlock(tree, blockId)
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
@@ -60,6 +61,32 @@ test("a draft becomes a task of its note or day when the caret leaves it", async
   visitAll(client, today)
   await areLinked(client, today, 1)
   expect(taskNamed(client, "Call")?.properties[taskDateProperty.id]).toBe(todayString())
+})
+
+test("a title that is mended while its task is being made is that of the task", async () => {
+  const client = await openDevice()
+  const { data } = client
+  data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft("Wter"))
+  await openNote(client, note)
+  const { createObject } = data.dataStore
+  let goOn = () => {}
+  const isSlow = new Promise<void>(resolve => {
+    goOn = resolve
+  })
+  data.dataStore.createObject = async request => {
+    await isSlow
+    return createObject(request)
+  }
+  visitAll(client, note)
+  await waitUntil(() => taskNamed(client, "Wter"))
+  const [id = ""] = topBlocks(client, note)
+  data.dispatch({ type: "setContent", id, content: line("Water").content! }, undefined, note)
+  visitAll(client, note)
+  await pause(20)
+  goOn()
+  await areLinked(client, note, 1)
+  expect([isTrashed(client, "Wter"), isTrashed(client, "Water")]).toEqual([true, false])
 })
 
 test("a task goes with the last block that shows it, and comes back with it", async () => {
