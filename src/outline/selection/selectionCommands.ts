@@ -4,9 +4,9 @@ import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/highlightPreference.ts"
+import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
-import { undo } from "#model/store/outlineStore.ts"
 import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 import { toggleTaskLinks } from "../state/blockRegistries.ts"
 import { runOutlineCommand } from "../state/outlineCommandsPort.ts"
@@ -59,7 +59,7 @@ const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
   selOpen: ({ pane }) => runOutlineCommand("zoomIn", pane.pane),
   selOpenPanel: ({ pane, head }) => openInPanel(pane.objectId, head),
   selDelete: deleteSelected,
-  selUndo: () => flushSync(undo),
+  selUndo: () => flushSync(historySteps.undo),
   selHighlight: selected =>
     editBlocks(selected, {
       type: "toggleHighlight",
