@@ -91,6 +91,11 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
       stopShowing()
       if (latest.current.mode() === "card") latest.current.close()
     }
+    /** The back button leaves the page without a press on it. */
+    const goBack = () => {
+      stopShowing()
+      latest.current.close()
+    }
 
     const listeners = [
       ["mouseover", enter],
@@ -102,9 +107,11 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
     for (const [type, listener] of listeners) {
       document.addEventListener(type, listener as EventListener, true)
     }
+    window.addEventListener("popstate", goBack)
     return () => {
       stopShowing()
       clearTimeout(hideTimer)
+      window.removeEventListener("popstate", goBack)
       for (const [type, listener] of listeners) {
         document.removeEventListener(type, listener as EventListener, true)
       }
