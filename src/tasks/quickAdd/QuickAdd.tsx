@@ -21,12 +21,12 @@ import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { type TaskPreviewChip, taskPreviewChips } from "../dates/taskPreviewChips.ts"
 import { quadrantColor } from "../rows/taskLooks.ts"
 import { titleRefusal } from "../taskLabels.ts"
 import { contextQuery, withoutContextQuery } from "./contextQuery.ts"
 import { parseTaskInput, type TaskToken, taskPropertiesFromParse } from "./parseTaskInput.ts"
 import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
+import { type TaskPreviewChip, taskPreviewChips } from "./taskPreviewChips.ts"
 
 type Objects = ReadonlyMap<string, ObjectRecord>
 

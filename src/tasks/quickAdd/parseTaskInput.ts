@@ -12,8 +12,8 @@ import {
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
-import type { TaskPreviewChip, TypedTaskParts } from "../dates/taskPreviewChips.ts"
 import { matchAt, readDay, readRepeat, readTime, type TimeSpan } from "./taskPhrases.ts"
+import type { TaskPreviewChip, TypedTaskParts } from "./taskPreviewChips.ts"
 
 /** A phrase that was understood, as a range of the text. */
 export interface TaskToken {
