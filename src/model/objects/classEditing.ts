@@ -71,11 +71,15 @@ export const propertyNameIssue = (
   return isTaken ? "duplicate" : null
 }
 
-export const uniquePropertyName = (definition: ClassDefinition, name: string): string => {
+/** The name itself, or with the first free number: "Recipe 2". */
+export const freeName = (name: string, isTaken: (name: string) => boolean): string => {
   let free = name
-  for (let n = 2; propertyNameIssue(definition, free); n++) free = `${name} ${n}`
+  for (let n = 2; isTaken(free); n++) free = `${name} ${n}`
   return free
 }
+
+export const uniquePropertyName = (definition: ClassDefinition, name: string): string =>
+  freeName(name, free => propertyNameIssue(definition, free) !== null)
 
 export const addProperty = (
   definition: ClassDefinition,

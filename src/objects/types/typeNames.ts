@@ -1,20 +1,13 @@
 /** Which names of note types are free: each may be used once, whatever its letter case. */
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { builtinClassIds } from "#model/objects/builtinClasses.ts"
+import { freeName, sameName } from "#model/objects/classEditing.ts"
 import { className, customClassIds } from "#model/objects/classRegistry.ts"
-
-const keyOf = (name: string): string => name.trim().toLowerCase()
 
 /** Built-in types count under their stored name and under the one that people see. */
 export const isTypeNameTaken = (name: string, exceptId?: string): boolean =>
   [...builtinClassIds, ...customClassIds()].some(
-    id =>
-      id !== exceptId &&
-      [className(id), classLabel(id)].some(other => keyOf(other) === keyOf(name)),
+    id => id !== exceptId && [className(id), classLabel(id)].some(other => sameName(other, name)),
   )
 
-export const freeTypeName = (base: string): string => {
-  let name = base
-  for (let n = 2; isTypeNameTaken(name); n++) name = `${base} ${n}`
-  return name
-}
+export const freeTypeName = (base: string): string => freeName(base, name => isTypeNameTaken(name))
