@@ -114,6 +114,19 @@ const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
   )
 }
 
+/** The tags of an object without those in the trash. */
+export const useLiveTags = (object: ObjectRecord): readonly string[] => {
+  const ids = useOutlineStore(({ objects }) =>
+    tagsOf(object)
+      .filter(id => {
+        const tag = objects.get(id)
+        return tag && isLive(tag)
+      })
+      .join(),
+  )
+  return ids ? ids.split(",") : []
+}
+
 /** As they are now: several may be added before the first is drawn. */
 const storedTags = (objectId: string): readonly string[] => {
   const object = outlineStore.getState().objects.get(objectId)
@@ -121,12 +134,7 @@ const storedTags = (objectId: string): readonly string[] => {
 }
 
 export const TagsRow = ({ object }: { readonly object: ObjectRecord }) => {
-  const objects = useOutlineStore(state => state.objects)
-  const ids = tagsOf(object)
-  const shown = ids.filter(id => {
-    const tag = objects.get(id)
-    return tag && isLive(tag)
-  })
+  const shown = useLiveTags(object)
   const write = (next: readonly string[]) => void writePropertyValue(object, { id: "tags" }, next)
   return (
     <div data-tags-row="" className="flex min-w-0 flex-wrap items-center gap-x-1">
@@ -135,7 +143,7 @@ export const TagsRow = ({ object }: { readonly object: ObjectRecord }) => {
       ))}
       <TagPicker
         empty={!shown.length}
-        exclude={ids}
+        exclude={tagsOf(object)}
         onAdd={id => write(addUnique(storedTags(object.id), id))}
       />
     </div>

@@ -6,18 +6,17 @@ import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { setPropertiesToggled } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { visibleProperties } from "#model/objects/classRegistry.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty } from "#model/objects/propertyKinds.ts"
-import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { TagChip } from "../links/Tags.tsx"
+import { TagChip, useLiveTags } from "../links/Tags.tsx"
 import { ClassLabel } from "./ClassLabel.tsx"
 import { LabelValue } from "./LabelValue.tsx"
 import { DayPeriodInline } from "./PeriodButtons.tsx"
 
 export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
-  const objects = useOutlineStore(state => state.objects)
+  const liveTags = useLiveTags(object)
   const { properties } = object
   const day = dayOfNote(object)
   const visible = visibleProperties(object)
@@ -25,12 +24,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
   const labels = visible
     .filter(isLabelProperty)
     .filter(property => selectedOptions(properties, property).length)
-  const tags = shows("tags")
-    ? tagsOf(object).filter(id => {
-        const tag = objects.get(id)
-        return tag && isLive(tag)
-      })
-    : []
+  const tags = shows("tags") ? liveTags : []
   const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
   const segments: Record<string, ReactNode> = {
     type: (
