@@ -1,5 +1,6 @@
 /** What a change of one property means for each of many objects. */
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { idsIn } from "#model/objects/propertyValues.ts"
 import type { BulkField, BulkKind } from "./bulkFields.ts"
 
 export type BulkOp =
@@ -12,11 +13,6 @@ export interface BulkChange<Value = unknown> {
   readonly before: Value
   readonly after: Value
 }
-
-const idsIn = (value: unknown): string[] =>
-  Array.isArray(value)
-    ? [...new Set(value.filter(id => typeof id === "string" && id !== "") as string[])]
-    : []
 
 const isList = (kind: BulkKind): boolean => kind === "label" || kind === "object"
 

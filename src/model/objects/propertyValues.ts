@@ -7,12 +7,14 @@ import { kindInfo, type PropertyDefinition, type PropertyOption } from "./proper
 
 type Values = ObjectProperties
 
+export const idsIn = (value: unknown): string[] =>
+  Array.isArray(value)
+    ? [...new Set<string>(value.filter(id => typeof id === "string" && id !== ""))]
+    : []
+
 /** The ids of linked objects or chosen options. */
-export const linkedIdsOf = (properties: Values, property: { readonly id: string }): string[] => {
-  const value = properties[property.id]
-  if (!Array.isArray(value)) return []
-  return [...new Set(value.filter(id => typeof id === "string" && id !== ""))]
-}
+export const linkedIdsOf = (properties: Values, property: { readonly id: string }): string[] =>
+  idsIn(properties[property.id])
 
 /** Also those in the trash. */
 export const tagsOf = ({ properties }: Pick<ObjectRecord, "properties">): string[] =>
