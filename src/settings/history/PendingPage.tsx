@@ -117,17 +117,20 @@ export const PendingPage = () => {
   const list = changes ?? []
   return (
     <div data-pending-page="" className="text-sm">
-      <header className="flex flex-wrap items-center gap-2">
-        <h1 className="me-auto page-title max-sm:basis-full">{translate("pending.title")}</h1>
+      <header className="flex flex-wrap items-start gap-x-2 gap-y-3">
+        <div className="min-w-0 flex-1 max-sm:basis-full">
+          <h1 className="page-title">{translate("pending.title")}</h1>
+          <p className="mt-1 text-muted-foreground">{translate("pending.description")}</p>
+        </div>
         {list.length > 0 && (
           <>
-            <Button size="sm" onClick={() => exportChanges(list)}>
+            <Button size="sm" className="sm:mt-2" onClick={() => exportChanges(list)}>
               {translate("pending.exportAll")}
             </Button>
             <Button
               size="sm"
               look="quiet"
-              className="text-destructive"
+              className="text-destructive sm:mt-2"
               onClick={() => setAsking(true)}
             >
               {translate("pending.discardAll")}
@@ -135,7 +138,6 @@ export const PendingPage = () => {
           </>
         )}
       </header>
-      <p className="mt-1 text-muted-foreground">{translate("pending.description")}</p>
       {changes?.length === 0 && (
         <EmptyState icon={<CircleCheck aria-hidden />}>{translate("pending.empty")}</EmptyState>
       )}

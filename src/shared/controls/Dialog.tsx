@@ -42,12 +42,25 @@ export const DialogCloseButton = () => (
   <Radix.Close asChild>
     <IconButton
       label={translate("common.close")}
+      data-dialog-close=""
       className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
     >
       <X aria-hidden />
     </IconButton>
   </Radix.Close>
 )
+
+const focusable =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
+
+/** While there is nothing else to press yet, the dialog itself has the focus and not its way out. */
+const skipCloseButton = (event: Event): void => {
+  const dialog = event.currentTarget
+  if (event.defaultPrevented || !(dialog instanceof HTMLElement)) return
+  if (!dialog.querySelector(focusable)?.matches("[data-dialog-close]")) return
+  event.preventDefault()
+  dialog.focus({ preventScroll: true })
+}
 
 export const DialogContent = ({
   title,
@@ -57,6 +70,7 @@ export const DialogContent = ({
   width = "md",
   actions,
   className,
+  onOpenAutoFocus,
   onCloseAutoFocus,
   children,
   ...props
@@ -75,6 +89,10 @@ export const DialogContent = ({
           className,
         )}
         {...(!description && { "aria-describedby": undefined })}
+        onOpenAutoFocus={event => {
+          onOpenAutoFocus?.(event)
+          skipCloseButton(event)
+        }}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         {...keepPopupEvents(props)}
       >

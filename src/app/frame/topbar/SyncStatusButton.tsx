@@ -46,7 +46,7 @@ export const SyncStatusButton = () => {
           {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
           {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
           {sync.rejected > 0 && (
-            <span className="absolute end-1 top-1 size-1.5 rounded-full bg-danger" />
+            <span className="absolute end-1.5 top-1.5 size-1.5 rounded-full bg-danger touch:end-3 touch:top-3" />
           )}
         </PopoverTrigger>
       </HintTooltip>
