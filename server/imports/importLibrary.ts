@@ -235,7 +235,7 @@ export const importLibrary = async (
   const renamed: Renamed[] = []
   let notesDone = 0
   await tell({ stage: "notes", assetsDone, notesDone, notesTotal }, true)
-  for await (const objects of inBatches(newObjects(library), 200, ({ op }) => op)) {
+  for await (const objects of inBatches(newObjects(library), 100, ({ op }) => op)) {
     const { blankHome } = known
     const written = await ask("writeLibraryObjects", { objects, blankHome })
     for (const id of written.fresh) fresh.add(id)
@@ -246,12 +246,12 @@ export const importLibrary = async (
 
   let blocksDone = 0
   await tell({ stage: "blocks", notesDone: notesTotal, blocksDone, blocksTotal }, true)
-  for await (const blocks of inBatches(newBlocks(library, fresh), 600, ({ op }) => op)) {
+  for await (const blocks of inBatches(newBlocks(library, fresh), 200, ({ op }) => op)) {
     await ask("writeLibraryBlocks", blocks)
     blocksDone += blocks.length
     await tell({ blocksDone })
   }
-  for await (const ops of inBatches(plainRows(library), 500, op => op)) {
+  for await (const ops of inBatches(plainRows(library), 200, op => op)) {
     await ask("writePlainRows", ops)
   }
   await tell({ blocksDone: blocksTotal }, true)

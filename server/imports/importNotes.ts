@@ -106,8 +106,9 @@ export const renamedPart = (renamed: readonly Renamed[]) => ({
   renamedCount: renamed.length,
 })
 
-const blocksPerBatch = 600
-const notesPerBatch = 100
+/** Nobody else is answered while a batch is written. */
+const blocksPerBatch = 200
+const notesPerBatch = 50
 
 export const importNotes = async (
   { store, spaceId, job }: NotesTask,

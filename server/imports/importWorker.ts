@@ -8,16 +8,19 @@ import type { ImportReport, ImportTask, ThreadMessage } from "./importThread.ts"
 import { openLibrary } from "./libraryFiles.ts"
 import { type NoteSource, readSource } from "./noteSources.ts"
 import { openPackage, PackageRefused } from "./openPackage.ts"
-import { openReadStore } from "./readStore.ts"
+import { createLogClearing, openReadStore } from "./readStore.ts"
 
 const port = parentPort!
 
 const say = (message: ThreadMessage): void => port.postMessage(message)
 
+const clearLog = createLogClearing((workerData as ImportTask).databaseFile)
+
 const ask: Ask = async (name, value) => {
   const answered = once(port, "message")
   say({ ask: name, value })
   const [answer] = await answered
+  clearLog()
   return answer
 }
 
@@ -37,7 +40,9 @@ const work = async (task: ImportTask): Promise<ImportReport> => {
 }
 
 try {
-  say({ report: await work(workerData) })
+  const report = await work(workerData)
+  clearLog(true)
+  say({ report })
 } catch (error) {
   if (!(error instanceof PackageRefused)) throw error
   say({ refused: error.reason })

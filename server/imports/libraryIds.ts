@@ -8,9 +8,11 @@ import { importedId } from "./importNames.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import type { ReadStore } from "./readStore.ts"
 
+/** The new ids of objects and blocks, by those of the package. */
+type NewIds = Pick<ReadonlyMap<string, string>, "get">
+
 export interface LibraryIds {
-  /** Of objects and blocks, by those of the package. */
-  readonly ids: ReadonlyMap<string, string>
+  readonly ids: NewIds
   /** Objects of the package that are here already, by their ids here. */
   readonly present: ReadonlySet<string>
   /** The home note here that nobody has written in, which becomes that of the package. */
@@ -47,6 +49,8 @@ export const libraryIds = async (
   library: LibraryFiles,
 ): Promise<LibraryIds> => {
   const ids = new Map<string, string>()
+  /** Far more than all others: their ids are computed whenever they are needed. */
+  const blocks = new Set<string>()
   const present = new Set<string>()
   const mimes = new Map<string, string>()
   const tags = tagsOf(store, spaceId)
@@ -74,10 +78,11 @@ export const libraryIds = async (
   for await (const { id, object_id: objectId, props } of library.rows("blocks")) {
     if (typeof id !== "string" || typeof objectId !== "string") continue
     const own = present.has(objectId) ? store.readRow("blocks", id) : undefined
-    const target = isRowThere(own) && own.space_id === spaceId ? id : newId(id)
-    ids.set(id, target)
+    if (isRowThere(own) && own.space_id === spaceId) ids.set(id, id)
+    else blocks.add(id)
     isHomeImported ||=
-      objectId === homeObjectId && store.readRow("blocks", target)?.object_id === home
+      objectId === homeObjectId &&
+      store.readRow("blocks", ids.get(id) ?? newId(id))?.object_id === home
     if (!isRecord(props)) continue
     const { assetId, mime } = props
     if (typeof assetId === "string" && typeof mime === "string") mimes.set(assetId, mime)
@@ -89,18 +94,19 @@ export const libraryIds = async (
     else if (isBlank(store, home)) blankHome = home
     if (isHomeImported || blankHome !== null) ids.set(homeObjectId, home)
   }
+  const get = (id: string) => ids.get(id) ?? (blocks.has(id) ? newId(id) : undefined)
   // What was merged is found where it went.
   for await (const { id, target_id: target } of library.rows("object_redirects")) {
-    const found = ids.get(String(target))
-    if (typeof id === "string" && found !== undefined && !ids.has(id)) ids.set(id, found)
+    const found = get(String(target))
+    if (typeof id === "string" && found !== undefined && get(id) === undefined) ids.set(id, found)
   }
-  return { ids, present, blankHome, mimes }
+  return { ids: { get }, present, blankHome, mimes }
 }
 
 const uuid = /[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/gi
 
 /** Puts the new ids into everything but written text. */
-export const withNewIds = (value: unknown, ids: ReadonlyMap<string, string>): unknown => {
+export const withNewIds = (value: unknown, ids: NewIds): unknown => {
   const renew = (text: string): string =>
     ids.get(text) ?? text.replace(uuid, id => ids.get(id) ?? id)
   if (typeof value === "string") return renew(value)

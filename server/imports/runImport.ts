@@ -18,17 +18,25 @@ const spaceOf = (store: Store, userId: string): string => {
   return spaceId
 }
 
+/** The database's own measure. */
+const usualLogPages = 1000
+
 const work = async (store: Store, job: StoredJob): Promise<void> => {
   const { id, userId, source } = job
   // Nothing is known of what its files hold beyond two names.
   if (source === "tamblesorin") throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
   const packages = packagesOf(store)
+  const task = { job, spaceId, packageFile: packages.pathOf(id), databaseFile: store.db.name }
+  // While much is written, the thread clears the log.
+  if (job.status === "importing") store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
   const report = await runImportThread(
-    { job, spaceId, packageFile: packages.pathOf(id), databaseFile: store.db.name },
+    task,
     createImportDesk(store, job, spaceId),
     () => store.db.open && readJob(store, id) !== null,
-  )
+  ).finally(() => {
+    if (store.db.open) store.db.pragma(`wal_autocheckpoint = ${usualLogPages}`)
+  })
   if (job.status === "checking") changeJob(store, id, { status: "ready", report })
   else {
     changeJob(store, id, { status: "done", report, error: null })
