@@ -14,7 +14,6 @@ interface RowSelectionOptions {
   /** The rows of the list as it is. */
   readonly ids: readonly string[]
   readonly hidden: HiddenPolicy
-  readonly onDropped?: (left: Ids) => void
 }
 
 export interface RowSelection {
@@ -37,7 +36,7 @@ const withIds = (selected: Ids, ids: Iterable<string>, isOn: boolean): Ids => {
 
 const none: Ids = new Set()
 
-export const useRowSelection = ({ ids, hidden, onDropped }: RowSelectionOptions): RowSelection => {
+export const useRowSelection = ({ ids, hidden }: RowSelectionOptions): RowSelection => {
   const [stored, setStored] = useState(none)
   const listed = new Set(ids)
   const inList = (selected: Ids): Ids =>
@@ -45,10 +44,7 @@ export const useRowSelection = ({ ids, hidden, onDropped }: RowSelectionOptions)
       ? selected
       : new Set([...selected].filter(id => listed.has(id)))
   const selected = inList(stored)
-  if (hidden === "drop" && selected !== stored) {
-    setStored(selected)
-    onDropped?.(selected)
-  }
+  if (hidden === "drop" && selected !== stored) setStored(selected)
   const base = hidden === "drop" || hidden === "ignore" ? selected : stored
   const set = (changed: Iterable<string>, isOn: boolean): Ids => {
     const next = withIds(base, changed, isOn)
