@@ -69,9 +69,7 @@ export const BoardCard = memo(
               !readOnly && "touch:pe-7",
             )}
           >
-            <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
-              <ObjectIcon object={object} />
-            </span>
+            <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
             <span className="truncate">{title}</span>
           </span>
           <span className="h-5 truncate text-xs/5 text-muted-foreground">

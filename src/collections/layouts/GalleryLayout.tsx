@@ -42,9 +42,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
               !readOnly && "touch:pe-7",
             )}
           >
-            <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
-              <ObjectIcon object={object} />
-            </span>
+            <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
             <span className="truncate">{title}</span>
           </span>
           {properties.description && (

@@ -51,9 +51,7 @@ export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRo
           <RowPickBox object={object} pick={pick} />
         </span>
       )}
-      <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
-        <ObjectIcon object={object} />
-      </span>
+      <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
       <ObjectLink
         objectId={id}
         className="min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"

@@ -68,9 +68,7 @@ const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
         className="grid w-full gap-1 rounded-lg px-3 py-2.5 pe-11 text-start transition-colors hover:bg-accent"
       >
         <span className="flex min-w-0 items-center gap-2 font-medium">
-          <span className={`flex flex-none ${classIconColor(note.objectClassId)}`}>
-            <ObjectIcon object={note} />
-          </span>
+          <ObjectIcon object={note} className={`flex-none ${classIconColor(note.objectClassId)}`} />
           <span className="truncate">{note.title}</span>
         </span>
         {item.preview && (

@@ -28,7 +28,6 @@ import {
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { KeyHint, KeyHints } from "#shared/controls/KeyHints.tsx"
-import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -155,9 +154,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
           ))
         }
       >
-        <span className={classNames("flex flex-none", classIconColor(objectClassId))}>
-          <ObjectIcon object={object} />
-        </span>
+        <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
         <span className="min-w-0 truncate">
           <HitText path text={title} query={query} />
         </span>

@@ -201,9 +201,10 @@ export const SearchPage = () => {
                       className="rounded-lg bg-muted/60 px-4 py-3"
                     >
                       <header className="mb-1 flex items-center gap-2">
-                        <span className={`flex flex-none ${classIconColor(object.objectClassId)}`}>
-                          <ObjectIcon object={object} />
-                        </span>
+                        <ObjectIcon
+                          object={object}
+                          className={`flex-none ${classIconColor(object.objectClassId)}`}
+                        />
                         <ObjectLink
                           objectId={object.id}
                           className="min-w-0 truncate font-medium underline-offset-4 hover:underline"

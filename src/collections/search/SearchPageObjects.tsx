@@ -39,9 +39,10 @@ export const SearchPageObjects = ({ found, query }: SearchPageObjectsProps) => {
             style={{ height }}
             className="menu-row -mx-2.5 min-h-0! hover:bg-accent"
           >
-            <span className={`flex flex-none ${classIconColor(object.objectClassId)}`}>
-              <ObjectIcon object={object} />
-            </span>
+            <ObjectIcon
+              object={object}
+              className={`flex-none ${classIconColor(object.objectClassId)}`}
+            />
             <span className="min-w-0 truncate">
               <HitText path text={object.title} query={query} context={snippetContext} />
             </span>

@@ -90,9 +90,7 @@ export const TrashScreen = () => {
           checked={selected.has(id)}
           onCheckedChange={() => selection.toggle(id)}
         />
-        <span className={`flex flex-none ${classIconColor(objectClassId)}`}>
-          <ObjectIcon object={object} />
-        </span>
+        <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
         <ObjectLink
           objectId={id}
           className="min-w-0 flex-1 truncate underline-offset-4 hover:underline"
