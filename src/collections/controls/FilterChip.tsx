@@ -54,7 +54,7 @@ interface DateEditorProps {
 }
 
 const DateEditor = ({ rule, inNote, onChange }: DateEditorProps) => (
-  <div className="-mx-1.5 grid">
+  <div className="-mx-2.25 grid">
     {dateFilterPresets(rule.field, inNote).map(preset => {
       const isThisDay = preset.op === "on" && preset.day === "this"
       return (
@@ -175,6 +175,7 @@ export const FilterChip = ({
           <Button
             look="quiet"
             size="sm"
+            className="-ms-2.5"
             onClick={() => {
               close()
               onRemove()

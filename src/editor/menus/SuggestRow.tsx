@@ -108,7 +108,7 @@ const SlashRow = ({ item }: SuggestItemOf<"slash">) => {
     <>
       <SlashIcon id={item.id} />
       <Label>{translate(item.labelKey)}</Label>
-      {hint && <span className="row-note font-mono">{hint}</span>}
+      {hint && <span className="row-note">{hint}</span>}
     </>
   )
 }
