@@ -45,7 +45,7 @@ const LabelChipContent = ({ option }: LabelChipProps) => {
   return (
     <>
       {Icon && <Icon aria-hidden className="size-3 flex-none" />}
-      <span className="tabular-nums opacity-85">{text.prefix}</span>
+      <span className="tabular-nums">{text.prefix}</span>
       {isStars ? <Stars level={level} /> : <span className="truncate">{text.rest}</span>}
     </>
   )

@@ -105,7 +105,8 @@ const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
           data-task-menu-quadrant={quadrant}
           className={classNames(
             "text-compact",
-            quadrant === current && "bg-secondary font-medium shadow-selected",
+            quadrant === current &&
+              "bg-secondary font-medium text-secondary-foreground shadow-selected",
           )}
           onSelect={() => void setTaskQuadrant(task, quadrant === current ? null : quadrant)}
         >
