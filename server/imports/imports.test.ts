@@ -181,9 +181,10 @@ test("what notes say about themselves becomes properties of the type that they n
     )}# Recall\nIt fades.`,
     "Sleep.md": `${head("type: Paper", "year: about 1990", "status: lost")}Zzz`,
     "Plain.md": `${head("type: poster", 'by: ["[[Ada Roe]]", "[[Bo Li]]"]')}# Another name`,
+    "Both.md": head("type: [Paper, Draft]"),
     "Ada Roe.md": "Writes.",
   })
-  expect((await importAll(ann, "obsidian", vault)).report.notes).toBe(4)
+  expect((await importAll(ann, "obsidian", vault)).report.notes).toBe(5)
   const notes = new Map(notesOf(ann).map(note => [note.title, note]))
   const idOf = (title: string) => notes.get(title)!.id
   const tags = [idOf("Obsidian")]
@@ -213,6 +214,7 @@ test("what notes say about themselves becomes properties of the type that they n
     { tags },
     ["text by: <Ada Roe>, <Bo Li>", "code type: poster", "h1 Another name"],
   ])
+  expect(seen("Both")).toEqual([classIds.concept, { tags }, ["code type: [Paper, Draft]"]])
   expect([notes.get("Ada Roe")!.class_id, notes.get("Bo Li")!.class_id]).toEqual([
     classIds.person,
     classIds.person,

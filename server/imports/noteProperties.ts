@@ -150,8 +150,8 @@ export const propertyReader = (
   const types = typesOf(store, spaceId)
   return ({ day, file, fields = [] }: NamedFile): NoteProperties => {
     const named = fields.find(({ name }) => name.toLowerCase() === "type")
-    const [typeName = ""] = (named && textsOf(named.lines)?.flatMap(linkedNames)) ?? []
-    const type = types.get(titleKey(typeName ?? ""))
+    const typeNames = (named && textsOf(named.lines)?.flatMap(linkedNames)) ?? []
+    const type = typeNames.length === 1 ? types.get(titleKey(typeNames[0] ?? "")) : undefined
     if (!type || day !== null) return { classId: null, properties: {}, rest: fields }
     const properties: Record<string, unknown> = {}
     const rest = fields.filter(field => {

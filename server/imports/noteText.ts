@@ -50,7 +50,8 @@ const decodeOther = (bytes: Buffer): string => {
 export const decodeNote = (bytes: Buffer): string => {
   const text = bytes.toString("utf8")
   // A single damaged letter makes no other kind of text.
-  const isOther = count(text, /\uFFFD/g) > count(text, /[^\0-\x7F\uFFFD]/g)
+  const isOther =
+    text.includes("\uFFFD") && count(text, /\uFFFD/g) > count(text, /[^\0-\x7F\uFFFD]/g)
   return (isOther ? decodeOther(bytes) : text).replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n")
 }
 
