@@ -8,6 +8,7 @@ import {
   type TableCells,
   trimTableCells,
 } from "#model/kinds/table.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { withoutCountlessRuns } from "../content/drawingLimits.ts"
 import { editorNodeToContent } from "../content/schema.ts"
@@ -123,7 +124,7 @@ export const htmlCellToContent = (cell: Element, schema: Schema): InlineContent 
 
 const spanOf = (cell: Element, attribute: "colspan" | "rowspan", limit: number): number => {
   const span = Number.parseInt(cell.getAttribute(attribute) ?? "", 10)
-  return Math.min(Math.max(span || 1, 1), limit)
+  return clamp(span || 1, 1, limit)
 }
 
 const columnCount = (rows: readonly Element[]): number =>

@@ -6,7 +6,7 @@ import { clamp } from "#shared/lib/clamp.ts"
 import { textEnd, textStart } from "./editorText.ts"
 
 const clampTo = (state: EditorState, position: number): number =>
-  Math.min(Math.max(position, textStart), textEnd(state.doc))
+  clamp(position, textStart, textEnd(state.doc))
 
 /** Beside the text it is the nearest place in it. */
 export const positionAtPoint = (view: EditorView, x: number, y: number): number | undefined => {
