@@ -2,6 +2,8 @@ import { Component, type ErrorInfo, type ReactNode } from "react"
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { useRoute } from "#core/navigation/routes/useRoute.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { reporter } from "#shared/lib/reporter.ts"
 import { RouteCrash } from "../gates/CrashScreen.tsx"
 
@@ -39,7 +41,9 @@ class ScreenBoundary extends Component<Props, State> {
 /** The screen of the place that the address names. */
 export const RouteScreen = () => {
   const place = useRoute(({ shown }) => shown)
-  const Screen = place && getRouter().routes[place.pattern]?.screen
+  // The notes have to be read first to know where the address leads.
+  if (!place) return <SkeletonLines label={translate("common.loading")} lines={6} />
+  const Screen = getRouter().routes[place.pattern]?.screen
   return Screen ? (
     <ScreenBoundary place={place}>
       <Screen />

@@ -4,6 +4,7 @@ import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { isCaretExpected, leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { useToday } from "#model/dates/useToday.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isTouched } from "#model/objects/datedNoteChoice.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -16,6 +17,7 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
+import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { isInside, textEntry } from "#shared/lib/overlays.ts"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
@@ -105,7 +107,7 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     if (isShown && hasBody && noteId) void writeDraft(date, noteId)
   }, [isShown, hasBody, noteId, date])
 
-  if (isLoading) return null
+  if (isLoading) return <SkeletonLines label={translate("common.loading")} lines={6} />
   return (
     <div {...tracking}>
       {noteId === null ? (
