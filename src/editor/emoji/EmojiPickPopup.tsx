@@ -13,11 +13,15 @@ import { LazyEmojiPicker } from "./LazyEmojiPicker.tsx"
 const emojiPick = createCaretPick()
 
 export const openEmojiPick = emojiPick.open
+const closeEmojiPick = emojiPick.close
+
+const insertPickedEmoji = (emoji: string): void =>
+  emojiPick.finish((view, at) => insertEmoji(view, at, at, emoji))
 
 const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
-  useEffect(() => onOutsidePress(emojiPick.close, { ref: popup }), [])
+  useEffect(() => onOutsidePress(closeEmojiPick, { ref: popup }), [])
   return (
     <EditorPopup
       ref={popup}
@@ -32,16 +36,14 @@ const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
       onKeyDown={event => {
         if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return
         event.preventDefault()
-        emojiPick.close()
+        closeEmojiPick()
       }}
     >
       <LazyEmojiPicker
         title={translate("slash.emojiTitle")}
         remove={null}
         random={false}
-        onSelect={emoji =>
-          emoji && emojiPick.finish((view, at) => insertEmoji(view, at, at, emoji))
-        }
+        onSelect={emoji => emoji && insertPickedEmoji(emoji)}
       />
     </EditorPopup>
   )

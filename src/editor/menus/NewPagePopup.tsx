@@ -21,8 +21,9 @@ import type { CaretAnchor } from "./suggestState.ts"
 const newPagePick = createCaretPick()
 
 export const openNewPagePick = newPagePick.open
+const closeNewPagePick = newPagePick.close
 
-const linkPage = (title: string): void => {
+const insertNewPageLink = (title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
   newPagePick.finish((view, at) => insertObjectLink(view, at, page, { to: at }))
   // One goes on writing: in the panel with the page in a tab beside, and a panel that would cover the
@@ -46,18 +47,18 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   const popup = useRef<HTMLDivElement>(null)
   const [text, setText] = useState("")
   const [problem, setProblem] = useState<Issue | null>(null)
-  useEffect(() => onOutsidePress(newPagePick.close, { ref: popup }), [])
+  useEffect(() => onOutsidePress(closeNewPagePick, { ref: popup }), [])
   const title = text.trim()
 
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
-    if (event.key === "Escape") newPagePick.close()
+    if (event.key === "Escape") closeNewPagePick()
     // There is nothing else here to go to, and on the page letters are commands.
     if (event.key === "Tab") event.preventDefault()
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
     try {
-      linkPage(title)
+      insertNewPageLink(title)
     } catch (error) {
       // The text is another name of several notes.
       if (!(error instanceof AppError)) throw error

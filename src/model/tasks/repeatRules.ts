@@ -84,12 +84,20 @@ const sameList = (a: readonly number[] = [], b: readonly number[] = []): boolean
 export const isWorkdaysRule = (rule: RepeatRule): boolean =>
   rule.unit === "week" && rule.every === 1 && sameList(rule.weekdays, workdays)
 
-/** Equal but for how the series goes on and ends. */
-export const sameInterval = (a: RepeatRule, b: RepeatRule): boolean =>
+export const sameRepeatRule = (a: RepeatRule, b: RepeatRule): boolean =>
   a.unit === b.unit &&
   a.every === b.every &&
+  a.basis === b.basis &&
   sameList(a.weekdays, b.weekdays) &&
-  a.monthDay === b.monthDay
+  a.monthDay === b.monthDay &&
+  a.until === b.until &&
+  a.count === b.count
+
+/** Equal but for how the series goes on and ends. */
+export const sameInterval = (
+  a: RepeatRule,
+  { until: _until, count: _count, ...b }: RepeatRule,
+): boolean => sameRepeatRule(a, { ...b, basis: a.basis })
 
 const nextInWeeks = (rule: RepeatRule, day: string): string => {
   const weekday = weekdayIndex(day)
