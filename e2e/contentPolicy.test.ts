@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, type TestApp } from "./browser.ts"
+import { collectErrors, openApp, openPage, type TestApp } from "./browser.ts"
 
 let app: TestApp
 beforeAll(async () => {
@@ -37,6 +37,14 @@ test("the page runs its own scripts only, and shows files, pictures and players"
     "script-src-elem https://stranger.invalid/code.js",
     "script-src-elem inline",
   ])
+})
+
+test("the sign-in page runs its scripts, wherever it leads", async () => {
+  const page = await (await app.openDevice(null)).newPage()
+  const errors = collectErrors(page)
+  await page.goto(`/api/auth/login?redirect=${encodeURIComponent("/app/#/search?q=</script>")}`)
+  await page.getByLabel("Name").waitFor()
+  expect(errors).toEqual([])
 })
 
 test("no other page can show the application in a frame", async () => {

@@ -21,7 +21,7 @@ import { type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
-import { signInScriptSource } from "./signInScript.ts"
+import { signInScriptSources } from "./signInScript.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const newAccountsOf = perStore(createNewAccounts)
@@ -35,12 +35,12 @@ const safeRedirect = (wanted: string | null): string => {
   return origin === base && pathname.startsWith(home) ? pathname + search + hash : home
 }
 
-const pageReply = (body: string, status: number): Reply => ({
+const pageReply = (target: string, body: string, status: number): Reply => ({
   status,
   headers: {
     "Content-Type": "text/html; charset=utf-8",
     "Cache-Control": "no-store",
-    "Content-Security-Policy": `default-src 'none'; script-src ${signInScriptSource}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
+    "Content-Security-Policy": `default-src 'none'; script-src ${signInScriptSources(target)}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
   },
   body,
 })
@@ -62,7 +62,7 @@ export const accountRoutes: readonly Route[] = [
       const target = safeRedirect(url.searchParams.get("redirect"))
       const name = url.searchParams.get("name") ?? ""
       const language = pickLanguage(languagesOf(request))
-      return pageReply(loginPage({ language, redirect: target, name, firstFiles }), 200)
+      return pageReply(target, loginPage({ language, redirect: target, name, firstFiles }), 200)
     },
   },
   {
@@ -76,7 +76,7 @@ export const accountRoutes: readonly Route[] = [
       const name = fields.get("name") ?? ""
       const form = { language, redirect: target, name, firstFiles }
       const refuse = (problem: LoginProblem): Reply =>
-        pageReply(loginPage({ ...form, problem }), statusOf[problem])
+        pageReply(target, loginPage({ ...form, problem }), statusOf[problem])
       const enter = ({ id }: Account): Reply => {
         const old = sessionOf(request)
         if (old) endSession(store, old)
@@ -99,7 +99,7 @@ export const accountRoutes: readonly Route[] = [
       if (result && "account" in result) return enter(result.account)
       if (result && "newAccount" in result) {
         const kept = newAccountsOf(store).keep(result.newAccount)
-        return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
+        return pageReply(target, newAccountPage({ ...form, ticket: kept }), 200)
       }
       return refuse(result?.problem ?? "busy")
     },

@@ -82,6 +82,7 @@ input{display:block;width:100%;height:40px;margin-top:6px;padding:0 12px;border:
 input:focus-visible,button:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
 button{width:100%;height:40px;margin-top:26px;border:0;border-radius:8px;background:var(--ink);color:var(--on-ink);font:inherit;font-weight:500}
 button:hover{opacity:.9}
+[aria-busy] button{opacity:.6}
 form a{display:grid;place-items:center;height:40px;margin-top:8px;border-radius:8px;color:var(--quiet);font-weight:500;text-decoration:none}
 form a:hover{color:var(--text)}form a:focus-visible{outline:2px solid var(--ring);outline-offset:2px}
 .problem{margin-top:20px;color:var(--danger)}
