@@ -142,7 +142,9 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "version-check": startVersionCheck,
   offline: startOffline,
   "tell-opening": () => postToShell({ type: "opening" }),
-  "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
+  // Behind a sign-in page somebody else may still be the cached one.
+  "report-user": ({ access }) =>
+    access.then(() => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null)),
   "block-touch": loadBlockTouch,
   "install-nudge": startInstallNudge,
   "task-rows": installTaskBlockSync,

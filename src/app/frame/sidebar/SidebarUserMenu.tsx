@@ -11,7 +11,8 @@ import { closeSidebarSheet } from "./sidebarState.ts"
 
 const accountName = (me: AccountRecord | null): string => {
   if (me?.singleUser) return translate("access.singleUser")
-  return me?.user?.displayName?.trim() || translate("sidebarUser.noName")
+  // Right after a sign-in the server is still to say who it was.
+  return me ? me.user?.displayName?.trim() || translate("sidebarUser.noName") : ""
 }
 
 const Avatar = ({ me, name }: { readonly me: AccountRecord | null; readonly name: string }) =>
