@@ -10,8 +10,11 @@ export const storedViewsStore = createStateStore<{
   readonly views: ReadonlyMap<string, readonly DatabaseView[]>
 }>({ views: new Map() })
 
+/** Reads again when something changed meanwhile, as the answer may be older than that. */
 export const readStoredViews = async (): Promise<void> => {
+  const before = storedViewsStore.getState().views
   const { value } = await dataStore.getSetting(setting)
+  if (storedViewsStore.getState().views !== before) return readStoredViews()
   storedViewsStore.setState({ views: parseStoredViews(value) })
 }
 

@@ -137,8 +137,11 @@ export const isUsedByDatabase = (classId: string): boolean =>
     return Array.isArray(listed) && listed.includes(classId)
   })
 
+/** Reads again when something changed meanwhile, as the answer may be older than that. */
 export const loadDefaultTemplates = async (): Promise<void> => {
+  const before = defaultTemplatesStore.getState().defaults
   const { value } = await dataStore.getSetting({ key: "defaultTemplates", scope: "space" })
+  if (defaultTemplatesStore.getState().defaults !== before) return loadDefaultTemplates()
   const choices = value === null ? {} : parseJsonText(value)
   if (!isRecord(choices)) return
   const defaults = Object.entries(choices).filter(

@@ -91,8 +91,11 @@ export const parseNoteLayouts = (text: string | null): NoteLayoutDefaults => {
   )
 }
 
+/** Reads again when something changed meanwhile, as the answer may be older than that. */
 export const loadNoteLayoutDefaults = async (): Promise<void> => {
+  const before = noteLayoutDefaultsStore.getState().defaults
   const { value } = await dataStore.getSetting(setting)
+  if (noteLayoutDefaultsStore.getState().defaults !== before) return loadNoteLayoutDefaults()
   noteLayoutDefaultsStore.setState({ defaults: parseNoteLayouts(value), ready: true })
 }
 
