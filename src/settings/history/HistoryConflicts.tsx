@@ -90,7 +90,7 @@ export const HistoryConflicts = ({
       <summary className="cursor-pointer font-medium">
         {translate("history.conflicts", { count: conflicts.length })}
       </summary>
-      <p className="mt-0.5 text-compact text-muted-foreground">
+      <p className="mt-0.5 text-compact text-accent-foreground/85">
         {translate("history.conflictsHint")}
       </p>
       <ul className="mt-2 grid max-h-48 gap-2.5 overflow-y-auto">

@@ -54,7 +54,7 @@ const PointButton = ({ index, point, isSelected, onSelect }: PointButtonProps) =
       aria-current={isSelected}
       onClick={onSelect}
       className={classNames(
-        "w-full rounded-row px-2.5 py-1.5 text-start touch:min-h-11",
+        "w-full rounded-row px-2.5 py-1.5 text-start -outline-offset-2 touch:min-h-11",
         isSelected ? "bg-accent text-accent-foreground shadow-selected" : "hover:bg-accent/60",
       )}
     >

@@ -76,7 +76,7 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
   return (
     <button
       type="button"
-      className={classNames(rowClass, "hover:bg-accent touch:min-h-11")}
+      className={classNames(rowClass, "-outline-offset-2 hover:bg-accent touch:min-h-11")}
       onClick={() => {
         close()
         open()
