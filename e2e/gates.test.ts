@@ -4,7 +4,6 @@ import {
   accessProblems,
   openApp,
   openPage,
-  outline,
   signIn,
   type TestApp,
   waitUntilSaved,
@@ -82,12 +81,17 @@ describe("before the notes open", () => {
   })
 
   test.for([
-    ["who gets in finds the notes", "Ann", outline],
+    ["who gets in finds the notes", "Ann", "main >> text=Written at once"],
     ["who doesn't finds the gate", null, "[data-login]"],
   ] as const)("behind a sign-in page the application waits: %s", async ([, name, sign]) => {
     const device = await app.openDevice(name)
     const asked: string[] = []
     device.on("request", request => asked.push(new URL(request.url()).pathname))
+    let endWriting = () => {}
+    const written = new Promise<void>(resolve => {
+      endWriting = resolve
+    })
+    await device.route("**/api/auth/me", route => written.then(() => route.continue()))
     // Browsers run no page ahead while a test drives them.
     await device.addInitScript(() => {
       let isAhead = !sessionStorage.shown
@@ -103,6 +107,10 @@ describe("before the notes open", () => {
     await page.waitForTimeout(500)
     expect(asked.filter(path => path.startsWith("/api/"))).toEqual([])
     await page.evaluate(() => dispatchEvent(new Event("focusin")))
+    await page.getByRole("button", { name: "New note" }).first().click()
+    await page.getByRole("dialog").getByRole("textbox").fill("Written at once")
+    await page.keyboard.press("Enter")
+    endWriting()
     await page.locator(sign).first().waitFor()
     await device.close()
   })

@@ -29,13 +29,15 @@ const loadAboveLines = () =>
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ access, currentObjectId, render }) => {
-  if (await access) {
+  const letIn = access.then(gate => {
+    if (!gate) return undefined
     // Somebody signed in and may not come in all the same: another start says why.
     reloadPage()
-    return startupHalt
-  }
+    return new Promise(() => {})
+  })
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {
+      letIn,
       // Nobody should wait for the home note first who wants to see today's.
       noteInView: mainNoteId,
       aboveLines: loadAboveLines,

@@ -44,6 +44,8 @@ interface LayoutHooks {
 }
 
 interface OpenOptions {
+  /** Settles once somebody may come in. What the application is asked to do until then waits, too. */
+  readonly letIn?: Promise<unknown>
   /** The note to begin with when the address names none; asked for once the objects are known. */
   readonly noteInView?: () => string | null
   /** The first note shows only with what this gets, as it would move the lines if it came later. */
@@ -67,13 +69,15 @@ export const runLayoutHooks = async (): Promise<void> => {
 /** Opens with the object, or with the home note when there is no such object. */
 export const openWorkspace = async (
   objectId: string,
-  { noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
+  { letIn, noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
 ): Promise<OpenOutcome> => {
   if (featureSettings) layoutHooks = featureSettings
+  const opened = dataStore.open({ firstId: objectId, letIn })
+  await letIn
   startOpenCounters()
   startOpenStages()
   try {
-    await openInTime(objectId)
+    await inTime(opened)
   } catch (error) {
     return recoverFromOpenFailure(error)
   }
@@ -95,7 +99,7 @@ const openLimitMs = 20_000
  * The limit is for the database alone. What the open does afterwards may take minutes: a first sync,
  * or the upload before an upgrade.
  */
-const openInTime = async (firstId: string): Promise<void> => {
+const inTime = async (opened: Promise<unknown>): Promise<void> => {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
@@ -106,7 +110,7 @@ const openInTime = async (firstId: string): Promise<void> => {
     }, openLimitMs)
   })
   try {
-    await Promise.race([dataStore.open({ firstId }), limit])
+    await Promise.race([opened, limit])
   } finally {
     clearTimeout(timer)
   }
