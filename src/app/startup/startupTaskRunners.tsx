@@ -146,7 +146,8 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "report-user": ({ access }) =>
     access.then(() => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null)),
   "block-touch": loadBlockTouch,
-  "install-nudge": startInstallNudge,
+  // A page that waits behind a sign-in page is no visit yet.
+  "install-nudge": ({ access }) => access.then(startInstallNudge),
   "task-rows": installTaskBlockSync,
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),
