@@ -4,7 +4,6 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
-import { keepApart } from "./keepApart.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { keyAtEnd, placeColumns } from "./siblings.ts"
@@ -227,7 +226,5 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)
 }
 
-export const applyBlockOp = (upload: Upload, op: RowOp): Outcome => {
-  if (op.kind === "PUT") return put(upload, op)
-  return (op.kind === "PATCH" ? patch : remove)(upload, keepApart(upload, op))
-}
+export const applyBlockOp = (upload: Upload, op: RowOp): Outcome =>
+  ({ PUT: put, PATCH: patch, DELETE: remove })[op.kind](upload, op)

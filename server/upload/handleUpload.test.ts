@@ -291,31 +291,6 @@ test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside =
   )
 })
 
-test("an empty line that two devices write in becomes two lines, each with what is under it", () => {
-  a.block("blank", "note", "", { sort_key: "a3" }).block("last", "note", "last", { sort_key: "a4" })
-  a.sync()
-  b.download()
-  a.type("blank", "uno").block("a1", "note", "of uno", { parent_id: "blank", sort_key: "a1" })
-  a.upload()
-  b.type("blank", "eins").commit().type("blank", "eins zwei")
-  b.commit().block("b1", "note", "of eins", { parent_id: "blank", sort_key: "a1" })
-  expect(outcomesOf(b.upload())).toEqual([applied, applied, applied])
-  // It types on before it has heard of that.
-  expect(outcomesOf(a.type("blank", "uno due").upload())).toEqual([applied])
-  const lines = server.store.db.prepare(
-    `SELECT line.content, child.content AS under FROM blocks AS line
-     LEFT JOIN blocks AS child ON child.parent_id = line.id
-     WHERE line.object_id = 'note' AND line.parent_id IS NULL AND line.sort_key > 'a2'
-     ORDER BY line.sort_key`,
-  )
-  expect(lines.raw().all()).toEqual([
-    [textContent("uno due"), textContent("of uno")],
-    [textContent("eins zwei"), textContent("of eins")],
-    [textContent("last"), null],
-  ])
-  expect(conflictsOf(server.store, "note")).toEqual([])
-})
-
 const wikiLink = (id: string) => ({ type: "wikiLink", attrs: { id } })
 const blockRef = (id: string) => ({ type: "blockRef", attrs: { id } })
 const links = (...nodes: readonly object[]) => ({ content: JSON.stringify(nodes) })

@@ -231,27 +231,6 @@ test("two devices that begin the same day's note apart have their lines one afte
   expect(await meet(a, b, note)).toBe("a1 a2 a3 b1 b2 b3")
 })
 
-test("what two devices write apart in the same empty line stands in two lines", async () => {
-  const [a, b] = await openDevices()
-  const note = await createNote(a, "Plan", line("one"), line(""))
-  await openOn([a, b], note)
-  const blank = topBlocks(a, note)[1]!
-  await loseNetwork(a, b)
-  for (const [client, text] of [
-    [a, "milk"],
-    [b, "eggs"],
-  ] as const) {
-    putCaret(client, note, blank)
-    write(client, note, blank, text)
-  }
-  a.data.setEditing(null)
-  expect(await meet(a, b, note)).toBe("one milk eggs")
-  expect(stateOf(b).editing?.id).toBe(blank)
-  write(b, note, blank, "eggs and salt")
-  await shows(a, note, "one", "milk", "eggs and salt")
-  expect([a, b].flatMap(({ data }) => data.noticesStore.getState().items)).toEqual([])
-})
-
 test("writing in a note that was put into the trash elsewhere brings it back", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"))
