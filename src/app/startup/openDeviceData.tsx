@@ -7,6 +7,7 @@ import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { pause } from "#shared/lib/pause.ts"
 import { loadTaskLog } from "#tasks/log/taskLog.ts"
 import { reloadPage, setEditorPageLive } from "../session/saveBeforeLeaving.ts"
+import { isPrerendering } from "./prerendering.ts"
 import { loadSections } from "./slotRegistries.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
 
@@ -29,6 +30,8 @@ const loadAboveLines = () =>
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ access, currentObjectId, render }) => {
+  // There is time while somebody signs in.
+  if (isPrerendering()) loadSections().catch(() => {})
   const letIn = access.then(gate => {
     if (!gate) return undefined
     // Somebody signed in and may not come in all the same: another start says why.

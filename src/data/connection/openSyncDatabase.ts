@@ -166,12 +166,13 @@ const open = async (userId: string, firstId: string) => {
   const upgrade = version !== undefined && version !== String(schemaVersion)
   const owner = meta.get("user_id")
   const otherOwner = owner !== userId
-  if (otherOwner) await holdAccountSwitch(owner ?? "", userId, pendingChangeCount)
+  const isNew = meta.size === 0
+  const countPending = isNew ? async () => 0 : pendingChangeCount
+  if (otherOwner) await holdAccountSwitch(owner ?? "", userId, countPending)
   else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
 
   if (otherOwner) removeNotices(() => true)
   if (otherOwner && owner) await removeLocalFiles()
-  const isNew = meta.size === 0
   const hasTables = tables === schemaHash
   // They were prepared by another version.
   if (isNew && tables !== undefined && !hasTables) await runStatements(dropTableStatements)
@@ -184,7 +185,7 @@ const open = async (userId: string, firstId: string) => {
     // The clear has ended the connection, also one that the user asked for during the upload.
     connected = false
   }
-  await trimCarriedBodies()
+  if (!isNew) await trimCarriedBodies()
   if (otherOwner || upgrade || !hasTables) {
     const written = syncDatabase.writeTransaction(async tx => {
       if (!hasTables) await writeSchema(tx)
@@ -203,7 +204,7 @@ const open = async (userId: string, firstId: string) => {
 
   rememberDbOwner(userId)
   checkLocalDbMarker(meta, userId)
-  const hasSpace = await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1")
+  const hasSpace = !isNew && (await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1"))
   if (!hasSpace) await fillDatabase(meta, userId, firstId)
 }
 
