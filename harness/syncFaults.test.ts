@@ -61,7 +61,7 @@ test("a server that dies before it answers has applied the upload once", async (
   await a.goOnline()
   await uploaded(a)
   await arrives(a, "n", { title: "Changed since" })
-  expect(a.data.noticesStore.getState().items).toEqual([])
+  expect(a.data.noticeStore.getState().items).toEqual([])
 })
 
 test("a killed page uploads its queue when the device comes back", async () => {

@@ -5,7 +5,7 @@ import { createConsoleLogger } from "@powersync/common"
 import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
-import { openNodeFolder } from "./nodeFiles.ts"
+import { openNodeDirectory } from "./nodeFiles.ts"
 import { createPageGlobals, MemoryStorage, type OnUpload } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
@@ -116,7 +116,7 @@ const openPage = async (
   // The sync client locks by the file's name and never frees the lock of a killed page, so each page
   // has a spelling of its own for the file.
   const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
-  data.setFolderOpener(folder => openNodeFolder(device.folder, folder))
+  data.setDirectoryOpener(directory => openNodeDirectory(device.folder, directory))
   let killConnections = () => {}
   data.setDatabaseFactory(options => {
     const opened = device.openDatabase({ ...options, logger, folder: device.folder, name })

@@ -5,7 +5,7 @@ import { openMergePicker } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { currentNote, mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import {
-  dayOfNote,
+  dailyNoteDay,
   journalDayHref,
   journalNotes,
   routeDay,
@@ -133,7 +133,7 @@ const goByDays = (distance: number): boolean => {
   const state = outlineStore.getState()
   const { objectId, objects } = state
   const today = todayString()
-  const shown = objectId ? dayOfNote(objects.get(objectId)) : null
+  const shown = objectId ? dailyNoteDay(objects.get(objectId)) : null
   const day = routeDay(getRouter().state.location.pathname, shown, today)
   if (!day) return false
   const target = addDays(day, distance)

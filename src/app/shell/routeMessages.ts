@@ -1,5 +1,5 @@
 /** The shell draws a way back of its own, and has to hear of every place that the user goes to. */
-import { dayOfNote, routeDay } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
@@ -43,7 +43,7 @@ export const tellRoutes = (): void => {
     if (isOpening && location !== previous.location) ownPlace = location
     if (!shown || shown === previous.shown) return
     const path = notePath(shown.pathname)
-    const day = dayOfNote(outlineStore.getState().objects.get(objectIdOfPath(path) ?? ""))
+    const day = dailyNoteDay(outlineStore.getState().objects.get(objectIdOfPath(path) ?? ""))
     const isNews = isOtherPlace(told, path, day, todayString())
     told = path
     if (isNews && shown !== ownPlace) postToShell({ type: "route", route: shown.pathname })

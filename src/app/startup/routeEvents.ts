@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { routeUsageEvent } from "#core/navigation/routes/routes.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -6,7 +6,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
 const dailyNoteDate = (objectId: string): string | null =>
-  dayOfNote(outlineStore.getState().objects.get(objectId))
+  dailyNoteDay(outlineStore.getState().objects.get(objectId))
 
 let watching = false
 

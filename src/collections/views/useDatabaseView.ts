@@ -1,7 +1,7 @@
 /** Evaluates a view as React draws it: again only when something that it depends on has changed. */
 import { useEffect, useMemo, useState } from "react"
 import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
@@ -42,7 +42,7 @@ export const useQueryContext = (
 ): QueryContext => {
   const holder = useOutlineStore(({ objects }) => objects.get(holderId ?? ""))
   const dataVersion = useOutlineStore(state => state.dataVersion)
-  const thisDay = dayOfNote(holder) ?? undefined
+  const thisDay = dailyNoteDay(holder) ?? undefined
   const key = linkTargets(filters, holderId).join()
   const [found, setFound] = useState<{ key: string; linking: Links }>({ key: "", linking: noLinks })
   useEffect(() => {

@@ -6,14 +6,14 @@ import { AppError } from "#model/errors/appError.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { apiFetch, plainFetch, ServerBusyError } from "../api/apiClient.ts"
 import { queueAssetUpload } from "./assetUploads.ts"
-import { openFolder } from "./fileFolders.ts"
+import { openDirectory } from "./fileDirectories.ts"
 import { pendingAssets } from "./uploadState.ts"
 
 /** Trials with masses of generated notes keep their files apart. */
-const assetFolder = () => {
+const assetDirectory = () => {
   const stress = new URLSearchParams(globalThis.location?.search).get("stress")
   const suffix = stress && /^\w+$/.test(stress) ? `-stress-${stress}` : ""
-  return openFolder(`plenk-os-assets${suffix}`)
+  return openDirectory(`plenk-os-assets${suffix}`)
 }
 
 export const sha256Hex = async (content: Blob): Promise<string> => {
@@ -29,10 +29,10 @@ export const storeAsset = async (
 ): Promise<string> => {
   const id = await sha256Hex(content)
   if (expectedId && id !== expectedId) throw new AppError("errors.assetChecksum")
-  const folder = await assetFolder()
-  const known = await folder.read(id).catch(() => null)
+  const directory = await assetDirectory()
+  const known = await directory.read(id).catch(() => null)
   const isWhole = known?.size === content.size && (await sha256Hex(known)) === id
-  if (!isWhole) await folder.write(id, content)
+  if (!isWhole) await directory.write(id, content)
   if (upload) queueAssetUpload(id, content.type)
   return id
 }
@@ -40,7 +40,7 @@ export const storeAsset = async (
 /** Fails when the file isn't on this device. */
 export const readLocalAsset = async (id: string): Promise<File> => {
   if (!isAssetId(id)) throw new AppError("errors.invalidAsset")
-  return (await assetFolder()).read(id)
+  return (await assetDirectory()).read(id)
 }
 
 /** From this device, else from the server. */
@@ -83,19 +83,19 @@ const requestCloudAsset = async (id: string): Promise<Blob> => {
   return new Blob([await content.arrayBuffer()], { type: mime })
 }
 
-const exportFolder = () => openFolder("plenk-os-exports")
+const exportDirectory = () => openDirectory("plenk-os-exports")
 
 /**
  * The files of somebody who leaves the device, except those that the server doesn't have yet: another
  * tab may have added one just now. Nothing depends on it, so it never fails.
  */
 export const removeLocalFiles = async (): Promise<void> => {
-  for (const open of [assetFolder, exportFolder]) {
+  for (const open of [assetDirectory, exportDirectory]) {
     try {
-      const folder = await open()
-      for (const name of await folder.list()) {
+      const directory = await open()
+      for (const name of await directory.list()) {
         const isWaiting = pendingAssets.read().some(({ id }) => id === name)
-        if (!isWaiting) await folder.remove(name).catch(() => {})
+        if (!isWaiting) await directory.remove(name).catch(() => {})
       }
     } catch {}
   }
@@ -106,10 +106,10 @@ const exportsKeptMs = 86_400_000
 /** Removes finished exports after a day. Nothing depends on it, so it never fails. */
 export const cleanExports = async (): Promise<void> => {
   try {
-    const folder = await exportFolder()
-    for (const name of await folder.list()) {
-      const { lastModified } = await folder.read(name)
-      if (Date.now() - lastModified > exportsKeptMs) await folder.remove(name)
+    const directory = await exportDirectory()
+    for (const name of await directory.list()) {
+      const { lastModified } = await directory.read(name)
+      if (Date.now() - lastModified > exportsKeptMs) await directory.remove(name)
     }
   } catch {}
 }

@@ -15,9 +15,9 @@ import {
   setTree,
   upsertObject,
 } from "#model/store/outlineStore.ts"
-import { openNodeFolder } from "../../../harness/nodeFiles.ts"
+import { openNodeDirectory } from "../../../harness/nodeFiles.ts"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
-import { setFolderOpener } from "./fileFolders.ts"
+import { setDirectoryOpener } from "./fileDirectories.ts"
 import { type InsertTarget, importFiles, mediaInsertStore, mediaTarget } from "./importFiles.ts"
 import { pendingAssets } from "./uploadState.ts"
 
@@ -27,7 +27,7 @@ let device: string
 
 beforeEach(async () => {
   device = await mkdtemp(join(tmpdir(), "morvi-files-"))
-  setFolderOpener(name => openNodeFolder(device, name))
+  setDirectoryOpener(name => openNodeDirectory(device, name))
   vi.stubGlobal("localStorage", new MemoryStorage())
   vi.stubGlobal("createImageBitmap", async () => ({ width: 4, height: 3, close: () => {} }))
   setState(initialOutlineState)

@@ -55,12 +55,12 @@ export interface BodySubscription {
 }
 
 /** Followed in this page. The sync client needs its handles to be held. */
-const followed = new Map<string, BodySubscription>()
+const bodySubscriptions = new Map<string, BodySubscription>()
 /** Followed since an earlier page and not used in this one; those that expire first come first. */
-let carried = new Set<string>()
+let carriedBodies = new Set<string>()
 /** When bodies were let go, in epoch milliseconds. */
-const released = new Map<string, number>()
-const templates = new Map<string, Promise<SyncStreamSubscription>>()
+const releasedBodies = new Map<string, number>()
+const templateBodies = new Map<string, Promise<SyncStreamSubscription>>()
 let churn = noChurn
 let churnReported = false
 
@@ -68,7 +68,7 @@ let churnReported = false
 export const bodyWaits = createStateStore({ running: 0 })
 
 const wasJustReleased = (objectId: string, now: number) =>
-  now - (released.get(objectId) ?? Number.NEGATIVE_INFINITY) < recentReleaseMs
+  now - (releasedBodies.get(objectId) ?? Number.NEGATIVE_INFINITY) < recentReleaseMs
 
 /** Follows the body or marks it as used; null when nothing more may be followed now. */
 export const subscribeBody = (
@@ -76,22 +76,22 @@ export const subscribeBody = (
   { urgent = false, extra = false }: BodyOptions = {},
 ): BodySubscription | null => {
   const now = Date.now()
-  let body = followed.get(objectId)
+  let body = bodySubscriptions.get(objectId)
   if (!body) {
     const again = wasJustReleased(objectId, now)
     if (isFrozen(churn, now)) return null
-    if (extra && (followed.size >= bodyLimits.soft || again)) return null
-    if (followed.size >= bodyLimits.hard) {
-      diagLine("body-full", { subscriptions: followed.size })
+    if (extra && (bodySubscriptions.size >= bodyLimits.soft || again)) return null
+    if (bodySubscriptions.size >= bodyLimits.hard) {
+      diagLine("body-full", { subscriptions: bodySubscriptions.size })
       return null
     }
-    carried.delete(objectId)
-    released.delete(objectId)
+    carriedBodies.delete(objectId)
+    releasedBodies.delete(objectId)
     body = { handle: follow(objectId, urgent), lastUsed: now }
-    followed.set(objectId, body)
-    forgetWhenFailed(followed, objectId, body.handle)
+    bodySubscriptions.set(objectId, body)
+    forgetWhenFailed(bodySubscriptions, objectId, body.handle)
     recordBodyChurn({ at: now, extra, again })
-    if (followed.size + carried.size > bodyLimits.soft) scheduleEviction()
+    if (bodySubscriptions.size + carriedBodies.size > bodyLimits.soft) scheduleEviction()
   } else followAgainIfLost(objectId)
   body.lastUsed = now
   touchBodyUsage(objectId, extra)
@@ -122,7 +122,7 @@ const forgetWhenFailed = <Entry>(
  * is in use here.
  */
 export const followAgainIfLost = (objectId: string): void => {
-  const body = followed.get(objectId)
+  const body = bodySubscriptions.get(objectId)
   if (!body || bodyStreamHasSynced(objectId)) return
   const { handle } = body
   const renew = async () => {
@@ -133,7 +133,7 @@ export const followAgainIfLost = (objectId: string): void => {
     return follow(objectId, false)
   }
   body.handle = renew()
-  forgetWhenFailed(followed, objectId, body.handle)
+  forgetWhenFailed(bodySubscriptions, objectId, body.handle)
 }
 
 export const keepBodySubscribed = (objectId: string): void => {
@@ -165,7 +165,7 @@ const arrivesInTime = async (
   }
   const limit = isBrowserOnline() ? waitMs : Math.min(waitMs, offlineWaitMs)
   const start = Date.now()
-  diagLine("body-start", { id: objectId, subscriptions: followed.size })
+  diagLine("body-start", { id: objectId, subscriptions: bodySubscriptions.size })
   const arrived = await completesWithin(limit, objectId, body)
   if (arrived) diagLine("body-synced", { id: objectId, ms: Date.now() - start })
   else diagLine("body-timeout", { id: objectId, ms: limit })
@@ -231,28 +231,29 @@ export const evictBodies = (): void => {
   evictionTimer = undefined
   const now = Date.now()
   if (isFrozen(churn, now)) return
-  for (const id of [...released.keys()]) if (!wasJustReleased(id, now)) released.delete(id)
+  for (const id of [...releasedBodies.keys()])
+    if (!wasJustReleased(id, now)) releasedBodies.delete(id)
   const { panes, trees } = outlineStore.getState()
   const shown = new Set([...panes.values()].map(({ objectId }) => objectId))
   const plan = evictionPlan({
-    carried,
-    used: followed,
+    carried: carriedBodies,
+    used: bodySubscriptions,
     isShown: id => shown.has(id),
     isLoaded: id => trees.has(id),
   })
   const leaving = [...plan.carried, ...plan.used]
   if (leaving.length === 0) return
-  const handles = plan.used.map(id => followed.get(id)!.handle)
+  const handles = plan.used.map(id => bodySubscriptions.get(id)!.handle)
   for (const id of leaving) {
-    carried.delete(id)
-    followed.delete(id)
-    released.set(id, now)
+    carriedBodies.delete(id)
+    bodySubscriptions.delete(id)
+    releasedBodies.set(id, now)
   }
   void letGo(leaving, handles)
   diagLine("body-evict", {
     carried: plan.carried.length,
     bodies: plan.used.length,
-    left: followed.size + carried.size,
+    left: bodySubscriptions.size + carriedBodies.size,
   })
 }
 
@@ -269,7 +270,7 @@ const letGo = async (
 
 /** Ends all that keeps these bodies on this device, save for those that are held again. */
 const releaseBodies = async (objectIds: readonly string[]) => {
-  const leaving = objectIds.filter(id => !templates.has(id) && !followed.has(id))
+  const leaving = objectIds.filter(id => !templateBodies.has(id) && !bodySubscriptions.has(id))
   if (!leaving.length) return
   for (const id of leaving) dropBodyUsage(id)
   await unfollowBodies(leaving).catch(() => {})
@@ -278,7 +279,7 @@ const releaseBodies = async (objectIds: readonly string[]) => {
 /** To be called by the open, before anything is followed. */
 export const trimCarriedBodies = async (): Promise<void> => {
   const latestFirst = await readFollowedBodies()
-  carried = new Set(latestFirst.slice(0, bodyLimits.soft).reverse())
+  carriedBodies = new Set(latestFirst.slice(0, bodyLimits.soft).reverse())
   const dropped = latestFirst.slice(bodyLimits.soft)
   if (dropped.length === 0) return
   await unfollowBodies(dropped)
@@ -299,10 +300,10 @@ const recordBodyChurn = (event: Parameters<typeof churnGuard>[1]): void => {
     busySeconds: trip.busySeconds,
     resubscribed: trip.refollows,
     windowSec: churnWindowMs / 1000,
-    bodies: followed.size,
-    carried: carried.size,
-    templates: templates.size,
-    released: released.size,
+    bodies: bodySubscriptions.size,
+    carried: carriedBodies.size,
+    templates: templateBodies.size,
+    released: releasedBodies.size,
   }
   diagLine("body-churn", figures)
   if (churnReported) return
@@ -316,17 +317,17 @@ const recordBodyChurn = (event: Parameters<typeof churnGuard>[1]): void => {
 export const holdTemplateBodies = (objectIds: readonly string[]): void => {
   const now = Date.now()
   for (const id of objectIds) {
-    if (templates.has(id)) continue
+    if (templateBodies.has(id)) continue
     if (isFrozen(churn, now)) return
-    carried.delete(id)
+    carriedBodies.delete(id)
     const handle = followBody(id, { ttl: templateLifetime })
-    templates.set(id, handle)
-    forgetWhenFailed(templates, id, handle)
+    templateBodies.set(id, handle)
+    forgetWhenFailed(templateBodies, id, handle)
     recordBodyChurn({ at: now, extra: false, again: false })
   }
   if (isFrozen(churn, now)) return
-  const unwanted = [...templates].filter(([id]) => !objectIds.includes(id))
-  for (const [id] of unwanted) templates.delete(id)
+  const unwanted = [...templateBodies].filter(([id]) => !objectIds.includes(id))
+  for (const [id] of unwanted) templateBodies.delete(id)
   void letGo(
     unwanted.map(([id]) => id),
     unwanted.map(([, handle]) => handle),
@@ -334,5 +335,5 @@ export const holdTemplateBodies = (objectIds: readonly string[]): void => {
 }
 
 export const waitForTemplateBodies = async (): Promise<void> => {
-  await Promise.allSettled([...templates].map(([id, handle]) => bodyCompletes(id, handle)))
+  await Promise.allSettled([...templateBodies].map(([id, handle]) => bodyCompletes(id, handle)))
 }

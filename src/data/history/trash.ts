@@ -54,7 +54,7 @@ export const trashObject = async (objectId: string): Promise<void> => {
 export const restoreObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || !isTrashed(object)) return
-  const live = restored(object, freeTitles([object])[0]!)
+  const live = restored(object, uniqueRestoreTitles([object])[0]!)
   await writeChange({ before: object, after: live })
   upsertObjects([live])
 }
@@ -75,7 +75,7 @@ const forgetObjects = (ids: readonly string[]): void => {
 }
 
 /** A title for each object that neither a live one has nor another of the list gets. */
-const freeTitles = (objects: readonly ObjectRecord[]): string[] => {
+const uniqueRestoreTitles = (objects: readonly ObjectRecord[]): string[] => {
   const given = { tags: new Set<string>(), others: new Set<string>() }
   return objects.map(object => {
     const [names, find] = isTag(object) ? [given.tags, findTag] : [given.others, findNoteTitled]
@@ -145,7 +145,7 @@ export const restoreFromTrash = async (
   { favorites }: { readonly favorites?: readonly string[] } = {},
 ): Promise<string[]> => {
   const objects = loadedObjects(ids, isTrashed)
-  const titles = freeTitles(objects)
+  const titles = uniqueRestoreTitles(objects)
   const changes = objects.map(
     (before, index): RecordChange => ({ before, after: restored(before, titles[index]!) }),
   )

@@ -61,7 +61,7 @@ test("what was typed in the last moment of a page is there on the next one", asy
   ])
   // The text that came too late is with the server, which keeps it as a version of its own.
   await waitUntil(() => {
-    const [notice] = next.data.noticesStore.getState().items
+    const [notice] = next.data.noticeStore.getState().items
     return notice?.code === "notices.conflict"
   })
 })

@@ -12,6 +12,6 @@ test("a database serves its owner, and after the sign-out nobody finds anything 
 
   data.addNotices([{ code: "cloud.renamed", params: { v0: "A private title" }, at: Date.now() }])
   await data.resetSyncDatabase()
-  expect(data.noticesStore.getState().items).toEqual([])
+  expect(data.noticeStore.getState().items).toEqual([])
   expect(await serves("someone else")).toBe(true)
 })

@@ -150,7 +150,7 @@ type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {
 }
 
 /** Objects that aren't stored are left out. `seen` are the objects as they were before the change. */
-export const updateStoredObjects = async (
+export const updateObjectRows = async (
   tx: LockContext,
   rows: readonly ObjectRow[],
   seen: readonly ObjectRow[] = [],
@@ -210,7 +210,7 @@ export const updateObjects = async ({
   late,
 }: { readonly objects: readonly ObjectRow[] } & SeenObjects) => {
   await writeTransaction(tx =>
-    updateStoredObjects(tx, objects, typeof seen === "function" ? seen() : seen, {
+    updateObjectRows(tx, objects, typeof seen === "function" ? seen() : seen, {
       isLate: late !== undefined,
     }),
   )

@@ -107,7 +107,7 @@ test("a merge can be undone and redone while the server answers", async () => {
   expect(undone.redirects?.has(source.id)).toBe(false)
   await uploaded()
   await giveServerTime(source.id)
-  expect(client.data.noticesStore.getState().items).toEqual([])
+  expect(client.data.noticeStore.getState().items).toEqual([])
 
   // The other device gets the note back, and has nothing to say about what arrived.
   await expect

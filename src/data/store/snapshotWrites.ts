@@ -21,7 +21,7 @@ import { markAtomicTransaction, uploadQueueMaxId } from "../schema/transactionMa
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { upsertBlocks } from "./blockRows.ts"
-import { insertObjects, updateStoredObjects } from "./objectRows.ts"
+import { insertObjects, updateObjectRows } from "./objectRows.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readObjectRows, readRedirects } from "./rowReads.ts"
 import { writeSettingRows } from "./settingRows.ts"
@@ -117,7 +117,7 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
   await deleteRows("object_redirects", missingIn(redirectIds, after.redirects))
   await deleteRows("objects", missingIn(objectIds, after.objects))
   const objects = groupBy(valuesIn(objectIds, after.objects), ({ id }) => before.objects.has(id))
-  await updateStoredObjects(tx, (objects.get(true) ?? []).map(objectToRow))
+  await updateObjectRows(tx, (objects.get(true) ?? []).map(objectToRow))
   await insertObjects(tx, (objects.get(false) ?? []).map(objectToRow))
   await deleteRows("blocks", missingIn(blockIds, blocksAfter))
   await upsertBlocks(tx, valuesIn(blockIds, blocksAfter), { updated: true })

@@ -13,7 +13,7 @@ import {
   uploadQueueMaxId,
 } from "../schema/transactionMarks.ts"
 import { SyncConnector } from "./connector.ts"
-import { flushUploadResults, noticesStore } from "./notices.ts"
+import { flushUploadResults, noticeStore } from "./notices.ts"
 import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-connector-"))
@@ -84,7 +84,7 @@ test("an atomic transaction that was refused tells one thing", async () => {
   await new SyncConnector().uploadData(database)
   flushUploadResults()
   expect(toasts.map(({ kind }) => kind)).toEqual(["error"])
-  expect(noticesStore.getState().items).toEqual([])
+  expect(noticeStore.getState().items).toEqual([])
 })
 
 test("a clash leads to the note of its block, if that is still there", async () => {
@@ -97,7 +97,7 @@ test("a clash leads to the note of its block, if that is still there", async () 
   server.mockReturnValue(answer([conflict("gone")]))
   await new SyncConnector().uploadData(database)
   flushUploadResults()
-  expect(noticesStore.getState().items.map(({ objectId }) => objectId)).toEqual([undefined, "note"])
+  expect(noticeStore.getState().items.map(({ objectId }) => objectId)).toEqual([undefined, "note"])
 })
 
 test.each([

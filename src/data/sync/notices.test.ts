@@ -22,9 +22,9 @@ test("results of a short while are told together", async () => {
     { id: "o", table: "objects", status: "applied", renamedTo: "Idea (2)" },
     { id: "x", table: "objects", status: "unchanged" },
   ])
-  expect(page.noticesStore.getState().items).toEqual([])
+  expect(page.noticeStore.getState().items).toEqual([])
   vi.advanceTimersByTime(100)
-  expect(page.noticesStore.getState().items).toMatchObject([
+  expect(page.noticeStore.getState().items).toMatchObject([
     { code: "notices.conflict", params: { count: 2 }, objectId: "n", read: false },
     { code: "cloud.renamed", params: { v0: "Idea (2)" }, objectId: "o" },
   ])
@@ -44,12 +44,12 @@ test("notices outlive the page, up to a hundred for up to thirty days", async ()
   page.addNotices([{ code: "notices.restored", at: at - 31 * day }])
   page.addNotices([{ code: "notices.conflict", at: at - 29 * day }])
   page.addNotices(Array.from({ length: 99 }, () => ({ code: "cloud.redirected" as const, at })))
-  expect(page.noticesStore.getState().items).toHaveLength(100)
+  expect(page.noticeStore.getState().items).toHaveLength(100)
 
   vi.resetModules()
   vi.advanceTimersByTime(2 * day)
   const next = await loadPage()
-  const { items } = next.noticesStore.getState()
+  const { items } = next.noticeStore.getState()
   expect(items).toHaveLength(99)
   expect(items.every(({ code }) => code === "cloud.redirected")).toBe(true)
 })

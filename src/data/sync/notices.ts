@@ -69,15 +69,15 @@ const stored = storedJson(storageKey, (value): readonly Notice[] => {
 })
 
 /** Newest first. */
-export const noticesStore = createStateStore<{ readonly items: readonly Notice[] }>({
+export const noticeStore = createStateStore<{ readonly items: readonly Notice[] }>({
   items: stored.read(),
 })
 
 // Each tab uploads at times; without this the next write would drop the notices of the others.
-onStoredElsewhere(storageKey, () => noticesStore.setState({ items: stored.read() }))
+onStoredElsewhere(storageKey, () => noticeStore.setState({ items: stored.read() }))
 
 const setNotices = (items: readonly Notice[]) => {
-  noticesStore.setState({ items })
+  noticeStore.setState({ items })
   stored.write(items)
 }
 
@@ -86,16 +86,16 @@ export const addNotices = (added: readonly NewNotice[]): void => {
   const notices = added.map(
     (notice): Notice => ({ params: {}, ...notice, id: crypto.randomUUID(), read: false }),
   )
-  setNotices(keepRecent([...notices, ...noticesStore.getState().items]))
+  setNotices(keepRecent([...notices, ...noticeStore.getState().items]))
 }
 
 export const removeNotices = (test: (notice: Notice) => boolean): void => {
-  const { items } = noticesStore.getState()
+  const { items } = noticeStore.getState()
   if (items.some(test)) setNotices(items.filter(notice => !test(notice)))
 }
 
 export const markNoticesRead = (): void => {
-  const { items } = noticesStore.getState()
+  const { items } = noticeStore.getState()
   if (items.some(({ read }) => !read)) setNotices(items.map(notice => ({ ...notice, read: true })))
 }
 

@@ -5,7 +5,7 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { titleParentRanking } from "#model/titles/titlePaths.ts"
+import { titleParentChange } from "#model/titles/titlePaths.ts"
 import {
   compareOrders,
   firstOf,
@@ -35,7 +35,7 @@ export const newObjectRows = (query: string): SuggestItem[] => {
 export const suggestObjects = (query: string, withCreate = true): SuggestItem[] => {
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
-  const parentRank = titleParentRanking(query)
+  const parentRank = titleParentChange(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of notesAmong(objects)) {

@@ -6,7 +6,7 @@ import { tagsOf } from "#model/objects/propertyValues.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
-import { titleParentRanking } from "#model/titles/titlePaths.ts"
+import { titleParentChange } from "#model/titles/titlePaths.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import {
   compareOrders,
@@ -81,7 +81,7 @@ export const suggestTags = (
   const { path, typed } = readTagPath(query.trim(), tags)
   const newKey = titleKey(path)
   const typedKey = newKey && titleKey(typed)
-  const parentRank = titleParentRanking(typed)
+  const parentRank = titleParentChange(typed)
   const recentRanks = new Map(recentIds.map((id, index) => [id, index]))
 
   const orderOf = ({ id, title }: ObjectRecord, { key }: NameMatch): Order => [

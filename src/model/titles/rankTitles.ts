@@ -2,7 +2,7 @@ import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { aliasesOf, nameKeysOf } from "./objectNames.ts"
 import { titleKey } from "./titleKeys.ts"
-import { titleParentRanking } from "./titlePaths.ts"
+import { titleParentChange } from "./titlePaths.ts"
 
 export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
   readonly object: T
@@ -34,7 +34,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
       .map(object => ({ object }))
   }
   const words = query.split(/\s+/).map(titleKey).filter(Boolean)
-  const parentRank = titleParentRanking(query)
+  const parentRank = titleParentChange(query)
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
     const keys = nameKeysOf(object)

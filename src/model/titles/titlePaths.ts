@@ -129,7 +129,7 @@ const typedParent = (typed: string): string => {
  * Ranks titles against a typed text: 0 when the text names no parent path or the title lies under the
  * named one, else 1.
  */
-export const titleParentRanking = (typed: string): ((title: string) => 0 | 1) => {
+export const titleParentChange = (typed: string): ((title: string) => 0 | 1) => {
   const parent = typedParent(typed)
   if (isBlank(parent)) return () => 0
   const parentKey = titlePathKey(parent)

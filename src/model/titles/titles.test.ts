@@ -9,7 +9,7 @@ import {
   joinTitlePath,
   splitTitleParent,
   splitTitleSegments,
-  titleParentRanking,
+  titleParentChange,
   titlePathSteps,
 } from "./titlePaths.ts"
 import { buildTitleTree, renamedDescendants, titleAncestors } from "./titleTree.ts"
@@ -144,11 +144,11 @@ test("a renamed parent takes its descendants along", () => {
 
 test("typed text ranks titles", () => {
   expect([
-    titleParentRanking("travel/ja")("Travel/Japan"),
-    titleParentRanking("Travel/ ")("Travel/Japan"),
-    titleParentRanking("Travel/ja")("Food/Japan"),
-    titleParentRanking("Travel/ja")("Japan"),
-    titleParentRanking("ja")("Food/Japan"),
+    titleParentChange("travel/ja")("Travel/Japan"),
+    titleParentChange("Travel/ ")("Travel/Japan"),
+    titleParentChange("Travel/ja")("Food/Japan"),
+    titleParentChange("Travel/ja")("Japan"),
+    titleParentChange("ja")("Food/Japan"),
   ]).toEqual([0, 0, 1, 1, 0])
   const objects = [
     note("template", {}, classIds.template),

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode } from "react"
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { storedClassesStore } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner } from "#model/links/articles.ts"
@@ -30,7 +30,7 @@ export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) 
   const cover = readCover(object)
   const banner = articleBanner(object)
   const hasBand = cover !== undefined || banner !== null
-  const day = dayOfNote(object) ?? undefined
+  const day = dailyNoteDay(object) ?? undefined
   const context: PageSlotContext = {
     classId: object.objectClassId,
     day,

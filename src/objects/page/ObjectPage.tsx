@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
@@ -18,7 +18,7 @@ interface ObjectPageProps {
 /** The page of an object of any class. What it shows follows the object by itself. */
 export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const classId = useOutlineStore(({ objects }) => objects.get(objectId)?.objectClassId)
-  const day = useOutlineStore(({ objects }) => dayOfNote(objects.get(objectId))) ?? undefined
+  const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined
   const context = { classId, day, zoom: zoom !== null, readonly: false }
   const navigation = renderPageSlots("navigation", context, {
     objectId,

@@ -2,7 +2,7 @@
 import { ChevronDown, RefreshCw } from "lucide-react"
 import { Fragment, type ReactNode } from "react"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { setPropertiesToggled } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { visibleProperties } from "#model/objects/classRegistry.ts"
@@ -18,7 +18,7 @@ import { DayPeriodInline } from "./PeriodButtons.tsx"
 export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
   const liveTags = useLiveTags(object)
   const { properties } = object
-  const day = dayOfNote(object)
+  const day = dailyNoteDay(object)
   const visible = visibleProperties(object)
   const shows = (kind: string) => visible.some(property => property.kind === kind)
   const labels = visible

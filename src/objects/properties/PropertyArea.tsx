@@ -5,7 +5,7 @@ import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -68,7 +68,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   if (isCollapsed && properties.length) return <CollapsedMeta object={object} />
 
   const visible = visibleProperties(object)
-  const day = dayOfNote(object)
+  const day = dailyNoteDay(object)
   return (
     <PropertyGrid ref={drag.list}>
       <PropertyRow name={translate("appSidebar.type")} property="type">

@@ -3,7 +3,7 @@ import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
 import { exportPauseMs } from "#data/exports/exportPause.ts"
 import { isoToMs } from "#data/rows/rowMappers.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
-import { addNotices, type NewNotice, noticesStore } from "#data/sync/notices.ts"
+import { addNotices, type NewNotice, noticeStore } from "#data/sync/notices.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -151,7 +151,7 @@ const loadExportJobs = async (): Promise<void> => {
   )
   exportJobsStore.setState({ jobs })
   const told = new Set(
-    noticesStore.getState().items.flatMap(({ exportId }) => (exportId ? [exportId] : [])),
+    noticeStore.getState().items.flatMap(({ exportId }) => (exportId ? [exportId] : [])),
   )
   addNotices(exportJobNotices(jobs, told, Date.now()))
   const isOwnDone = ({ status, finishedAt }: ExportJob) =>

@@ -1,6 +1,6 @@
 /** The account's imports as this device knows them, and what the user hears of them. */
 import { isoToMs } from "#data/rows/rowMappers.ts"
-import { addNotices, type NewNotice, noticesStore, removeNotices } from "#data/sync/notices.ts"
+import { addNotices, type NewNotice, noticeStore, removeNotices } from "#data/sync/notices.ts"
 import { syncDatabase, watchTable } from "#data/sync/syncDatabase.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -125,7 +125,7 @@ const loadImportJobs = async (): Promise<void> => {
   const foreign = rows.filter(({ source }) => !isImportSource(source))
   removeNotices(({ importKey }) => foreign.some(({ id }) => importKey?.startsWith(`${id}:`)))
   const postedKeys = new Set(
-    noticesStore.getState().items.flatMap(({ importKey }) => importKey ?? []),
+    noticeStore.getState().items.flatMap(({ importKey }) => importKey ?? []),
   )
   const now = Date.now()
   const recent = jobs.filter(job => now - (job.finishedAt ?? job.createdAt) < week)

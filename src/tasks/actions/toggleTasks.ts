@@ -1,5 +1,4 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
 import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -67,7 +66,3 @@ export const toggleTasks = async (
 export const toggleTasksNow = (tasks: readonly ObjectRecord[], day?: string): void => {
   toggleTasks(tasks, day).catch(toastFailure)
 }
-
-/** The day on which the tasks in a note are seen; only a daily note has one of its own. */
-export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | undefined =>
-  dayOfNote(object) ?? undefined

@@ -5,6 +5,7 @@ import { ArrowUpRight, TriangleAlert } from "lucide-react"
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick, ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -19,7 +20,7 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { dailyNoteDay, toggleTasksNow } from "../actions/toggleTasks.ts"
+import { toggleTasksNow } from "../actions/toggleTasks.ts"
 import { useOccurrenceDone } from "../log/taskLog.ts"
 import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
@@ -41,7 +42,7 @@ const useTask = (id: string | null): ObjectRecord | undefined =>
 /** That of the daily note in which the block stands. */
 const useBlockDay = (): string | undefined => {
   const { objectId } = useOutlineContext()
-  return useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId)))
+  return useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId)) ?? undefined)
 }
 
 /** In place of the bullet. */

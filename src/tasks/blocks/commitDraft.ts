@@ -1,5 +1,5 @@
 /** A task is written as the text of a block, and becomes an object when the caret leaves it. */
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTaskObject } from "#data/objects/byTitle.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
@@ -26,7 +26,7 @@ const titleOf = ({ content }: Block): string => {
 /** A task belongs to the day or the note that it is written in. */
 const defaultsIn = (objectId: string): ObjectProperties => {
   const page = outlineStore.getState().objects.get(objectId)
-  const day = dayOfNote(page)
+  const day = dailyNoteDay(page)
   if (day) return { [taskDateProperty.id]: day }
   return page && !isTask(page) ? { [taskRelatedProperty.id]: [objectId] } : {}
 }

@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import type { Block } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -16,7 +16,7 @@ export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): bo
   })
   const toggle = async () => {
     const { toggleTasks } = await import("../actions/toggleTasks.ts")
-    await toggleTasks(tasks, dayOfNote(objects.get(objectId)) ?? undefined)
+    await toggleTasks(tasks, dailyNoteDay(objects.get(objectId)) ?? undefined)
   }
   if (tasks.length) toggle().catch(toastFailure)
   return tasks.length > 0

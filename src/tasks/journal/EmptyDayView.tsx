@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { openerAt } from "#core/navigation/links/linkClicks.tsx"
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { useToday } from "#model/dates/useToday.ts"
@@ -33,7 +33,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
       const noteId = await creation
       onCreated(noteId)
       // A note of another class may have the day as its title; it counts as the day's note.
-      const isElsewhere = dayOfNote(outlineStore.getState().objects.get(noteId)) !== date
+      const isElsewhere = dailyNoteDay(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) giveUpCaret()
       if (isElsewhere && button.isConnected) openerAt(button)(noteId)
     } catch (error) {

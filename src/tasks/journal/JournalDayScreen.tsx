@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from "react"
-import { dayOfNote, journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { isCaretExpected, leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
@@ -27,7 +27,7 @@ const logFailure = (error: unknown): void => console.error(error)
 
 const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean => {
   const note = objects.get(noteId)
-  return note !== undefined && isLive(note) && dayOfNote(note) === date && !redirects.has(noteId)
+  return note !== undefined && isLive(note) && dailyNoteDay(note) === date && !redirects.has(noteId)
 }
 
 /**

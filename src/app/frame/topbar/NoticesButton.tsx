@@ -1,7 +1,7 @@
 import { Bell } from "lucide-react"
 import { useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { markNoticesRead, noticesStore } from "#data/sync/notices.ts"
+import { markNoticesRead, noticeStore } from "#data/sync/notices.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -12,7 +12,7 @@ const NoticeList = lazyComponentKeepLoaded(
 )
 
 export const NoticesButton = () => {
-  const items = useStateStore(noticesStore, state => state.items)
+  const items = useStateStore(noticeStore, state => state.items)
   const [isOpen, setOpen] = useState(false)
   /** What was unread as the list opened; it stays marked until it closes. */
   const [fresh, setFresh] = useState<ReadonlySet<string>>(new Set())

@@ -1,6 +1,6 @@
 import { SquareArrowOutUpLeft } from "lucide-react"
 import type { ReactNode } from "react"
-import { dayOfNote, journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay, journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { useRoute } from "#core/navigation/routes/useRoute.ts"
 import { panelPaneKey } from "#core/navigation/tabs/panel.ts"
@@ -40,7 +40,7 @@ const useMainNoteId = (): string | null => {
     if (isObjectPath(path)) return objectId
     const day = routeDay(path, null, today)
     if (!day) return null
-    if (objectId && dayOfNote(objects.get(objectId)) === day) return objectId
+    if (objectId && dailyNoteDay(objects.get(objectId)) === day) return objectId
     return journalNotes(state).get(day) ?? null
   })
 }

@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -22,9 +22,9 @@ export const offlineNoteIds = (
   today: string,
 ): string[] => {
   const firstDay = addDays(today, -recentDays)
-  const days = [...objects.values()].filter(object => (dayOfNote(object) ?? "") >= firstDay)
+  const days = [...objects.values()].filter(object => (dailyNoteDay(object) ?? "") >= firstDay)
   const changed = listedNotes(objects.values())
-    .filter(object => dayOfNote(object) === null)
+    .filter(object => dailyNoteDay(object) === null)
     .sort(newestFirst)
   const ids = [
     ...favorites,

@@ -1,4 +1,4 @@
-import { dayOfNote } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import {
   effectiveLayout,
   type NoteLayout,
@@ -40,7 +40,7 @@ export const pageInfo = (object: ObjectRecord): ShellPageInfo => {
   const { defaults } = noteLayoutDefaultsStore.getState()
   return {
     title: object.title,
-    date: dayOfNote(object),
+    date: dailyNoteDay(object),
     deleted: !isLive(object),
     canTemplate: canRunNoteAction(object, "template"),
     canMerge: canRunNoteAction(object, "merge"),

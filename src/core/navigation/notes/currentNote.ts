@@ -12,7 +12,7 @@ import { isObjectPath, objectIdOfPath } from "../routes/routes.ts"
 import { useRoute } from "../routes/useRoute.ts"
 import { focusedSide, type Side } from "../tabs/focusSide.ts"
 import { activePanelTab, panelStore } from "../tabs/panel.ts"
-import { dayOfNote, journalNotes, routeDay } from "./journalDays.ts"
+import { dailyNoteDay, journalNotes, routeDay } from "./journalDays.ts"
 
 const journalNoteId = (path: string, state: OutlineState): string | null => {
   const day = routeDay(path, null, todayString())
@@ -53,7 +53,7 @@ export const usePanelNoteTarget = (): PanelNoteTarget => {
   const isPhone = useIsPhoneWidth()
   const currentDay = useToday()
   const journalId = useOutlineStore(({ objectId, objects }) => {
-    const day = objectId && dayOfNote(objects.get(objectId))
+    const day = objectId && dailyNoteDay(objects.get(objectId))
     // A new day's page may still hold the note of the day before.
     return day && day === routeDay(path, null, currentDay) ? objectId : null
   })

@@ -8,7 +8,7 @@ import { getRouter } from "../routes/router.ts"
 import { objectIdOfPath } from "../routes/routes.ts"
 import type { Side } from "../tabs/focusSide.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "../tabs/panel.ts"
-import { dayOfNote, routeDay } from "./journalDays.ts"
+import { dailyNoteDay, routeDay } from "./journalDays.ts"
 
 export interface FindHost {
   readonly side: Side
@@ -30,7 +30,7 @@ const mainHost = (): FindHost | null => {
   const path = getRouter().state.location.pathname
   const day = routeDay(path, null, todayString())
   const isRouteShown = day
-    ? dayOfNote(objects.get(objectId)) === day
+    ? dailyNoteDay(objects.get(objectId)) === day
     : objectIdOfPath(path) === objectId
   return isRouteShown ? hostIn("main", "main", objectId) : null
 }

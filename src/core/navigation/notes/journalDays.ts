@@ -14,7 +14,7 @@ export const journalDayHref = (day: string, today: string, dailyNoteId?: string 
 }
 
 /** The day of a daily note. */
-export const dayOfNote = (object: ObjectRecord | null | undefined): string | null => {
+export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | null => {
   const date = object?.objectClassId === classIds.dailyNote && object.properties.date
   // Properties may come from anywhere, and no calendar can be drawn around another text.
   return isDayString(date) ? date : null
@@ -23,7 +23,7 @@ export const dayOfNote = (object: ObjectRecord | null | undefined): string | nul
 export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
   const notes = new Map<string, ObjectRecord>()
   for (const object of objects) {
-    const day = isLive(object) && dayOfNote(object)
+    const day = isLive(object) && dailyNoteDay(object)
     const other = day && notes.get(day)
     if (day) notes.set(day, other ? chooseDatedNote(other, object) : object)
   }

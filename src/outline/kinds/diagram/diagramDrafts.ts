@@ -1,5 +1,5 @@
 /** Drawings that are being made, in files of this device: a crash or a reload takes nothing away. */
-import { type FileFolder, openFolder } from "#data/assets/fileFolders.ts"
+import { type FileDirectory, openDirectory } from "#data/assets/fileDirectories.ts"
 import type { SceneElement } from "#model/kinds/diagramScene.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -15,7 +15,7 @@ export interface DiagramDraft {
 }
 
 /** Trials with masses of generated notes keep their drafts apart. */
-const folderName = (): string => {
+const directoryName = (): string => {
   const stress = new URLSearchParams(location.search).get("stress")
   return `plenk-os-diagram-drafts${stress === null ? "" : `-stress-${Number(stress)}`}`
 }
@@ -25,8 +25,8 @@ const fileName = (blockId: string): string => `${blockId.replace(/[^\w-]/g, "_")
 let last: Promise<unknown> = Promise.resolve()
 
 /** One after the other, or a draft that is still being written would outlive its removal. */
-const inTurn = <Result>(work: (folder: FileFolder) => Promise<Result>): Promise<Result> => {
-  const turn = last.then(async () => work(await openFolder(folderName())))
+const inTurn = <Result>(work: (directory: FileDirectory) => Promise<Result>): Promise<Result> => {
+  const turn = last.then(async () => work(await openDirectory(directoryName())))
   last = turn.catch(() => {})
   return turn
 }
@@ -46,12 +46,12 @@ const parseDraft = (text: string): DiagramDraft | null => {
 
 /** Null also for a file that can't be read. */
 export const readDraft = (blockId: string): Promise<DiagramDraft | null> =>
-  inTurn(async folder => parseDraft(await (await folder.read(fileName(blockId))).text())).catch(
-    () => null,
-  )
+  inTurn(async directory =>
+    parseDraft(await (await directory.read(fileName(blockId))).text()),
+  ).catch(() => null)
 
 export const writeDraft = (blockId: string, draft: DiagramDraft): Promise<void> =>
-  inTurn(folder => folder.write(fileName(blockId), new Blob([JSON.stringify(draft)])))
+  inTurn(directory => directory.write(fileName(blockId), new Blob([JSON.stringify(draft)])))
 
 export const removeDraft = (blockId: string): Promise<void> =>
-  inTurn(folder => folder.remove(fileName(blockId))).catch(() => {})
+  inTurn(directory => directory.remove(fileName(blockId))).catch(() => {})

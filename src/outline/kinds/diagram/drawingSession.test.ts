@@ -3,12 +3,12 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { readAsset, storeAsset } from "#data/assets/assetFiles.ts"
-import { setFolderOpener } from "#data/assets/fileFolders.ts"
+import { setDirectoryOpener } from "#data/assets/fileDirectories.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setPane, setTree, upsertObject } from "#model/store/outlineStore.ts"
-import { openNodeFolder } from "../../../../harness/nodeFiles.ts"
+import { openNodeDirectory } from "../../../../harness/nodeFiles.ts"
 import { MemoryStorage } from "../../../../harness/pageGlobals.ts"
 import { startDrawing } from "./drawingSession.ts"
 
@@ -18,7 +18,7 @@ const block = () => outlineStore.getState().trees.get("note")!.blocks.get("drawi
 
 beforeEach(async () => {
   device = await mkdtemp(join(tmpdir(), "morvi-drawings-"))
-  setFolderOpener(name => openNodeFolder(device, name))
+  setDirectoryOpener(name => openNodeDirectory(device, name))
   vi.stubGlobal("localStorage", new MemoryStorage())
   vi.stubGlobal("location", { search: "" })
   outlineStore.setState(initialOutlineState)

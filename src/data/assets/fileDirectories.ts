@@ -1,5 +1,5 @@
-/** Folders of files that belong to this device alone. */
-export interface FileFolder {
+/** Directories of files that belong to this device alone. */
+export interface FileDirectory {
   /** Fails with the file system's own error when there is no such file. */
   read(name: string): Promise<File>
   /** Replaces the file as a whole: after a failure the old one is still there. */
@@ -8,17 +8,17 @@ export interface FileFolder {
   list(): Promise<readonly string[]>
 }
 
-type FolderOpener = (name: string) => Promise<FileFolder>
+type DirectoryOpener = (name: string) => Promise<FileDirectory>
 
 /** In the part of the browser's file system that only this application sees. */
-const openPrivateFolder: FolderOpener = async name => {
+const openPrivateDirectory: DirectoryOpener = async name => {
   const root = await navigator.storage.getDirectory()
-  const folder = await root.getDirectoryHandle(name, { create: true })
-  const remove = (file: string) => folder.removeEntry(file)
+  const directory = await root.getDirectoryHandle(name, { create: true })
+  const remove = (file: string) => directory.removeEntry(file)
   return {
-    read: async file => (await folder.getFileHandle(file)).getFile(),
+    read: async file => (await directory.getFileHandle(file)).getFile(),
     write: async (file, content) => {
-      const handle = await folder.getFileHandle(file, { create: true })
+      const handle = await directory.getFileHandle(file, { create: true })
       try {
         // A stream that breaks off aborts the writing, which leaves the file as it was.
         await content.stream().pipeTo(await handle.createWritable())
@@ -31,18 +31,18 @@ const openPrivateFolder: FolderOpener = async name => {
     remove,
     list: async () => {
       const names: string[] = []
-      for await (const file of folder.keys()) names.push(file)
+      for await (const file of directory.keys()) names.push(file)
       return names
     },
   }
 }
 
-let opener = openPrivateFolder
+let opener = openPrivateDirectory
 
 /** For places that have no such file system. */
-export const setFolderOpener = (next: FolderOpener): void => {
+export const setDirectoryOpener = (next: DirectoryOpener): void => {
   opener = next
 }
 
-/** Makes the folder when there is none yet. */
-export const openFolder: FolderOpener = name => opener(name)
+/** Makes the directory when there is none yet. */
+export const openDirectory: DirectoryOpener = name => opener(name)
