@@ -2,11 +2,11 @@ import { createHash } from "node:crypto"
 import { expect, test } from "vitest"
 import {
   articleIdFor,
+  assignTemplateIds,
   blockIdFor,
   collapseRowIdFor,
   dailyNoteIdIn,
   sha1Digest,
-  withBlockIds,
 } from "./deterministicIds.ts"
 
 const space = "11111111-1111-4111-8111-111111111111"
@@ -31,7 +31,7 @@ test("ids of the same thing are the same on every device", () => {
 test("a spec tree takes the ids of its places", () => {
   type Spec = { id?: string; children?: Spec[] }
   const specs: Spec[] = [{ children: [{}, {}, { id: "x" }] }]
-  const [first] = withBlockIds(template, specs)
+  const [first] = assignTemplateIds(template, specs)
   expect(first?.children?.[2]).toEqual({ id: blockIdFor(template, "0.2") })
 })
 

@@ -89,7 +89,7 @@ export const blockIdFor = (context: BlockIdContext, indexPath: string) =>
   idOf(["block", context.objectId, context.part, context.templateLabel, context.salt, indexPath])
 
 /** The same tree of block specs, each with the id of its place. */
-export const withBlockIds = <Spec extends { readonly children?: readonly Spec[] | undefined }>(
+export const assignTemplateIds = <Spec extends { readonly children?: readonly Spec[] | undefined }>(
   context: BlockIdContext,
   specs: readonly Spec[],
   above = "",
@@ -99,7 +99,7 @@ export const withBlockIds = <Spec extends { readonly children?: readonly Spec[] 
     return {
       ...spec,
       id: blockIdFor(context, path),
-      ...(spec.children && { children: withBlockIds(context, spec.children, `${path}.`) }),
+      ...(spec.children && { children: assignTemplateIds(context, spec.children, `${path}.`) }),
     }
   })
 

@@ -7,8 +7,8 @@ import {
   type RouteTable,
 } from "#core/navigation/routes/createRouter.ts"
 import {
-  readLegacyNotesSearch,
-  readNotesSearch,
+  legacyObjectsSearch,
+  parseNotesSearch,
   searchQuery,
 } from "#core/navigation/routes/routes.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -66,11 +66,11 @@ const places: RouteTable = {
   "/o/$objectId/b/$blockId": note,
   "/o/$objectId/z/$zoomId": note,
   "/notes": {
-    search: readNotesSearch,
+    search: parseNotesSearch,
     screen: lazyRoute(() => import("#collections/notesPage/NotesPage.tsx"), "NotesPage"),
   },
   "/objects": {
-    leadsTo: ({ search }) => `/notes${searchQuery({ ...readLegacyNotesSearch({ ...search }) })}`,
+    leadsTo: ({ search }) => `/notes${searchQuery({ ...legacyObjectsSearch({ ...search }) })}`,
   },
   "/p/$objectId": { leadsTo: ({ params }) => objectPath(params.objectId ?? "") },
   "/p/$objectId/b/$blockId": {

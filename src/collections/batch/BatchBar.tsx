@@ -6,9 +6,9 @@ import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { FloatingActionBar } from "../lists/FloatingActionBar.tsx"
 import {
-  ConvertItems,
-  FieldItems,
-  LayoutItems,
+  BulkFieldMenu,
+  ConvertTargetMenu,
+  LayoutChoiceMenu,
   noFieldsHint,
   type SelectionActions,
 } from "./selectionActions.tsx"
@@ -72,16 +72,16 @@ export const BatchBar = ({
       label={translate("bulkEdit.editProperty")}
       hint={selection.fields.length ? null : noFieldsHint(selection)}
     >
-      <FieldItems {...selection} />
+      <BulkFieldMenu {...selection} />
     </BarMenu>
     <BarMenu
       label={translate("bulkEdit.convertType")}
       hint={selection.convertTargets.length ? null : translate("bulkEdit.noConvertTargets")}
     >
-      <ConvertItems {...selection} />
+      <ConvertTargetMenu {...selection} />
     </BarMenu>
     <BarMenu label={translate("bulkEdit.layout")} hint={null}>
-      <LayoutItems {...selection} />
+      <LayoutChoiceMenu {...selection} />
     </BarMenu>
     <Button look="quiet" size="sm" className="text-destructive" onClick={onTrash}>
       {translate("batchTrash.moveToTrash")}

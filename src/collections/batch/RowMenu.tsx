@@ -10,9 +10,9 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import {
-  ConvertItems,
-  FieldItems,
-  LayoutItems,
+  BulkFieldMenu,
+  ConvertTargetMenu,
+  LayoutChoiceMenu,
   noFieldsHint,
   type SelectionActions,
 } from "./selectionActions.tsx"
@@ -79,16 +79,16 @@ export const RowMenuItems = ({ object, anchor, actions }: RowMenuItemsProps) => 
             label={translate("bulkEdit.editSelected", { count })}
             hint={selection.fields.length ? null : noFieldsHint(selection)}
           >
-            <FieldItems {...selection} />
+            <BulkFieldMenu {...selection} />
           </SubMenu>
           <SubMenu
             label={translate("bulkEdit.convertSelected", { count })}
             hint={selection.convertTargets.length ? null : translate("bulkEdit.noConvertTargets")}
           >
-            <ConvertItems {...selection} />
+            <ConvertTargetMenu {...selection} />
           </SubMenu>
           <SubMenu label={translate("bulkEdit.layout")} hint={null}>
-            <LayoutItems {...selection} />
+            <LayoutChoiceMenu {...selection} />
           </SubMenu>
         </>
       )}

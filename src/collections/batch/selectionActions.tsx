@@ -22,7 +22,7 @@ export interface SelectionActions {
 export const noFieldsHint = ({ isMixed }: SelectionActions): string =>
   translate(isMixed ? "bulkEdit.noFieldsMixed" : "bulkEdit.noFields")
 
-export const FieldItems = ({ fields, onField }: SelectionActions): ReactNode =>
+export const BulkFieldMenu = ({ fields, onField }: SelectionActions): ReactNode =>
   fields.map(field => {
     const Icon = propertyIcon(field.property)
     return (
@@ -33,7 +33,7 @@ export const FieldItems = ({ fields, onField }: SelectionActions): ReactNode =>
     )
   })
 
-export const ConvertItems = ({ convertTargets, onConvert }: SelectionActions): ReactNode => {
+export const ConvertTargetMenu = ({ convertTargets, onConvert }: SelectionActions): ReactNode => {
   const firstOwn = convertTargets.find(isCustomClass)
   return convertTargets.flatMap((id, index) => [
     index > 0 && id === firstOwn && <MenuSeparator key="separator" />,
@@ -44,7 +44,7 @@ export const ConvertItems = ({ convertTargets, onConvert }: SelectionActions): R
   ])
 }
 
-export const LayoutItems = ({ onLayout }: Pick<SelectionActions, "onLayout">): ReactNode =>
+export const LayoutChoiceMenu = ({ onLayout }: Pick<SelectionActions, "onLayout">): ReactNode =>
   layoutChoices.map(choice => (
     <MenuItem key={choice} onSelect={() => onLayout(choice)}>
       {layoutChoiceLabel(choice)}

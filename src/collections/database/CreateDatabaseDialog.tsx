@@ -29,7 +29,7 @@ interface CreateDatabaseDialogProps {
 const newClass = "new"
 const listedCount = 100
 
-const keywords: readonly ClassKeywords[] = [
+const databaseClassKeywords: readonly ClassKeywords[] = [
   [classIds.movie, /电影|影单|片单|观影|movies?\b|films?\b/i],
   [
     classIds.book,
@@ -51,7 +51,7 @@ export const CreateDatabaseDialog = ({
   const title = name.trim()
   const kinds = noteClasses()
   const candidates = kinds.map(id => ({ id, name: className(id) }))
-  const kind = picked ?? classForDatabaseName(title, candidates, keywords)
+  const kind = picked ?? classForDatabaseName(title, candidates, databaseClassKeywords)
 
   const wanted = title.toLowerCase()
   const existing = onlyCreate

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { nextShown, parseRelatedAnswer } from "./relatedAnswer.ts"
+import { nextRelatedShown, parseRelatedResponse } from "./relatedAnswer.ts"
 
 test("an answer keeps what is sound, and a failure keeps the last answer for the same note", () => {
   const items = [
@@ -9,15 +9,19 @@ test("an answer keeps what is sound, and a failure keeps the last answer for the
     3,
     { objectId: "b" },
   ]
-  const answer = parseRelatedAnswer({ status: "ready", items })!
+  const answer = parseRelatedResponse({ status: "ready", items })!
   expect(answer.items).toEqual([
     { objectId: "a", preview: "A" },
     { objectId: "b", preview: "" },
   ])
-  expect([{ status: "ready" }, { status: "x", items }, null].map(parseRelatedAnswer)).toEqual(
+  expect([{ status: "ready" }, { status: "x", items }, null].map(parseRelatedResponse)).toEqual(
     Array(3).fill(null),
   )
-  const shown = nextShown(null, "note", answer)
-  expect(nextShown(shown, "note", "busy")).toEqual({ objectId: "note", answer, problem: "busy" })
-  expect(nextShown(shown, "other", "busy").answer).toBeNull()
+  const shown = nextRelatedShown(null, "note", answer)
+  expect(nextRelatedShown(shown, "note", "busy")).toEqual({
+    objectId: "note",
+    answer,
+    problem: "busy",
+  })
+  expect(nextRelatedShown(shown, "other", "busy").answer).toBeNull()
 })

@@ -18,7 +18,7 @@ export interface RelatedAnswer {
 export type RelatedProblem = "busy" | "offline" | "failed"
 
 /** Null for what is no answer. */
-export const parseRelatedAnswer = (body: unknown): RelatedAnswer | null => {
+export const parseRelatedResponse = (body: unknown): RelatedAnswer | null => {
   const status = isRecord(body) && statuses.find(each => each === body.status)
   if (!status) return null
   if (status !== "ready") return { status, items: [] }
@@ -41,7 +41,7 @@ export interface ShownRelated {
 }
 
 /** After a failure, what was known of the same note stays on the screen. */
-export const nextShown = (
+export const nextRelatedShown = (
   shown: ShownRelated | null,
   objectId: string,
   outcome: RelatedAnswer | RelatedProblem,

@@ -2,8 +2,8 @@ import { isServerBusy } from "#data/api/apiClient.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import {
-  nextShown,
-  parseRelatedAnswer,
+  nextRelatedShown,
+  parseRelatedResponse,
   type RelatedAnswer,
   type RelatedProblem,
   type ShownRelated,
@@ -27,7 +27,7 @@ const ask = async (
   const lost = () => (navigator.onLine ? "failed" : "offline")
   try {
     const { result } = await dataStore.relatedNotes({ objectId, limit: wantedNotes, signal })
-    return parseRelatedAnswer(result) ?? lost()
+    return parseRelatedResponse(result) ?? lost()
   } catch (error) {
     return isServerBusy(error) ? "busy" : lost()
   }
@@ -43,7 +43,7 @@ const requestRelatedNotes = async (objectId: string): Promise<void> => {
   if (running !== request) return
   relatedPanelStore.setState(({ shown }) => ({
     loading: false,
-    shown: nextShown(shown, objectId, outcome),
+    shown: nextRelatedShown(shown, objectId, outcome),
   }))
 }
 

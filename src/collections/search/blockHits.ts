@@ -2,7 +2,7 @@
 import { useEffect, useMemo, useState } from "react"
 import { createDebouncedSearch, normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
-import { reportSearchError, type SearchError } from "#data/api/searchErrors.ts"
+import { type SearchFailure, toastSearchFailure } from "#data/api/searchFailures.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
@@ -63,7 +63,7 @@ const serverHit = ({ id, object_id, part, text }: ServerHit): PaletteHit => ({
 interface Found {
   readonly query: string
   readonly hits: readonly PaletteHit[]
-  readonly failure: SearchError | null
+  readonly failure: SearchFailure | null
 }
 
 const nothing: Found = { query: "", hits: [], failure: null }
@@ -83,7 +83,7 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
           }
         },
         ({ rows, error }, query) => {
-          const failure = error === null ? null : reportSearchError(error)
+          const failure = error === null ? null : toastSearchFailure(error)
           const noteId = outlineStore.getState().panes.get("main")?.objectId ?? null
           const own = noteId ? openNoteHits(noteId, query) : []
           setFound({

@@ -1,21 +1,16 @@
 /** The answers of the server to a full-text search, and what becomes of those that are overtaken. */
 import { useEffect, useRef, useState } from "react"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
+import { type SearchFailure, searchFailureCode } from "#data/api/searchFailures.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
-import { AppError } from "#model/errors/appError.ts"
-import type { MessageKey } from "#model/i18n/messages.ts"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"
 
 /** At most so many hits of one note come. */
 export const perNote = 50
 
-const failureKeys = ["errors.searchOffline", "errors.serverBusy", "errors.searchFailed"] as const
-
-const failureOf = (error: unknown): MessageKey => {
-  const code = error instanceof AppError ? error.issue.code : null
-  return failureKeys.find(key => key === code) ?? "errors.searchFailed"
-}
+const failureOf = (error: unknown): SearchFailure =>
+  searchFailureCode(error) ?? "errors.searchFailed"
 
 const whenOnline = (run: () => void): (() => void) => {
   window.addEventListener("online", run)
@@ -25,7 +20,7 @@ const whenOnline = (run: () => void): (() => void) => {
 interface Groups {
   readonly query: string
   readonly list: readonly { readonly object_id: string; readonly n: number }[]
-  readonly failure: MessageKey | null
+  readonly failure: SearchFailure | null
 }
 
 export const useSearchGroups = (query: string) => {
@@ -63,7 +58,7 @@ export const useSearchGroups = (query: string) => {
 
 export interface NoteHits {
   readonly hits: readonly HitRow<ServerHit>[]
-  readonly failure: MessageKey | null
+  readonly failure: SearchFailure | null
   readonly retry: () => void
 }
 

@@ -1,5 +1,5 @@
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { isTagCalled, type TagEntry, type TagSort, tagSorters } from "./tagStats.ts"
+import { isTagCalled, type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
 
 export interface TagListRow {
   readonly entry: TagEntry
@@ -21,7 +21,7 @@ export const tagListRows = (
   const visit = (entries: readonly TagEntry[], depth: number): TagListRow[] =>
     entries
       .filter(entry => !key || isWanted(entry))
-      .toSorted(tagSorters[sort])
+      .toSorted(tagWallSorters[sort])
       .flatMap(entry => {
         const { children, tag } = entry
         const hasChildren = children.length > 0

@@ -71,7 +71,7 @@ export const compareTagTitles = (a: TagEntry, b: TagEntry): number => compareTit
 const byCount = (a: TagEntry, b: TagEntry): number =>
   b.total.notes - a.total.notes || compareTagTitles(a, b)
 
-export const tagSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry) => number>> = {
+export const tagWallSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry) => number>> = {
   count: byCount,
   name: compareTagTitles,
   recent: (a, b) => b.total.lastUsed - a.total.lastUsed || byCount(a, b),
@@ -103,7 +103,7 @@ export const tagWallSections = (
   query: string,
   now: number,
 ): TagWallSections => {
-  const sorter = tagSorters[sort]
+  const sorter = tagWallSorters[sort]
   const key = titleKey(query)
   if (key) {
     const found = all.filter(({ tag }) => isTagCalled(tag, key)).sort(sorter)

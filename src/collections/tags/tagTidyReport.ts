@@ -1,9 +1,9 @@
 /** Finds what is untidy among the tags. */
+import { tagParentPaths } from "#data/objects/tags.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { aliasesOf, nameKeysOf } from "#model/titles/objectNames.ts"
 import { splitTitlePath, titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
-import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { compareTagTitles, type TagEntry } from "./tagStats.ts"
 
 export interface TagPair {
@@ -24,12 +24,12 @@ interface TagTidyReport {
 
 const tidyKey = (text: string): string => text.toLowerCase().replace(/[\s_\-·.]/g, "")
 
-const withoutNumber = (text: string): string => text.replace(/\d+$/, "")
+const stripTrailingDigits = (text: string): string => text.replace(/\d+$/, "")
 
 const leafKey = ({ tag }: TagEntry): string => tidyKey(splitTitlePath(tag.title).leaf)
 
 const isSameButNumbered = (a: string, b: string): boolean =>
-  a === b || withoutNumber(a) === b || withoutNumber(b) === a
+  a === b || stripTrailingDigits(a) === b || stripTrailingDigits(b) === a
 
 const orderPair = (a: TagEntry, b: TagEntry): TagPair => {
   const difference = a.total.notes - b.total.notes || b.tag.title.length - a.tag.title.length
@@ -61,7 +61,7 @@ const findDuplicates = (entries: readonly TagEntry[]): Map<string, TagPair> => {
   for (const entry of entries) {
     const parent = titleKey(resolve(splitTitlePath(entry.tag.title).parent))
     const key = leafKey(entry)
-    for (const name of new Set([key, withoutNumber(key)])) {
+    for (const name of new Set([key, stripTrailingDigits(key)])) {
       if (!name) continue
       const bucket = `${parent}\0${name}`
       buckets.set(bucket, [...(buckets.get(bucket) ?? []), entry])
@@ -103,7 +103,7 @@ const findMissingParents = (entries: readonly TagEntry[]) => {
   )
   const missing = new Map<string, { title: string; children: TagEntry[] }>()
   for (const entry of entries) {
-    for (const { path } of titlePathSteps(entry.tag.title).slice(0, -1)) {
+    for (const path of tagParentPaths(entry.tag.title)) {
       const key = titleKey(path)
       if (names.has(key)) continue
       const group = missing.get(key) ?? { title: path, children: [] }

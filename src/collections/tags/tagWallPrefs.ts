@@ -19,7 +19,7 @@ const listLimit = 300
 const readIds = (value: unknown): string[] =>
   (Array.isArray(value) ? value : []).filter(id => typeof id === "string").slice(0, listLimit)
 
-export const readTagWallPrefs = (stored: unknown): TagWallPrefs => {
+export const parseTagWallPref = (stored: unknown): TagWallPrefs => {
   const { sort, collapsed, expanded, withChildren, view } = isRecord(stored) ? stored : {}
   return {
     sort: tagSorts.find(each => each === sort) ?? "count",
@@ -33,7 +33,7 @@ export const readTagWallPrefs = (stored: unknown): TagWallPrefs => {
 export const tagWallPref = accountPref<TagWallPrefs>(
   "plenk-os:tag-wall",
   { item: "tagWall", followRemote: true },
-  jsonCodec(readTagWallPrefs),
+  jsonCodec(parseTagWallPref),
 )
 
 export const tagWallStore = prefDerivedStore<TagWallPrefs>(tagWallPref.read, {

@@ -5,7 +5,7 @@ import { tagListRows } from "./tagListRows.ts"
 import { buildTagStats, tagWallSections } from "./tagStats.ts"
 import { buildTagTidyReport } from "./tagTidyReport.ts"
 import { tagHierarchy, tagUsage } from "./tagUsage.ts"
-import { readTagWallPrefs } from "./tagWallPrefs.ts"
+import { parseTagWallPref } from "./tagWallPrefs.ts"
 
 const object = (id: string, classId: string, title: string, properties: ObjectProperties = {}) => [
   id,
@@ -86,7 +86,7 @@ test("untidy tags are found, and none of them twice", () => {
 test("stored preferences of another shape read as the usual ones", () => {
   const ids = Array.from({ length: 400 }, String)
   expect(
-    readTagWallPrefs({ sort: "oldest", view: "grid", withChildren: 0, collapsed: ids }),
+    parseTagWallPref({ sort: "oldest", view: "grid", withChildren: 0, collapsed: ids }),
   ).toEqual({
     sort: "count",
     view: "wall",

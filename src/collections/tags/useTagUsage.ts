@@ -8,7 +8,7 @@ import { cachedTagHierarchy, type TagRefRow, tagUsage } from "./tagUsage.ts"
 let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow[]> } | null = null
 
 /** One read for all who ask about the same state of the data. */
-const tagRefsOf = (version: number): Promise<readonly TagRefRow[]> => {
+const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
   if (asked?.version === version) return asked.rows
   const rows = dataStore.tagRefs().then(answer => answer.rows)
   asked = { version, rows }
@@ -32,7 +32,7 @@ export const useTagRefs = (): TagRefs => {
   latest.current = version
   useEffect(() => {
     if (isLoading) return
-    tagRefsOf(version).then(
+    tagRefsFor(version).then(
       rows => {
         if (latest.current !== version) return
         setRefs(known => ({

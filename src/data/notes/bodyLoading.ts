@@ -13,7 +13,7 @@ import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { isBodyKept } from "../bodies/bodyStream.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
-import { withBlockIds } from "../deterministicIds.ts"
+import { assignTemplateIds } from "../deterministicIds.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
 import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
 import { partSkeleton } from "../rows/definitionStores.ts"
@@ -151,7 +151,7 @@ const rereadPlaceholder = (objectId: string) =>
 const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
   const salt = String(getState().objects.get(objectId)?.lastUpdated)
   const context = { objectId, part, templateLabel: `skeleton:${part}`, salt }
-  return treeFromSpecs(withBlockIds(context, partSkeleton(part)), Date.now())
+  return treeFromSpecs(assignTemplateIds(context, partSkeleton(part)), Date.now())
 }
 
 /** What is shown where the database has nothing. It is written with the first edit. */

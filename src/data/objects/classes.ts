@@ -1,6 +1,6 @@
 /** The classes that the user made, and which template new objects of a class begin with. */
 import { AppError } from "#model/errors/appError.ts"
-import { classIds, isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import {
   type ClassDefinition,
   newCustomClass,
@@ -12,6 +12,7 @@ import {
   type PropertyMigration,
 } from "#model/objects/propertyMigrations.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
+import { databasesUsingClass } from "#model/views/databaseDefinition.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -117,7 +118,9 @@ export const renameClass = (definition: ClassDefinition, name: string): Promise<
 /** Refused while an object or a database uses the class. Its templates go with it. */
 export const removeClass = async (classId: string): Promise<boolean> => {
   try {
-    if (isUsedByDatabase(classId)) throw new AppError("errors.classUsedByDatabase")
+    if (databasesUsingClass(classId, outlineStore.getState().objects.values()).length) {
+      throw new AppError("errors.classUsedByDatabase")
+    }
     await flushSaves()
     const { templates } = await dataStore.deleteClass({ id: classId })
     for (const templateId of templates) removeObject(templateId)
@@ -128,14 +131,6 @@ export const removeClass = async (classId: string): Promise<boolean> => {
     return false
   }
 }
-
-/** Databases in the trash count too, since they can come back. */
-export const isUsedByDatabase = (classId: string): boolean =>
-  [...outlineStore.getState().objects.values()].some(({ objectClassId, properties }) => {
-    if (objectClassId !== classIds.database || !isRecord(properties.database)) return false
-    const listed = properties.database.classIds
-    return Array.isArray(listed) && listed.includes(classId)
-  })
 
 /** Reads again when something changed meanwhile, as the answer may be older than that. */
 export const loadDefaultTemplates = async (): Promise<void> => {

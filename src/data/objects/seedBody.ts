@@ -8,7 +8,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { withBlockIds } from "../deterministicIds.ts"
+import { assignTemplateIds } from "../deterministicIds.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { seededHere } from "../saving/creations.ts"
 import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
@@ -41,7 +41,7 @@ export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody
 /** The same object and template give the same blocks on every device. */
 export const firstBody = (objectId: string, { specs, templateLabel }: InitialBody): BlockTree =>
   treeFromSpecs(
-    withBlockIds({ objectId, part: "notes", templateLabel, salt: "create" }, specs),
+    assignTemplateIds({ objectId, part: "notes", templateLabel, salt: "create" }, specs),
     Date.now(),
   )
 

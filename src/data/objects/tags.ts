@@ -51,7 +51,7 @@ export const tagPath = (title: string, exceptId?: string): string => {
 }
 
 /** From the top down: "a" and "a/b" for "a/b/c". */
-const parentPaths = (title: string): string[] =>
+export const tagParentPaths = (title: string): string[] =>
   titlePathSteps(title)
     .slice(0, -1)
     .map(step => step.path)
@@ -76,7 +76,7 @@ const createMissingTags = async (paths: readonly string[]): Promise<number> => {
 }
 
 export const createParentTags = async (path: string): Promise<void> => {
-  await createMissingTags(parentPaths(path))
+  await createMissingTags(tagParentPaths(path))
 }
 
 export const ensureTag = async (title: string): Promise<ObjectRecord> => {
@@ -122,7 +122,7 @@ const createMissingParents = async (): Promise<number> => {
   )
   const missing = new Map<string, string>()
   for (const tag of [...stored, ...liveTagsAmong(liveObjects())]) {
-    for (const path of parentPaths(tag.title)) {
+    for (const path of tagParentPaths(tag.title)) {
       const key = titleKey(path)
       if (!storedKeys.has(key) && !tagPathTaken(path)) missing.set(key, path)
     }

@@ -1,7 +1,7 @@
 /** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
 import { createDebouncedSearch } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
-import { reportSearchError } from "#data/api/searchErrors.ts"
+import { toastSearchFailure } from "#data/api/searchFailures.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
@@ -62,7 +62,7 @@ const search = createDebouncedSearch(
   (query, signal) => searchBlocks({ query, limit, signal }),
   ({ rows }, query) => showFound(rows, query),
   (error, query) => {
-    const failure = reportSearchError(error)
+    const failure = toastSearchFailure(error)
     if (!failure) throw error
     if (failure !== "errors.serverBusy") showFound([], query)
   },

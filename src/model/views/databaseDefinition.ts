@@ -47,3 +47,14 @@ export const databaseOf = ({
   properties,
 }: Pick<ObjectRecord, "objectClassId" | "properties">): DatabaseDefinition | null =>
   objectClassId === classIds.database ? parseDatabaseDefinition(properties.database) : null
+
+/** Those in the trash count too, since they can come back. */
+export const databasesUsingClass = (
+  classId: string,
+  objects: Iterable<ObjectRecord>,
+): ObjectRecord[] =>
+  [...objects].filter(({ objectClassId, properties }) => {
+    if (objectClassId !== classIds.database || !isRecord(properties.database)) return false
+    const listed = properties.database.classIds
+    return Array.isArray(listed) && listed.includes(classId)
+  })

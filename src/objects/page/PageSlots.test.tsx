@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
-  type PagePlace,
+  type PagePosition,
   type PageSlotContext,
   pageSlotsAt,
   registerPageSlots,
@@ -16,7 +16,7 @@ const page = { classId: classIds.page, zoom: false, readonly: false }
 const daily = { ...page, classId: classIds.dailyNote, day: "2026-03-05" }
 const task = { ...page, classId: classIds.task }
 
-test.each<[PagePlace, PageSlotContext, string]>([
+test.each<[PagePosition, PageSlotContext, string]>([
   ["navigation", daily, "trashBanner,timeNav"],
   ["navigation", { ...daily, zoom: true }, "trashBanner"],
   ["day", daily, "dayTasks,wengu"],

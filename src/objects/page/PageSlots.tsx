@@ -1,10 +1,10 @@
-/** The places on a note's page into which the rest of the application puts its sections. */
+/** The positions on a note's page at which the rest of the application puts its sections. */
 import { type ComponentType, createElement, type ReactNode } from "react"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
-/** What a place tells its sections. */
-interface PlaceArgs {
+/** What a position tells its sections. */
+interface PageSlotArgs {
   /** Above the header, or above the path to the block that is zoomed into. */
   readonly navigation: {
     readonly objectId: string
@@ -26,7 +26,7 @@ interface PlaceArgs {
   readonly propertyRows: { readonly object: ObjectRecord }
 }
 
-export type PagePlace = keyof PlaceArgs
+export type PagePosition = keyof PageSlotArgs
 
 export interface PageSlotContext {
   readonly classId?: string | undefined
@@ -37,18 +37,19 @@ export interface PageSlotContext {
   readonly readonly: boolean
 }
 
-interface PageSlotSpec<Place extends PagePlace, Props> {
-  readonly place: Place
+interface PageSlotSpec<Position extends PagePosition, Props> {
+  readonly position: Position
   readonly order: number
   readonly inZoom?: boolean
   readonly when: (context: PageSlotContext) => boolean
-  readonly props: (args: PlaceArgs[Place]) => Props
+  readonly props: (args: PageSlotArgs[Position]) => Props
   /** Whose state the section holds: for another object it begins anew. */
-  readonly belongsTo?: (args: PlaceArgs[Place]) => string
+  readonly belongsTo?: (args: PageSlotArgs[Position]) => string
 }
 
-const slot = <Place extends PagePlace, Props extends object>(spec: PageSlotSpec<Place, Props>) =>
-  spec
+const slot = <Position extends PagePosition, Props extends object>(
+  spec: PageSlotSpec<Position, Props>,
+) => spec
 
 const always = () => true
 const onDay = ({ day }: PageSlotContext) => day !== undefined
@@ -60,68 +61,68 @@ const taskCheckboxLook = "mt-2 size-6 rounded-md border-[2.5px]"
 
 const pageSlotTable = {
   trashBanner: slot({
-    place: "navigation",
+    position: "navigation",
     order: 0,
     inZoom: true,
     when: always,
     props: ({ objectId, main }) => ({ objectId, main }),
   }),
   timeNav: slot({
-    place: "navigation",
+    position: "navigation",
     order: 1,
     when: onDay,
     props: ({ day = "" }) => ({ date: day }),
   }),
   taggedObjects: slot({
-    place: "aboveBody",
+    position: "aboveBody",
     order: 0,
     when: ofClass(classIds.tag),
     props: ({ objectId }) => ({ tagId: objectId }),
     belongsTo: shownObject,
   }),
-  dayTasks: slot({ place: "day", order: 0, when: onDay, props: ({ date }) => ({ date }) }),
-  wengu: slot({ place: "day", order: 1, when: onDay, props: ({ date }) => ({ date }) }),
+  dayTasks: slot({ position: "day", order: 0, when: onDay, props: ({ date }) => ({ date }) }),
+  wengu: slot({ position: "day", order: 1, when: onDay, props: ({ date }) => ({ date }) }),
   templateHint: slot({
-    place: "belowBody",
+    position: "belowBody",
     order: 0,
     when: always,
     props: ({ pane, objectId }) => ({ pane, objectId }),
     belongsTo: shownObject,
   }),
   databaseView: slot({
-    place: "belowBody",
+    position: "belowBody",
     order: 1,
     when: ofClass(classIds.database),
     props: ({ objectId }) => ({ objectId }),
     belongsTo: shownObject,
   }),
   backlinks: slot({
-    place: "bottom",
+    position: "bottom",
     order: 0,
     when: always,
     props: ({ pane, objectId, day }) => ({ objectId, day, host: pane }),
     belongsTo: shownObject,
   }),
   taskCheckbox: slot({
-    place: "titleLeading",
+    position: "titleLeading",
     order: 0,
     when: ({ classId, readonly }) => classId === classIds.task && !readonly,
     props: ({ object }) => ({ task: object, className: taskCheckboxLook }),
   }),
   templateBanner: slot({
-    place: "banners",
+    position: "banners",
     order: 0,
     when: ofClass(classIds.template),
     props: ({ object }) => ({ object }),
   }),
   mergeCandidate: slot({
-    place: "banners",
+    position: "banners",
     order: 1,
     when: always,
     props: ({ object }) => ({ object }),
   }),
   databaseSource: slot({
-    place: "propertyRows",
+    position: "propertyRows",
     order: 0,
     when: ofClass(classIds.database),
     props: ({ object }) => ({ object }),
@@ -130,22 +131,22 @@ const pageSlotTable = {
 
 type PageSlotId = keyof typeof pageSlotTable
 
-/** What fills the places; those without a section stay empty. */
+/** What fills the positions; those without a section stay empty. */
 type PageSections = {
   readonly [Id in PageSlotId]?: ComponentType<ReturnType<(typeof pageSlotTable)[Id]["props"]>>
 }
 
 const slotIds = Object.keys(pageSlotTable) as PageSlotId[]
 
-type AnySlot = PageSlotSpec<PagePlace, object>
+type AnySlot = PageSlotSpec<PagePosition, object>
 
 const specOf = (id: PageSlotId) => pageSlotTable[id] as unknown as AnySlot
 
-export const pageSlotsAt = (place: PagePlace, context: PageSlotContext): PageSlotId[] =>
+export const pageSlotsAt = (position: PagePosition, context: PageSlotContext): PageSlotId[] =>
   slotIds
     .filter(id => {
-      const { place: own, inZoom, when } = specOf(id)
-      return own === place && (!context.zoom || inZoom) && when(context)
+      const { position: own, inZoom, when } = specOf(id)
+      return own === position && (!context.zoom || inZoom) && when(context)
     })
     .sort((a, b) => specOf(a).order - specOf(b).order)
 
@@ -156,15 +157,15 @@ export const registerPageSlots = (filled: PageSections): void => {
   sections = filled
 }
 
-export const renderPageSlots = <Place extends PagePlace>(
-  place: Place,
+export const renderPageSlots = <Position extends PagePosition>(
+  position: Position,
   context: PageSlotContext,
-  args: PlaceArgs[Place],
+  args: PageSlotArgs[Position],
 ): ReactNode[] =>
-  pageSlotsAt(place, context).flatMap(id => {
+  pageSlotsAt(position, context).flatMap(id => {
     const Section = sections[id] as ComponentType<object> | undefined
     if (!Section) return []
-    const { props, belongsTo } = specOf(id) as unknown as PageSlotSpec<Place, object>
+    const { props, belongsTo } = specOf(id) as unknown as PageSlotSpec<Position, object>
     const key = belongsTo ? `${id}:${belongsTo(args)}` : id
     return [createElement(Section, { key, ...props(args) })]
   })

@@ -1,6 +1,6 @@
 /** The parts of a note besides its notes, in drawers above and below them. */
 import { ChevronRight, Plus } from "lucide-react"
-import { type MouseEvent, type ReactNode, useEffect, useMemo } from "react"
+import { type MouseEvent, type ReactNode, useMemo } from "react"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { partSkeleton } from "#data/rows/definitionStores.ts"
@@ -26,11 +26,11 @@ import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
 import { partIcons, partLabel } from "#outline/pane/PartLabels.tsx"
 import {
-  countPartDrawer,
   isPartCollapsed,
   partDrawerKey,
-  partDrawerStore,
-  setPartDrawerOpen,
+  partDrawerState,
+  togglePartDrawer,
+  usePartDrawerMount,
 } from "#outline/state/partDrawers.ts"
 import "./partDrawer.css"
 
@@ -90,10 +90,10 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
   const hasCaret = useOutlineStore(
     ({ editing, selection }) => editing?.pane === pane || selection?.pane === pane,
   )
-  const drawers = useStateStore(partDrawerStore, state => state)
+  const drawers = useStateStore(partDrawerState, state => state)
   const agencyCollapsed = useStateStore(editorPrefsStore, prefs => prefs.agencyCollapsed)
   const layout = useNoteLayout(objectId)
-  useEffect(() => countPartDrawer(key), [key])
+  usePartDrawerMount(key)
 
   const label = partLabel(part)
   const Icon = partIcons[part]
@@ -128,7 +128,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
         className="part-button"
         onMouseDown={event => isPressedAgain(event) && event.preventDefault()}
         onClick={event => {
-          if (!isPressedAgain(event)) setPartDrawerOpen(host, objectId, part, !isOpen)
+          if (!isPressedAgain(event)) togglePartDrawer(host, objectId, part, !isOpen)
         }}
       >
         <span className="part-name font-medium">

@@ -20,7 +20,7 @@ import { TagsRow } from "../links/Tags.tsx"
 import { IterationValue } from "./IterationValue.tsx"
 import { LabelValue } from "./LabelValue.tsx"
 import { formatDateTime, readNumber } from "./propertyText.ts"
-import { taskPropertyEditorKey, taskPropertyEditors } from "./taskPropertyEditors.ts"
+import { taskPropertyEditorKey, taskPropertyRenderers } from "./taskPropertyEditors.ts"
 import { UrlValue } from "./UrlValue.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
 
@@ -114,7 +114,7 @@ export const PropertyValue = ({ object, property }: PropertyValueProps) => {
   if (isObjectProperty(property)) return <ObjectLinksValue object={object} property={property} />
   const taskKey = taskPropertyEditorKey(property.id)
   if (taskKey) {
-    const Editor = taskPropertyEditors[taskKey]
+    const Editor = taskPropertyRenderers[taskKey]
     return Editor ? <Editor object={object} property={property} /> : null
   }
   const props = { object, property }

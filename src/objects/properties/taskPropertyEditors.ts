@@ -31,8 +31,8 @@ export const taskPropertyEditorKey = (propertyId: string): keyof TaskPropertyEdi
   keys.get(propertyId) ?? null
 
 /** Filled by start-up, once; a property whose editor is missing is not shown. */
-export let taskPropertyEditors: TaskPropertyEditors = {}
+export let taskPropertyRenderers: TaskPropertyEditors = {}
 
 export const registerTaskPropertyEditors = (editors: TaskPropertyEditors): void => {
-  taskPropertyEditors = editors
+  taskPropertyRenderers = editors
 }

@@ -1,5 +1,5 @@
 /** Templates are notes of a class of their own: made here, and laid into notes that have no text yet. */
-import { withBlockIds } from "#data/deterministicIds.ts"
+import { assignTemplateIds } from "#data/deterministicIds.ts"
 import { persistNewObject } from "#data/objects/createObject.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
@@ -66,7 +66,7 @@ export const withTemplateIds = (
   choice: TemplateChoice,
   specs: readonly BlockSpec[],
 ): readonly BlockSpec[] =>
-  withBlockIds(
+  assignTemplateIds(
     {
       objectId,
       part: "notes",

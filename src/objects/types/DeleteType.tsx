@@ -1,10 +1,11 @@
 import { useState } from "react"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { focusSettingsClass } from "#core/navigation/dialogs/dialogStores.ts"
-import { isUsedByDatabase, removeClass } from "#data/objects/classes.ts"
+import { removeClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { databasesUsingClass } from "#model/views/databaseDefinition.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 
@@ -19,7 +20,9 @@ const countNotes = ({ objects }: OutlineState, classId: string): number => {
 export const DeleteType = ({ classId }: { readonly classId: string }) => {
   const [isAsking, setAsking] = useState(false)
   const count = useOutlineStore(state => countNotes(state, classId))
-  const isInDatabase = useOutlineStore(() => isUsedByDatabase(classId))
+  const isInDatabase = useOutlineStore(
+    ({ objects }) => databasesUsingClass(classId, objects.values()).length > 0,
+  )
   const hint = isInDatabase
     ? translate("errors.classUsedByDatabase")
     : count > 0

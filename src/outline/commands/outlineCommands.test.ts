@@ -15,7 +15,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { activeTabStore } from "../state/activeTabs.ts"
 import type { OutlineCommand } from "../state/outlineCommandsPort.ts"
-import { isPartCollapsed, partDrawerKey, partDrawerStore } from "../state/partDrawers.ts"
+import { isPartCollapsed, partDrawerKey, partDrawerState } from "../state/partDrawers.ts"
 import { revealBlockInPane } from "./revealBlock.ts"
 import { runOutlineCommand } from "./runOutlineCommand.ts"
 
@@ -103,10 +103,10 @@ test("a block of another part brings the note back and opens the drawer", async 
   setTree("note#reference", treeFromSpecs([line("r")], 0))
   setPane("main", { objectId: "note", scope: "b" })
   const key = partDrawerKey("main", "note", "reference")
-  partDrawerStore.setState({ refCollapsed: new Set([key]) })
+  partDrawerState.setState({ refCollapsed: new Set([key]) })
   revealBlockInPane("r")
   expect(outlineStore.getState().panes.get("main")?.scope).toBe(null)
-  expect(isPartCollapsed(partDrawerStore.getState(), false, key, "reference")).toBe(false)
+  expect(isPartCollapsed(partDrawerState.getState(), false, key, "reference")).toBe(false)
   setPane("part:reference:main", { objectId: "note", scope: null, part: "reference" })
   await vi.waitFor(() => expect(outlineStore.getState().selection?.head).toBe("r"))
 })

@@ -2,6 +2,7 @@
  * Whether the drawers of a note's further parts are open. Agency drawers follow one preference of
  * the account; reference drawers are closed one by one, in one pane.
  */
+import { useEffect } from "react"
 import { editorPrefsStore, setAgencyCollapsed } from "#data/prefs/editorPrefs.ts"
 import type { ObjectPart } from "#model/blocks/block.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -15,13 +16,13 @@ interface PartDrawerState {
   readonly started: ReadonlySet<string>
 }
 
-export const partDrawerStore = createStateStore<PartDrawerState>({
+export const partDrawerState = createStateStore<PartDrawerState>({
   opened: new Set(),
   refCollapsed: new Set(),
   started: new Set(),
 })
 
-const { getState, setState } = partDrawerStore
+const { getState, setState } = partDrawerState
 
 export const partDrawerKey = (pane: string, objectId: string, part: ObjectPart): string =>
   `${pane}|${objectId}|${part}`
@@ -50,17 +51,17 @@ export const openPartDrawer = (pane: string, objectId: string, part: ObjectPart)
 }
 
 /** The user's own choice; for agency drawers it holds everywhere. */
-export const setPartDrawerOpen = (
+export const togglePartDrawer = (
   pane: string,
   objectId: string,
   part: ObjectPart,
-  open: boolean,
+  collapsedNow: boolean,
 ): void => {
   const key = partDrawerKey(pane, objectId, part)
   if (part === "agency") {
     put("opened", key, false)
-    setAgencyCollapsed(!open)
-  } else put("refCollapsed", key, !open)
+    setAgencyCollapsed(!collapsedNow)
+  } else put("refCollapsed", key, !collapsedNow)
 }
 
 export const markPartStarted = (pane: string, objectId: string, part: ObjectPart): void =>
@@ -69,16 +70,17 @@ export const markPartStarted = (pane: string, objectId: string, part: ObjectPart
 const mounted = new Map<string, number>()
 
 /** Counts a drawer that is shown; what was opened only here is forgotten with the last of them. */
-export const countPartDrawer = (key: string): (() => void) => {
-  mounted.set(key, (mounted.get(key) ?? 0) + 1)
-  return () => {
-    mounted.set(key, (mounted.get(key) ?? 1) - 1)
-    // A drawer that moves in the page is shown again at once.
-    setTimeout(() => {
-      if (mounted.get(key)) return
-      mounted.delete(key)
-      put("opened", key, false)
-      put("started", key, false)
-    })
-  }
-}
+export const usePartDrawerMount = (key: string): void =>
+  useEffect(() => {
+    mounted.set(key, (mounted.get(key) ?? 0) + 1)
+    return () => {
+      mounted.set(key, (mounted.get(key) ?? 1) - 1)
+      // A drawer that moves in the page is shown again at once.
+      setTimeout(() => {
+        if (mounted.get(key)) return
+        mounted.delete(key)
+        put("opened", key, false)
+        put("started", key, false)
+      })
+    }
+  }, [key])

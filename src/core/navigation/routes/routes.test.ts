@@ -2,9 +2,9 @@ import { expect, test } from "vitest"
 import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import {
   isRestorableRoute,
+  legacyObjectsSearch,
   mapObjectPath,
-  readLegacyNotesSearch,
-  readNotesSearch,
+  parseNotesSearch,
   readSearch,
   routeKey,
   routeUsageEvent,
@@ -60,12 +60,12 @@ test("visits of the journal are told by their day, also through its note", () =>
 })
 
 test("search parameters are kept as far as they make sense", () => {
-  expect(readNotesSearch({ tag: "a", type: "b", q: "", v: "", tidy: "true", z: "z" })).toEqual({
+  expect(parseNotesSearch({ tag: "a", type: "b", q: "", v: "", tidy: "true", z: "z" })).toEqual({
     tag: "a",
     tidy: true,
   })
   const legacy = { type: legacyPeriodClassIds.week, q: "x", tag: "a", tidy: "true" }
-  expect(readLegacyNotesSearch(legacy)).toEqual({ type: classIds.period, q: "x" })
+  expect(legacyObjectsSearch(legacy)).toEqual({ type: classIds.period, q: "x" })
   for (const q of ["2026", "true", '"quoted"', "名 & 1"]) {
     expect(readSearch(searchQuery({ q, type: undefined }))).toEqual({ q })
   }

@@ -123,7 +123,7 @@ export interface NotesSearch {
   readonly tidy?: true
 }
 
-export const readNotesSearch = (search: RouteSearch): NotesSearch => {
+export const parseNotesSearch = (search: RouteSearch): NotesSearch => {
   const kept: { -readonly [Name in keyof NotesSearch]: NotesSearch[Name] } = {}
   for (const name of ["tag", "type", "v", "q"] as const) {
     const value = search[name]
@@ -137,8 +137,8 @@ export const readNotesSearch = (search: RouteSearch): NotesSearch => {
 const legacyPeriodClasses: readonly string[] = Object.values(legacyPeriodClassIds)
 
 /** For links of earlier versions, which had other parameters and a class for each kind of period. */
-export const readLegacyNotesSearch = (search: RouteSearch): NotesSearch => {
-  const { type, q } = readNotesSearch({ type: search.type, q: search.q })
+export const legacyObjectsSearch = (search: RouteSearch): NotesSearch => {
+  const { type, q } = parseNotesSearch({ type: search.type, q: search.q })
   const isPeriod = type !== undefined && legacyPeriodClasses.includes(type)
   return { ...(type && { type: isPeriod ? classIds.period : type }), ...(q && { q }) }
 }
