@@ -71,7 +71,7 @@ const BlockMenu = lazyWhenOpened(
   () => useStateStore(blockMenuStore, ({ id }) => id !== null),
 )
 
-export const SettingsDialog = lazyWhenOpened(
+export const SettingsDialogHost = lazyWhenOpened(
   async () => (await import("#settings/dialog/SettingsDialog.tsx")).SettingsDialog,
   () => useStateStore(settingsDialogStore, ({ open }) => open),
 )
@@ -131,12 +131,12 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
   return isOpen ? <LoadedFindBar side={side} /> : null
 }
 
-const HistoryDialog = lazyWhenOpened(
+const HistoryDialogHost = lazyWhenOpened(
   async () => (await import("#settings/history/HistoryDialog.tsx")).HistoryDialog,
   () => useStateStore(historyDialogStore, ({ objectId }) => objectId !== null),
 )
 
-const PrintDialog = lazyWhenOpened(
+const PrintDialogMount = lazyWhenOpened(
   async () => (await import("#settings/print/PrintDialog.tsx")).PrintDialog,
   () => useStateStore(printDialogStore, ({ objectId }) => objectId !== null),
 )
@@ -153,7 +153,7 @@ const QuickAdd = lazyWhenOpened(
   { typed: true },
 )
 
-const ThemeEditor = lazyWhenOpened(
+const ThemeEditorHost = lazyWhenOpened(
   async () => (await import("#settings/themes/ThemeEditor.tsx")).ThemeEditor,
   () => useStateStore(themeEditor.store, ({ themeId }) => themeId !== null),
 )
@@ -231,10 +231,10 @@ export const overlays: readonly ComponentType[] = [
   MergePicker,
   RatingDialog,
   SearchDialog,
-  ThemeEditor,
+  ThemeEditorHost,
   MatrixEffects,
-  HistoryDialog,
-  PrintDialog,
+  HistoryDialogHost,
+  PrintDialogMount,
   QuickAdd,
   GuideModal,
 ]

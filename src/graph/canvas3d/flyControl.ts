@@ -1,7 +1,7 @@
 /** Flies the camera of the deep graph by keys, wheel and pointer. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { GraphTaps, pointIn, type ScreenPoint, type TapScene } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import { focusSize } from "../shared/sceneSelection.ts"
@@ -260,7 +260,7 @@ export class FlyControl {
 
   private flyTo(target: Vector3, standOff: number, seconds: number, start: number): void {
     if (!this.roam) return
-    const duration = wantsLessMotion() ? 0 : seconds
+    const duration = prefersReducedMotion() ? 0 : seconds
     this.flight = { plan: planFlight(this.roam, target, standOff, duration), start }
   }
 

@@ -4,7 +4,7 @@
  */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { heldAlpha } from "../layout/forceParams.ts"
 import type { GraphLayout } from "../layout/layoutMessages.ts"
 import type { Vector } from "./focusMotion.ts"
@@ -371,7 +371,7 @@ export abstract class GraphScene implements GraphCanvas {
     this.queued = 0
     if (this.hasNewSize) this.resize()
     if (this.isDead || this.idle > idleFrames || this.camera.width === 0) return
-    const isCalm = wantsLessMotion()
+    const isCalm = prefersReducedMotion()
     const frames = isCalm ? 100 : clamp((now - this.lastFrame) * 0.06, 0, 3)
     this.lastFrame = now
     this.advance(now)

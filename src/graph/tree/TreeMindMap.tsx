@@ -6,7 +6,7 @@ import { escapeHtml } from "#editor/content/htmlWriter.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag } from "#model/titles/objectNames.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { type TreeNode, treeNodes } from "./noteTree.ts"
 import type { TreeFormProps } from "./TreeOutline.tsx"
 import type { Folded } from "./treeLevels.ts"
@@ -93,7 +93,7 @@ export const TreeMindMap = ({
     const made = Markmap.create(element, {
       autoFit: false,
       color: () => "var(--muted-foreground)",
-      duration: wantsLessMotion() ? 0 : 250,
+      duration: prefersReducedMotion() ? 0 : 250,
       maxInitialScale: 1.2,
       maxWidth: 280,
       paddingX: 10,

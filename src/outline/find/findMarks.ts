@@ -3,7 +3,7 @@ import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { paneAroundTabs } from "../state/activeTabs.ts"
 import { paneOfPart } from "./findInNote.ts"
@@ -156,7 +156,7 @@ export const scrollToMatch = (side: Side, { range, block }: DrawnMatch): boolean
   if (target.top >= top && target.bottom <= bottom) return true
   const way = (target.top + target.bottom - top - bottom) / 2
   const isFar = Math.abs(way) > 2 * view.height
-  const isStill = isFar || wantsLessMotion()
+  const isStill = isFar || prefersReducedMotion()
   scroller.scrollBy({ top: way, behavior: isStill ? "instant" : "smooth" })
   return !isFar
 }

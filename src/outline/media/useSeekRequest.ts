@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react"
 import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { type SeekRequest, seekStore } from "../state/seekRequests.ts"
 
 /**
@@ -25,7 +25,7 @@ export const useSeekRequest = (
         if (request.blockId !== blockId || request.pane !== pane) return
         const shownIn = readAttribute(box.current?.closest(attributeSelector("pane")), "pane")
         if (blockIdOf(box.current) !== blockId || shownIn !== pane || !frame.current) return
-        const behavior = wantsLessMotion() ? "instant" : "smooth"
+        const behavior = prefersReducedMotion() ? "instant" : "smooth"
         frame.current.scrollIntoView({ block: "nearest", behavior })
         seek.current(request)
       }),

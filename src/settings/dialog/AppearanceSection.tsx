@@ -25,7 +25,7 @@ import { UserThemeActions } from "../themes/UserThemeActions.tsx"
 import { userThemesStore } from "../themes/userThemes.ts"
 import { SwitchRow } from "./SwitchRow.tsx"
 
-const ReadingFontSetting = lazyComponent(
+const ReadingFontSettingHost = lazyComponent(
   async () => (await import("../themes/ReadingFontSetting.tsx")).ReadingFontSetting,
 )
 
@@ -113,7 +113,7 @@ export const AppearanceSection = () => {
         title={translate("readingFont.title")}
         hint={translate("readingFont.hint")}
       >
-        <ReadingFontSetting />
+        <ReadingFontSettingHost />
       </Setting>
       <Setting name="graph-shape" title={labels.shape} hint={translate("settings.graphShapeHint")}>
         <Choices<GraphShape>

@@ -10,7 +10,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
-import { settingsPages } from "./settingsPages.ts"
+import { settingsSections } from "./settingsSections.ts"
 
 /** Escape is for the text first. */
 const isTyping = (): boolean => {
@@ -27,7 +27,7 @@ export const SettingsDialog = () => {
   useLanguage()
   const panel = useRef<HTMLDivElement>(null)
   const { open, section, classId } = useStateStore(settingsDialogStore, state => state)
-  const shown = settingsPages.find(({ id }) => id === section)
+  const shown = settingsSections.find(({ id }) => id === section)
   return (
     <Dialog open={open} onOpenChange={isOpen => !isOpen && closeSettingsDialog()}>
       <DialogContent
@@ -54,7 +54,7 @@ export const SettingsDialog = () => {
           <DialogTitle className="px-2.5 pt-1.5 pb-3 text-base font-semibold max-md:sr-only">
             {translate("settings.title")}
           </DialogTitle>
-          {settingsPages.map(({ id, label, icon: Icon }) => (
+          {settingsSections.map(({ id, label, icon: Icon }) => (
             <button
               key={id}
               ref={id === section ? showTab : null}

@@ -19,17 +19,18 @@ export const timeZonePref = accountPref(
 /** Older shells draw dates of their own, in the zone of the device. */
 export const manualTimeZoneAllowed = (): boolean => !inAppShell() || shellApiLevel() >= 6
 
-const applyTimeZone = (): void => setTimeZone(manualTimeZoneAllowed() ? timeZonePref.read() : null)
+const applyTimeZonePref = (): void =>
+  setTimeZone(manualTimeZoneAllowed() ? timeZonePref.read() : null)
 
 export const followTimeZone = (): void => {
-  applyTimeZone()
-  onPrefsFollowRemote([timeZonePref], applyTimeZone)
+  applyTimeZonePref()
+  onPrefsFollowRemote([timeZonePref], applyTimeZonePref)
 }
 
 export const setManualTimeZone = (zone: string | null): void => {
   const next = isValidTimeZone(zone) ? zone : null
   if (next === timeZonePref.read()) return
   setPref(timeZonePref, next)
-  applyTimeZone()
+  applyTimeZonePref()
   emitEvent("timeZone.changed", { mode: next ? "manual" : "auto" })
 }

@@ -7,7 +7,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { curvePoints } from "./curvePoints.ts"
 import { HealthCurve } from "./HealthCurve.tsx"
@@ -64,7 +64,7 @@ const Health = ({ report }: { readonly report: HealthReport }) => {
         week={since(7)}
         onSelect={next => {
           choose(next)
-          const behavior = wantsLessMotion() ? "auto" : "smooth"
+          const behavior = prefersReducedMotion() ? "auto" : "smooth"
           lists.current?.scrollIntoView({ block: "start", behavior })
         }}
       />
@@ -77,12 +77,12 @@ const Health = ({ report }: { readonly report: HealthReport }) => {
 export const HealthCheckPage = () => {
   useLanguage()
   const today = useToday()
-  const { report, isPartial, hasFailed } = useHealthReport()
-  useSavedSnapshot(isPartial ? null : report, today)
+  const { report, partial, error } = useHealthReport()
+  useSavedSnapshot(partial ? null : report, today)
   return (
     <section data-health-check="" className="mx-auto max-w-200">
       <h1 className="mb-5 page-title">{translate("healthCheck.title")}</h1>
-      {hasFailed && (
+      {error && (
         <InlineAlert
           kind="error"
           action={
@@ -94,10 +94,10 @@ export const HealthCheckPage = () => {
           {translate("healthCheck.readFailed")}
         </InlineAlert>
       )}
-      {!hasFailed && !report && (
+      {!error && !report && (
         <p className="text-sm text-muted-foreground">{translate("healthCheck.loading")}</p>
       )}
-      {report && isPartial && (
+      {report && partial && (
         <p role="status" className="mb-4 text-compact text-muted-foreground">
           {translate("healthCheck.partialData")}
         </p>

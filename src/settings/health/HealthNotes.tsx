@@ -36,7 +36,7 @@ const levelOf = ({ properties }: ObjectRecord, sort: Sort): number => {
   return property.options!.findIndex(({ id }) => Array.isArray(value) && value[0] === id)
 }
 
-const sortNotes = (notes: readonly ObjectRecord[], sort: Sort): ObjectRecord[] =>
+const sortHealthList = (notes: readonly ObjectRecord[], sort: Sort): ObjectRecord[] =>
   notes.toSorted(
     (a, b) =>
       levelOf(b, sort) - levelOf(a, sort) ||
@@ -44,7 +44,7 @@ const sortNotes = (notes: readonly ObjectRecord[], sort: Sort): ObjectRecord[] =
       (a.id < b.id ? -1 : 1),
   )
 
-const editLabel = (time: number, today: string): string => {
+const lastEditLabel = (time: number, today: string): string => {
   const day = dayOfTime(time)
   if (day === today) return translate("dates.today")
   return day === addDays(today, -1) ? translate("dates.yesterday") : day.slice(5)
@@ -94,7 +94,7 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
                 </span>
               )}
               <span className="w-16 flex-none text-end text-compact text-muted-foreground tabular-nums">
-                {editLabel(note.lastUpdated, today)}
+                {lastEditLabel(note.lastUpdated, today)}
               </span>
             </ObjectLink>
           </li>
@@ -134,7 +134,7 @@ export const HealthNotes = ({ ref, report, choice, onSelect }: HealthNotesProps)
     const shown = listed.filter(
       note => isLive(note) && (classId === "all" || note.objectClassId === classId),
     )
-    return sortNotes(shown, sort)
+    return sortHealthList(shown, sort)
   }, [report, selected, objects, classId, sort])
   const rest = notes.length - limit
   const label = translate(`healthCheck.lists.${selected}`)

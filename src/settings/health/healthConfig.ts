@@ -53,8 +53,8 @@ const gradeThresholds = [30, 50, 70, 85]
 export const healthGrade = (score: number): number =>
   1 + gradeThresholds.filter(threshold => Math.round(score) >= threshold).length
 
-/** Of few notes, shares say little. */
-export const notesForFullShares = 20
+/** Shares of fewer notes than these say little, and earn less. */
+export const discountNotes = 20
 export const journalWindowDays = 30
 
 export const toTenth = (value: number): number =>

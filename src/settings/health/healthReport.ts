@@ -6,13 +6,13 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import {
+  discountNotes,
   type HealthItem,
   healthGrade,
   healthItemNames,
   healthItems,
   healthVersion,
   journalWindowDays,
-  notesForFullShares,
   type StructureItem,
   structureItems,
   toTenth,
@@ -133,7 +133,7 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
     connected: 0,
     solid: 0,
     classified: 0,
-    reachable: graph.largestLoop(node => isFilled[node]!),
+    reachable: graph.reachableContentCount(node => isFilled[node]!),
     reciprocal: 0,
   }
   for (const [node, { id }] of notes.entries()) {
@@ -174,7 +174,7 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
     links: graph.edges,
     tags: [...users.values()].filter(({ size }) => size > 1).length,
   }
-  const discount = Math.min(1, noteCount / notesForFullShares)
+  const discount = Math.min(1, noteCount / discountNotes)
   const baseOf = (name: StructureItem) => (name === "reciprocal" ? graph.edges : noteCount)
   const shareScore = (name: StructureItem, value: number, base: number): number =>
     base

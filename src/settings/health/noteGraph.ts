@@ -47,7 +47,7 @@ export class NoteGraph {
   }
 
   /** How many of the counted notes lie in the largest group whose notes all lead to each other. */
-  largestLoop(isCounted: (node: number) => boolean): number {
+  reachableContentCount(isCounted: (node: number) => boolean): number {
     const visited = new Uint8Array(this.out.length)
     let best = { size: 0, counted: 0 }
     for (const start of this.finishingOrder().reverse()) {

@@ -11,7 +11,7 @@ import { computeHealthReport, type HealthReport } from "./healthReport.ts"
 interface Contents {
   readonly ids: ReadonlySet<string>
   /** Nobody could say, so every note counts as written. */
-  readonly isGuess: boolean
+  readonly partial: boolean
 }
 
 let cached: { readonly version: number; readonly contents: Promise<Contents> } | null = null
@@ -20,21 +20,21 @@ const readContents = (version: number): Promise<Contents> => {
   if (cached?.version === version) return cached.contents
   const contents = dataStore.objectsWithNotesContent().then(({ objectIds, fallback }) => ({
     ids: new Set(objectIds),
-    isGuess: fallback === true,
+    partial: fallback === true,
   }))
   const entry = { version, contents }
   cached = entry
   const forget = () => {
     if (cached === entry) cached = null
   }
-  contents.then(({ isGuess }) => isGuess && forget(), forget)
+  contents.then(({ partial }) => partial && forget(), forget)
   return contents
 }
 
 interface ShownHealth {
   readonly report: HealthReport | null
-  readonly isPartial: boolean
-  readonly hasFailed: boolean
+  readonly partial: boolean
+  readonly error: boolean
 }
 
 export const useHealthReport = (): ShownHealth => {
@@ -79,7 +79,7 @@ export const useHealthReport = (): ShownHealth => {
   const isBroken = Boolean(error) || hasFailed || (haveTagsFailed && !rows)
   return {
     report: isBroken ? null : report,
-    isPartial: contents?.isGuess ?? false,
-    hasFailed: isBroken,
+    partial: contents?.partial ?? false,
+    error: isBroken,
   }
 }

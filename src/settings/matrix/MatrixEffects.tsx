@@ -4,7 +4,7 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { MatrixIntro } from "./MatrixIntro.tsx"
 import { MatrixRain } from "./MatrixRain.tsx"
 import { matrixRainPref, matrixThemeId } from "./matrixPrefs.ts"
@@ -13,14 +13,14 @@ const idleTime = 10_000
 
 const signsOfLife = ["pointermove", "pointerdown", "keydown", "wheel"]
 
-const IdleRain = () => {
+const MatrixRainTrigger = () => {
   const [isRaining, setRaining] = useState(false)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const wait = () => {
       setRaining(false)
       clearTimeout(timer)
-      timer = setTimeout(() => setRaining(!wantsLessMotion()), idleTime)
+      timer = setTimeout(() => setRaining(!prefersReducedMotion()), idleTime)
     }
     wait()
     const listening = new AbortController()
@@ -42,7 +42,7 @@ export const MatrixEffects = () => {
   return (
     <>
       <MatrixIntro />
-      {isMatrix && isZen && wantsRain && <IdleRain />}
+      {isMatrix && isZen && wantsRain && <MatrixRainTrigger />}
     </>
   )
 }

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { wantsLessMotion } from "#shared/lib/platform.ts"
-import { isMatrixIntroDue, rememberMatrixIntro } from "./matrixPrefs.ts"
+import { prefersReducedMotion } from "#shared/lib/platform.ts"
+import { rememberMatrixIntro, shouldShowMatrixIntro } from "./matrixPrefs.ts"
 
 const typedLine = "Wake up, you..."
 const otherLines = ["Your notes kept watch.", "Follow the links."]
@@ -12,8 +12,8 @@ const shownTime = 1800
 const clickDelay = 500
 
 export const MatrixIntro = () => {
-  const [isShown, setShown] = useState(isMatrixIntroDue)
-  const [typed, setTyped] = useState(() => (wantsLessMotion() ? typedLine.length : 0))
+  const [isShown, setShown] = useState(shouldShowMatrixIntro)
+  const [typed, setTyped] = useState(() => (prefersReducedMotion() ? typedLine.length : 0))
   useEffect(() => {
     if (!isShown) return
     rememberMatrixIntro()

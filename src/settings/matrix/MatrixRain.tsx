@@ -1,13 +1,13 @@
 import { useEffect, useRef } from "react"
 
 const katakana = Array.from({ length: 45 }, (_, index) => String.fromCharCode(0xff71 + index))
-const glyphs = [...katakana, ..."0123456789Z:.=*+-<>¦"]
+const matrixGlyphs = [...katakana, ..."0123456789Z:.=*+-<>¦"]
 
 const size = 18
 const frameTime = 55
 const fadeTime = 2000
 
-const randomGlyph = (): string => glyphs[Math.floor(Math.random() * glyphs.length)]!
+const randomGlyph = (): string => matrixGlyphs[Math.floor(Math.random() * matrixGlyphs.length)]!
 
 /** Answers what ends it. */
 const startRain = (canvas: HTMLCanvasElement): (() => void) => {

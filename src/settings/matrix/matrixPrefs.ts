@@ -22,7 +22,7 @@ const startedInMatrix = colorThemePref.read() === matrixThemeId
 /** The day of the last intro on this device. */
 const introDay = storedText("plenk-os:matrix-intro-shown")
 
-export const isMatrixIntroDue = (): boolean =>
+export const shouldShowMatrixIntro = (): boolean =>
   startedInMatrix && matrixIntroPref.read() && introDay.read() !== todayString()
 
 export const rememberMatrixIntro = (): void => void introDay.write(todayString())

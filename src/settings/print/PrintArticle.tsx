@@ -28,7 +28,7 @@ interface PrintArticleProps {
 export const PrintArticle = ({ model, assets }: PrintArticleProps) => {
   const objects = useOutlineStore(state => state.objects)
   const { noteId, cover, icon, title, properties, sections, embeds, layout } = model
-  const context = { noteId, objects, assets, embeds, isDocument: layout === "document" }
+  const context = { noteId, objects, assets, embeds, documentLayout: layout === "document" }
   return (
     <PrintContextProvider value={context}>
       <article lang={currentLanguage()}>

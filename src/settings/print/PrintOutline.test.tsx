@@ -28,7 +28,7 @@ const print = (...blocks: BlockSpec[]): Element => {
     objects: new Map([task("paid", "done"), task("open", "next")]),
     assets: new Map(),
     embeds: new Map(),
-    isDocument: false,
+    documentLayout: false,
   }
   page.innerHTML = renderToStaticMarkup(
     <PrintContextProvider value={context}>

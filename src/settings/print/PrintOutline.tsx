@@ -26,7 +26,7 @@ const isStepDone = ({ guide, step }: BlockProps = {}): boolean =>
 const markerOf = (
   { kind, content, props }: BlockSpec,
   number: number,
-  { objects, isDocument }: Pick<PrintContext, "objects" | "isDocument">,
+  { objects, documentLayout }: Pick<PrintContext, "objects" | "documentLayout">,
 ): string => {
   switch (kind) {
     case "numbered":
@@ -40,7 +40,7 @@ const markerOf = (
     case "task":
       return isTaskDone(content, objects) ? "☑" : "☐"
     default:
-      return isDocument && kind !== "bullet" ? "" : "•"
+      return documentLayout && kind !== "bullet" ? "" : "•"
   }
 }
 

@@ -10,7 +10,7 @@ export interface PrintContext {
   readonly assets: ReadonlyMap<string, string>
   /** Empty inside of an embedded note, so that embedding ends there. */
   readonly embeds: ReadonlyMap<string, readonly BlockSpec[]>
-  readonly isDocument: boolean
+  readonly documentLayout: boolean
 }
 
 const Context = createContext<PrintContext | null>(null)

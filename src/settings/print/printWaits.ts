@@ -17,7 +17,7 @@ export const waitForDialogGone = async (): Promise<void> => {
 const longestDrawingMs = 30_000
 
 /** Formulas and diagrams are drawn after the rest. */
-export const waitUntilDrawn = (copy: Element): Promise<void> =>
+export const waitForPrintRender = (copy: Element): Promise<void> =>
   new Promise((resolve, reject) => {
     const isDrawn = () => !copy.querySelector('[data-print-pending], [data-math="loading"]')
     if (isDrawn()) {

@@ -18,7 +18,7 @@ import { readNoteRows, readReferencedRows, waitUntilWritten } from "../export/re
 import { PrintArticle } from "./PrintArticle.tsx"
 import { buildPrintDocument, expandedEmbedIds, type PrintDocumentModel } from "./printDocument.ts"
 import { footerRule } from "./printFooter.ts"
-import { waitForFonts, waitForImage, waitUntilDrawn } from "./printWaits.ts"
+import { waitForFonts, waitForImage, waitForPrintRender } from "./printWaits.ts"
 
 interface PrintOptions {
   readonly withProperties: boolean
@@ -112,7 +112,7 @@ const showCopy = async (
       console.error("The copy for printing couldn't be drawn", ...errors)
       throw new AppError("print.renderFailed")
     }
-    await waitUntilDrawn(copy)
+    await waitForPrintRender(copy)
     await waitForFonts(copy)
     await Promise.all(Array.from(copy.querySelectorAll("img"), waitForImage))
     return remove

@@ -22,7 +22,7 @@ interface Borrowed {
  * Without an argument, the theme on the screen. Another one is put on for the length of this call,
  * which ends before anything is painted.
  */
-export const readThemeLook = (borrowed?: Borrowed): ThemeLook => {
+export const readThemeTokens = (borrowed?: Borrowed): ThemeLook => {
   const root = document.documentElement
   const { theme, contrast } = root.dataset
   const wasDark = root.classList.contains("dark")
@@ -42,7 +42,9 @@ export const readThemeLook = (borrowed?: Borrowed): ThemeLook => {
     }
     const radius = Number.parseFloat(value("radius"))
     return {
-      colors: Object.fromEntries(colorTokenNames.map(name => [name, hexOf(value(name))])),
+      colors: Object.fromEntries(
+        colorTokenNames.map(name => [name, normalizeCssColor(value(name))]),
+      ),
       fonts,
       radius: Number.isNaN(radius) ? defaultRadius : nearestRadius(radius),
     }
@@ -54,10 +56,10 @@ export const readThemeLook = (borrowed?: Borrowed): ThemeLook => {
   }
 }
 
-const hexOf = (color: string): string => {
+const normalizeCssColor = (color: string): string => {
   const [red, green, blue, alpha] = readCssColor(color)
   return formatHexColor([red, green, blue, alpha])
 }
 
 export const defaultThemeColors = (scheme: ColorScheme): ThemeColors =>
-  readThemeLook({ themeId: "default", isDark: scheme === "dark" }).colors
+  readThemeTokens({ themeId: "default", isDark: scheme === "dark" }).colors

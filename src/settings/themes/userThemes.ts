@@ -26,7 +26,7 @@ import {
   userThemeCss,
   validateThemeFile,
 } from "./themeFile.ts"
-import { defaultThemeColors, readThemeLook } from "./themeOnScreen.ts"
+import { defaultThemeColors, readThemeTokens } from "./themeOnScreen.ts"
 
 export const userThemesStore = createStateStore<{ readonly list: readonly UserTheme[] }>({
   list: [],
@@ -41,7 +41,7 @@ const defOf = (theme: UserTheme): UserThemeDef => ({
   fonts: hasOwnFonts(theme.fonts),
 })
 
-const show = (list: readonly UserTheme[]): void => {
+const applyUserThemes = (list: readonly UserTheme[]): void => {
   userThemesStore.setState({ list })
   const defs = list.map(defOf)
   showUserThemes({ css: list.map(userThemeCss).join("\n"), defs })
@@ -95,7 +95,7 @@ globalThis.addEventListener?.("pagehide", () => {
 
 export const saveUserThemes = (list: readonly UserTheme[]): void => {
   readFrom = undefined
-  show(list)
+  applyUserThemes(list)
   clearTimeout(timer)
   timer = setTimeout(() => void write(), saveDelay)
 }
@@ -131,7 +131,7 @@ export const loadUserThemes = async (): Promise<void> => {
   }
   readFrom = value
   // Also when there are none: the device may still show themes that were deleted elsewhere.
-  show(list)
+  applyUserThemes(list)
 }
 
 export const watchUserThemes = (): (() => void) => watchTable("user_settings", loadUserThemes, 300)
@@ -162,7 +162,7 @@ const add = (theme: Omit<UserTheme, "id">, name: string): UserTheme => {
 export const createThemeFromCurrent = (): UserTheme => {
   const name = translate("themeMenu.myTheme")
   const scheme = isDark() ? "dark" : "light"
-  return add({ name, scheme, edited: [], ...readThemeLook() }, name)
+  return add({ name, scheme, edited: [], ...readThemeTokens() }, name)
 }
 
 /** Answers why a file was refused. */

@@ -84,7 +84,7 @@ export const hasCoarsePointerOnly = (): boolean =>
 const lessMotion = mediaQuery("(prefers-reduced-motion: reduce)")
 
 /** Moving pictures make some people sick. */
-export const wantsLessMotion = (): boolean => lessMotion?.matches ?? false
+export const prefersReducedMotion = (): boolean => lessMotion?.matches ?? false
 
 // Device and browser
 

@@ -12,7 +12,13 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
-import { HealthScore, ReviewCard, SettingsDialog, TodayCount, WhatsNew } from "../frameParts.tsx"
+import {
+  HealthScore,
+  ReviewCard,
+  SettingsDialogHost,
+  TodayCount,
+  WhatsNew,
+} from "../frameParts.tsx"
 import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
 import { destinations } from "./destinations.ts"
 import { FavoritesSection } from "./FavoritesSection.tsx"
@@ -194,7 +200,7 @@ export const AppSidebar = () => {
   const isPhone = useIsPhoneWidth()
   return (
     <>
-      <SettingsDialog />
+      <SettingsDialogHost />
       {isPhone ? <PhoneSidebar /> : <WideSidebar />}
     </>
   )

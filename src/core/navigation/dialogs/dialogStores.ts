@@ -23,7 +23,7 @@ export const dialogTargetStore = <Field extends string>(field: Field): DialogTar
 // Settings
 
 /** In display order. */
-const settingsSections = [
+const settingsSectionIds = [
   "appearance",
   "language",
   "editor",
@@ -33,10 +33,10 @@ const settingsSections = [
   "shortcuts",
 ] as const
 
-export type SettingsSection = (typeof settingsSections)[number]
+export type SettingsSection = (typeof settingsSectionIds)[number]
 
 export const isSettingsSection = (name: unknown): name is SettingsSection =>
-  settingsSections.includes(name as SettingsSection)
+  settingsSectionIds.includes(name as SettingsSection)
 
 interface SettingsDialogState {
   readonly open: boolean

@@ -11,7 +11,7 @@ interface CachedThemes {
 const isDef = (def: unknown): def is UserThemeDef =>
   isRecord(def) && typeof def.id === "string" && Array.isArray(def.schemes)
 
-const cachePref = devicePref<CachedThemes>(
+const userThemeCache = devicePref<CachedThemes>(
   "plenk-os:user-themes",
   jsonCodec(stored => {
     const { css, defs } = isRecord(stored) ? stored : {}
@@ -22,7 +22,7 @@ const cachePref = devicePref<CachedThemes>(
 
 const styleId = "plenk-os-user-themes"
 
-const setThemeStyle = (css: string): void => {
+const setUserThemeStyle = (css: string): void => {
   let style = document.getElementById(styleId)
   if (!style) {
     style = document.createElement("style")
@@ -33,12 +33,12 @@ const setThemeStyle = (css: string): void => {
 }
 
 export const showUserThemes = (themes: CachedThemes): void => {
-  setThemeStyle(themes.css)
-  cachePref.write(themes)
+  setUserThemeStyle(themes.css)
+  userThemeCache.write(themes)
 }
 
 export const loadCachedUserThemes = (): readonly UserThemeDef[] => {
-  const { css, defs } = cachePref.read()
-  if (css) setThemeStyle(css)
+  const { css, defs } = userThemeCache.read()
+  if (css) setUserThemeStyle(css)
   return defs
 }

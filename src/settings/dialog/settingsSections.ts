@@ -27,7 +27,7 @@ interface SettingsPage {
   readonly Page: ComponentType
 }
 
-export const settingsPages: readonly SettingsPage[] = [
+export const settingsSections: readonly SettingsPage[] = [
   {
     id: "appearance",
     label: "themeMenu.appearance",
