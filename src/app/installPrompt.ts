@@ -78,7 +78,9 @@ const appendSpeaking = (element: Element, language: string): void => {
   }
 }
 
-const installDialog = (): InstallDialog => {
+/** One for each language. */
+const loadPwaInstallElement = async (): Promise<InstallDialog> => {
+  await import("@khmyznikov/pwa-install")
   const language = currentLanguage()
   if (dialog?.language === language) return dialog.element
   dialog?.element.remove()
@@ -101,8 +103,9 @@ const installDialog = (): InstallDialog => {
 /** Answers whether there was anything to show. `auto`: nobody asked for it. */
 export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean> => {
   if (!installKind()) return false
+  let element: InstallDialog
   try {
-    await import("@khmyznikov/pwa-install")
+    element = await loadPwaInstallElement()
   } catch (error) {
     if (!isChunkLoadError(error)) throw error
     if (!auto) {
@@ -112,7 +115,6 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
     }
     return false
   }
-  const element = installDialog()
   // It hides itself while it does, whatever it was told before.
   await element.updateComplete
   element.isAppleMobilePlatform = isAppleMobile()

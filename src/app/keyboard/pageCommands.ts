@@ -122,7 +122,7 @@ const rateNote: PageCommand = side =>
     if (!note || !openRating(note.id)) showToast(translate("singleKeys.nothingToRate"))
   })
 
-const mergeNote: PageCommand = side =>
+const mergeCurrentObject: PageCommand = side =>
   inNextFrame(() => {
     const note = currentNote(side)
     if (note && offersMerge(note)) openMergePicker(note.id)
@@ -181,7 +181,7 @@ const pageCommands: Readonly<Partial<Record<ShortcutId, PageCommand>>> = {
     return true
   },
   pageRate: rateNote,
-  pageMerge: mergeNote,
+  pageMerge: mergeCurrentObject,
   pageIteration: markIteration,
   pagePrevDay: () => goByDays(-1),
   pageNextDay: () => goByDays(1),

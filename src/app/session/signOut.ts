@@ -24,7 +24,7 @@ export interface SignOutResult {
 const tell = (key: MessageKey): unknown => showErrorToast(translate(key))
 
 /** Everything on this device that the server doesn't have. */
-export const unsentCount = async (): Promise<number> => {
+export const pendingCount = async (): Promise<number> => {
   const { saved, pendingUploads } = await saveNow()
   return pendingUploads + pendingAssetCount() + (saved ? 0 : 1)
 }
@@ -34,30 +34,30 @@ const uploadWaitMs = 3000
 /** What was written a moment ago is on its way, and nobody should have to ask twice for that. */
 const unsentAfterMoment = async (): Promise<number> => {
   const end = Date.now() + uploadWaitMs
-  let pending = await unsentCount()
+  let pending = await pendingCount()
   while (pending > 0 && syncStatusStore.getState().connected && Date.now() < end) {
     await pause(100)
-    pending = await unsentCount()
+    pending = await pendingCount()
   }
   return pending
+}
+
+const keepCopyAfterSignOut = (pending: number): SignOutResult => {
+  markKeptCopy()
+  tell("access.keptCopy")
+  return { signedOut: false, pending, sessionEnded: true }
 }
 
 const endSession = async (): Promise<SignOutResult> => {
   try {
     // Something may have been written, or have failed to go up, during the request.
-    const pending = await unsentCount()
-    if (pending === 0) {
-      await resetSyncDatabase()
-      return { signedOut: true, pending }
-    }
-    markKeptCopy()
-    tell("access.keptCopy")
-    return { signedOut: false, pending, sessionEnded: true }
+    const pending = await pendingCount()
+    if (pending > 0) return keepCopyAfterSignOut(pending)
+    await resetSyncDatabase()
+    return { signedOut: true, pending }
   } catch (error) {
     console.error("[sign-out] the notes stay on the device", error)
-    markKeptCopy()
-    tell("access.keptCopy")
-    return { signedOut: false, pending: 0, sessionEnded: true }
+    return keepCopyAfterSignOut(0)
   }
 }
 
@@ -88,9 +88,9 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
 
 // The desktop shell signs its own windows out as well
 
-let shellSignOut: Promise<SignOutResult> | null = null
+let runningSignOut: Promise<SignOutResult> | null = null
 
-const signOutInShell = async (signOut: NonNullable<DesktopBridge["signOut"]>) => {
+const runShellSignOut = async (signOut: NonNullable<DesktopBridge["signOut"]>) => {
   try {
     const result = await signOut()
     const { signedOut, sessionEnded, pending } = isRecord(result) ? result : {}
@@ -109,8 +109,8 @@ export const signOutAndReload = ({ reload = true } = {}): Promise<SignOutResult>
   const shell = desktopBridge()
   if (!shell?.signOut) return signOutHere(reload)
   // A call that fails at once has to let the next one through as well.
-  shellSignOut ??= signOutInShell(() => shell.signOut!()).finally(() => {
-    shellSignOut = null
+  runningSignOut ??= runShellSignOut(() => shell.signOut!()).finally(() => {
+    runningSignOut = null
   })
-  return shellSignOut
+  return runningSignOut
 }

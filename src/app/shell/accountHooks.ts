@@ -7,7 +7,7 @@ import { databaseProbe } from "#data/remote/databaseProbe.ts"
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
-import { type SignOutResult, unsentCount } from "../session/signOut.ts"
+import { pendingCount, type SignOutResult } from "../session/signOut.ts"
 
 /** This page has stopped all edits, and may let them go on. */
 let isPrepared = false
@@ -18,9 +18,9 @@ const countStored = async (): Promise<number> => {
 }
 
 /** Where nothing can be counted there may be something. */
-const countPending = async (): Promise<number> => {
+const countAtSignOut = async (): Promise<number> => {
   try {
-    return await (isEditorPageLive() ? unsentCount() : countStored())
+    return await (isEditorPageLive() ? pendingCount() : countStored())
   } catch (error) {
     console.error("[sign-out] count", error)
     return 1
@@ -53,7 +53,7 @@ export const accountHooks = {
       outlineStore.setState({ mergeBusy: true })
       isPrepared = true
     }
-    const pending = await countPending()
+    const pending = await countAtSignOut()
     if (pending > 0) cancelSignOut()
     return { ready: pending === 0, pending }
   },
@@ -67,11 +67,11 @@ export const accountHooks = {
     return true
   },
 
-  recheckSignOut: countPending,
+  recheckSignOut: countAtSignOut,
 
   finishSignOut: async (told: unknown): Promise<SignOutResult> => {
     // What the clearing would take away is counted here as well, whatever the other side has counted.
-    const pending = typeof told === "number" && told > 0 ? told : await countPending()
+    const pending = typeof told === "number" && told > 0 ? told : await countAtSignOut()
     if (pending > 0) return keepCopy(pending)
     try {
       await resetSyncDatabase()

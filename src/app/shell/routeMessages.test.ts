@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isOtherPlace, notePath } from "./routeMessages.ts"
+import { notePath, routeMessageNeeded } from "./routeMessages.ts"
 
 const today = "2026-03-10"
 
@@ -13,5 +13,5 @@ test.each([
   ["/journal/2026-03-09", "/o/a", today, true],
   ["/o/b", "/o/a", today, true],
 ] as const)("from %s to %s, the note of %s", (before, path, noteDay, isNews) => {
-  expect(isOtherPlace(before, notePath(path), noteDay, today)).toBe(isNews)
+  expect(routeMessageNeeded(before, notePath(path), noteDay, today)).toBe(isNews)
 })

@@ -14,7 +14,7 @@ export const notePath = (path: string): string => {
 }
 
 /** Both paths as `notePath` answers them. A day of the journal and its note are one place. */
-export const isOtherPlace = (
+export const routeMessageNeeded = (
   before: string,
   path: string,
   noteDay: string | null,
@@ -25,7 +25,7 @@ let isOpening = false
 /** Where the shell itself has led; it needs no word of that. */
 let ownPlace: Place | null = null
 
-export const openForShell = (href: string): void => {
+export const shellOpenRoute = (href: string): void => {
   const { pathname, query } = getRouter().state.location
   if (!href.startsWith("/") || href === pathname + query) return
   isOpening = true
@@ -44,7 +44,7 @@ export const tellRoutes = (): void => {
     if (!shown || shown === previous.shown) return
     const path = notePath(shown.pathname)
     const day = dailyNoteDay(outlineStore.getState().objects.get(objectIdOfPath(path) ?? ""))
-    const isNews = isOtherPlace(told, path, day, todayString())
+    const isNews = routeMessageNeeded(told, path, day, todayString())
     told = path
     if (isNews && shown !== ownPlace) postToShell({ type: "route", route: shown.pathname })
   })

@@ -44,7 +44,7 @@ const tellNotes = () =>
     if (state.objects !== before.objects || state.favorites !== before.favorites) tellChangedSoon()
   })
 
-const keepNotesForOffline = () => {
+const offlinePreloadRequest = () => {
   const { objects, favorites } = outlineStore.getState()
   const visited = recentVisitsStore.getState().visits.map(({ id }) => id)
   subscribeBodiesLater(offlineNoteIds(objects, favorites, visited, todayString()))
@@ -59,7 +59,7 @@ export const installShellBridge = (): void => {
   tellNotes()
   logSyncStatus()
   void tellSyncSummary()
-  keepNotesForOffline()
+  offlinePreloadRequest()
   postToShell({ type: "ready" })
 
   const readingMode = livePref(readingModePref)

@@ -8,7 +8,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
-import { movedBeside } from "#shared/lib/movedBeside.ts"
+import { reorderIds } from "#shared/lib/reorderIds.ts"
 import { defaultSortDesc } from "../views/scopeFields.ts"
 import { FieldIcon, fieldLabel, sortDirectionLabel } from "../views/viewLabels.tsx"
 
@@ -23,7 +23,7 @@ interface SortEditorProps {
 
 export const SortEditor = ({ sorts, fields, properties, onChange }: SortEditorProps) => {
   const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
-    onChange(movedBeside(sorts, ({ field }) => field, dragged, target, after)),
+    onChange(reorderIds(sorts, ({ field }) => field, dragged, target, after)),
   )
   const unused = fields.filter(field => sorts.every(sort => sort.field !== field))
   const ruleFor = (field: SortField): ViewSort => ({

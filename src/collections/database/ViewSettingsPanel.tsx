@@ -16,7 +16,7 @@ import {
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
-import { movedBeside } from "#shared/lib/movedBeside.ts"
+import { reorderIds } from "#shared/lib/reorderIds.ts"
 import { type CollectionScope, defaultGroupOf } from "../views/scopeFields.ts"
 import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 
@@ -63,7 +63,7 @@ export const ViewSettingsPanel = ({
   const hasCards = isBoard || view.layout === "gallery"
   const setColumns = (next: readonly string[]) => onChange({ columns: next })
   const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
-    setColumns(movedBeside(columns, column => column, dragged, target, after)),
+    setColumns(reorderIds(columns, column => column, dragged, target, after)),
   )
   const setGroup = (key: string) => {
     const isDefault = !isBoard && key === defaultGroupOf(scope.classId)

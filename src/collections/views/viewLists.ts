@@ -1,7 +1,7 @@
 /** The list of views that a place offers, and the edits of that list. */
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { DatabaseView, ViewSort } from "#model/views/viewDefinitions.ts"
-import { movedBeside } from "#shared/lib/movedBeside.ts"
+import { reorderIds } from "#shared/lib/reorderIds.ts"
 import type { CollectionScope } from "./scopeFields.ts"
 
 type Views = readonly DatabaseView[]
@@ -54,4 +54,4 @@ export const removeView = (views: Views, id: string): Views =>
   views.length > 1 ? views.filter(view => view.id !== id) : views
 
 export const moveView = (views: Views, id: string, targetId: string, after: boolean): Views =>
-  movedBeside(views, view => view.id, id, targetId, after)
+  reorderIds(views, view => view.id, id, targetId, after)

@@ -3,7 +3,7 @@
  * allowed or changes nothing.
  */
 import { clamp } from "#shared/lib/clamp.ts"
-import { movedBeside } from "#shared/lib/movedBeside.ts"
+import { reorderIds } from "#shared/lib/reorderIds.ts"
 import { classIds } from "./builtinClasses.ts"
 import {
   type ClassDefinition,
@@ -133,7 +133,7 @@ export const movePropertyBeside = (
   otherId: string,
   after: boolean,
 ): ClassDefinition => {
-  const moved = movedBeside(definition.properties, property => property.id, id, otherId, after)
+  const moved = reorderIds(definition.properties, property => property.id, id, otherId, after)
   return moved === definition.properties ? definition : withProperties(definition, moved)
 }
 

@@ -6,7 +6,7 @@ import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { addAnyCover } from "./addAnyCover.ts"
+import { randomPresetCover } from "./randomPresetCover.ts"
 import { writeWhileLive } from "./writeWhileLive.ts"
 
 interface IconAreaProps {
@@ -51,7 +51,7 @@ export const IconArea = ({ object, hasCover }: IconAreaProps) => {
             </Button>,
           )}
         {!hasCover && (
-          <Button look="quiet" size="sm" onClick={() => void addAnyCover(object.id)}>
+          <Button look="quiet" size="sm" onClick={() => void randomPresetCover(object.id)}>
             <ImagePlus aria-hidden />
             {translate("iconCover.addCover")}
           </Button>

@@ -5,14 +5,14 @@ import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
-import { movedBeside } from "#shared/lib/movedBeside.ts"
+import { reorderIds } from "#shared/lib/reorderIds.ts"
 import { useLocationPath } from "../useLocationHref.ts"
 import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
 
 const move = (draggedId: string, targetId: string, after: boolean): void => {
   const { favorites } = outlineStore.getState()
-  const next = movedBeside(favorites, id => id, draggedId, targetId, after)
+  const next = reorderIds(favorites, id => id, draggedId, targetId, after)
   if (next !== favorites) reorderFavorites(next).catch(showSaveFailure)
 }
 

@@ -12,13 +12,13 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useLocationHref } from "../useLocationHref.ts"
 import { SidebarNote, SidebarRow, sidebarRowClass } from "./SidebarRow.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
-import { moreTypesPref, useIconMode } from "./sidebarState.ts"
+import { sidebarTypesMorePref, useIconMode } from "./sidebarState.ts"
 import { countByClass, sidebarTypeOrder, sidebarTypes, sidebarTypesShown } from "./typeList.ts"
 
 export const TypeSection = () => {
   const href = useLocationHref()
   const iconMode = useIconMode()
-  const showsMore = usePref(moreTypesPref)
+  const showsMore = usePref(sidebarTypesMorePref)
   const objects = useOutlineStore(state => state.objects)
   const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
   const counts = useMemo(() => countByClass(objects.values()), [objects])
@@ -45,7 +45,7 @@ export const TypeSection = () => {
         <button
           type="button"
           className={`${sidebarRowClass} text-muted-foreground`}
-          onClick={() => setPref(moreTypesPref, !showsMore)}
+          onClick={() => setPref(sidebarTypesMorePref, !showsMore)}
         >
           {showsMore ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
           {showsMore ? translate("recent.less") : translate("appSidebar.moreTypes", { n: hidden })}

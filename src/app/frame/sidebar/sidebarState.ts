@@ -28,9 +28,9 @@ export const sidebarSectionPrefs = {
 
 export type SidebarSectionId = keyof typeof sidebarSectionPrefs
 
-export const moreTypesPref = openPref("plenk-os:sidebar-types-more", false)
+export const sidebarTypesMorePref = openPref("plenk-os:sidebar-types-more", false)
 
-const sidebarPref = openPref("plenk-os:sidebar", true)
+const sidebarOpenPref = openPref("plenk-os:sidebar", true)
 
 /** On a phone the sidebar is a sheet over the page, which is never open at first. */
 export const sidebarSheetStore = createStateStore({ open: false })
@@ -40,15 +40,15 @@ export const closeSidebarSheet = (): void => sidebarSheetStore.setState({ open: 
 
 export const toggleSidebar = (): void => {
   if (isPhoneWidth()) sidebarSheetStore.setState(({ open }) => ({ open: !open }))
-  else setPref(sidebarPref, !currentPref(sidebarPref))
+  else setPref(sidebarOpenPref, !currentPref(sidebarOpenPref))
 }
 
 export const isSidebarOpen = (): boolean =>
-  isPhoneWidth() ? sidebarSheetStore.getState().open : currentPref(sidebarPref)
+  isPhoneWidth() ? sidebarSheetStore.getState().open : currentPref(sidebarOpenPref)
 
 /** The sidebar shows icons only. */
 export const useIconMode = (): boolean => {
-  const isOpen = usePref(sidebarPref)
+  const isOpen = usePref(sidebarOpenPref)
   return !useIsPhoneWidth() && !isOpen
 }
 

@@ -14,7 +14,7 @@ import {
   reviewSummary,
   reviewTargets,
 } from "#tasks/review/reviewStats.ts"
-import { type SignOutResult, signOutAndReload, unsentCount } from "../../session/signOut.ts"
+import { pendingCount, type SignOutResult, signOutAndReload } from "../../session/signOut.ts"
 import { listedNotes } from "../records/listedNotes.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
@@ -62,8 +62,8 @@ export const setReadingMode = (args: CallArguments) => {
 // Signing out
 
 /** The shell says itself what is still to be sent. The one for Android then starts the page anew. */
-export const signOut = async (): Promise<SignOutResult> => {
-  const pending = await unsentCount()
+export const shellSignOut = async (): Promise<SignOutResult> => {
+  const pending = await pendingCount()
   if (pending > 0) return { signedOut: false, pending }
   return signOutAndReload({ reload: appShellKind() !== "android" })
 }

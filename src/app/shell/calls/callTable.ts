@@ -1,13 +1,13 @@
 import { saveNow } from "#data/saving/saveNow.ts"
 import { setSelection } from "#model/store/outlineStore.ts"
-import { addAnyCover } from "#objects/header/addAnyCover.ts"
+import { randomPresetCover } from "#objects/header/randomPresetCover.ts"
 import { writeWhileLive } from "#objects/header/writeWhileLive.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { runNativeBlockMenuAction } from "#outline/menu/nativeMenu.ts"
 import { runKeyboardAction } from "#outline/touch/keyboardActions.ts"
 import { runFormatAction } from "#outline/touch/nativeToolbar.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { openForShell } from "../routeMessages.ts"
+import { shellOpenRoute } from "../routeMessages.ts"
 import * as application from "./applicationCalls.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 import * as creation from "./creationCalls.ts"
@@ -33,31 +33,31 @@ const calls: Readonly<Record<string, Call>> = {
   notes: lists.listNotes,
   favorites: lists.listFavorites,
   recent: lists.listRecent,
-  tags: lists.listTags,
-  types: lists.listClasses,
+  tags: lists.tagCounts,
+  types: lists.typeCounts,
   wengu: application.reviewOfToday,
   widgetHeat: application.heatForWidget,
   search: searchNotes,
 
   calendar: journal.daysWithContent,
   week: journal.weekLabel,
-  open: silent(({ route }) => openForShell(textArgument(route))),
+  open: silent(({ route }) => shellOpenRoute(textArgument(route))),
   openDay: journal.openDay,
   capture: journal.captureToToday,
 
   createOptions: creation.createOptions,
   createNote: creation.createNote,
-  taskPreview: creation.previewTask,
+  taskPreview: creation.taskPreview,
   createTask: creation.createTask,
 
   isFavorite: page.isFavorite,
   toggleFavorite: page.toggleFavorite,
-  pageInfo: page.pageInfoForShell,
+  pageInfo: page.pageInfoFor,
   pageConflicts: page.countConflicts,
   pageMarkdown: page.pageMarkdown,
   pageLayout: silent(page.setPageLayout),
   pageIcon: silent(({ id }) => pickIcon(textArgument(id))),
-  pageAddCover: ({ id }) => addAnyCover(textArgument(id)),
+  pageAddCover: ({ id }) => randomPresetCover(textArgument(id)),
   pageRemoveCover: ({ id }) => writeWhileLive(textArgument(id), { cover: undefined }),
   pageTemplate: silent(page.runNoteAction("template")),
   pageMerge: silent(page.runNoteAction("merge")),
@@ -67,7 +67,7 @@ const calls: Readonly<Record<string, Call>> = {
   pageTrash: silent(page.trashPage),
 
   notice: silent(application.showNotice),
-  signOut: application.signOut,
+  signOut: application.shellSignOut,
   setTheme: silent(application.setTheme),
   setReadingMode: application.setReadingMode,
   saveNow,

@@ -55,7 +55,7 @@ export const createNote = async (args: CallArguments) => {
   }
 }
 
-export const previewTask = ({ text }: CallArguments) => {
+export const taskPreview = ({ text }: CallArguments) => {
   const today = todayString()
   const parse = parseTaskInput(textArgument(text), today)
   return { title: parse.title, tokens: parse.tokens, chips: taskPreviewChips(parse, today) }

@@ -12,7 +12,7 @@ import { isDayString } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { weekNumber } from "#model/dates/weeksAndPeriods.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { openForShell } from "../routeMessages.ts"
+import { shellOpenRoute } from "../routeMessages.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const { getState } = outlineStore
@@ -35,7 +35,7 @@ export const weekLabel = ({ date }: CallArguments): string =>
 export const openDay = ({ date }: CallArguments) => {
   if (!isDayString(date)) return { objectId: null }
   const objectId = journalNotes(getState()).get(date) ?? null
-  openForShell(objectId ? objectPath(objectId) : journalDayHref(date, todayString()))
+  shellOpenRoute(objectId ? objectPath(objectId) : journalDayHref(date, todayString()))
   return { objectId }
 }
 

@@ -58,7 +58,7 @@ export const listRecent = ({ mode }: CallArguments) => {
   return summariesOf(ids.slice(0, recentCount))
 }
 
-export const listTags = async () => {
+export const tagCounts = async () => {
   // Without them only the notes count that have the tag as a whole.
   const { rows } = await dataStore.tagRefs().catch(() => ({ rows: [] }))
   const { objects } = outlineStore.getState()
@@ -69,7 +69,7 @@ export const listTags = async () => {
     .sort((a, b) => b.count - a.count || compareTitlesZh(a, b))
 }
 
-export const listClasses = (): (ClassChoice & { kind: string; count: number })[] => {
+export const typeCounts = (): (ClassChoice & { kind: string; count: number })[] => {
   const counts = countByClass(outlineStore.getState().objects.values())
   return sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses).map(id => ({
     ...classChoice(id),

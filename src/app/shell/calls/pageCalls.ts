@@ -26,7 +26,7 @@ export const toggleFavorite = async (args: CallArguments): Promise<boolean> => {
   return isFavorite(args)
 }
 
-export const pageInfoForShell = (args: CallArguments) => {
+export const pageInfoFor = (args: CallArguments) => {
   const object = objectOf(args)
   if (!object) return null
   const wordCount = wordCountLabel(object.id, "main")

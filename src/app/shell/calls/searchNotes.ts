@@ -22,7 +22,7 @@ const isOfKind =
   ({ objectClassId }: ObjectRecord): boolean =>
     !kind || classKind(objectClassId) === kind
 
-const findObjects = (query: string, kind: string, order: Order) => {
+const objectTitleRanking = (query: string, kind: string, order: Order) => {
   const all = order === "updated"
   const ranked = rankObjectsByTitle(
     liveObjects().filter(isOfKind(kind)),
@@ -61,7 +61,7 @@ const findBlocks = async (query: string, kind: string, order: Order) => {
 }
 
 /** What could be made of the text when there is no such note. */
-const creationOffer = (query: string) => {
+const conceptCreateOption = (query: string) => {
   const { title, direct } = classifyNewTitle(query)
   const [classId] = direct
   if (classId !== classIds.concept || findNote(title)) return null
@@ -75,8 +75,8 @@ export const searchNotes = async ({ query: text, scope, kind: kindWord, sort }: 
   const order = sort === "updated" ? sort : "best"
   const blocks = scope === "title" ? [] : await findBlocks(query, kind, order)
   return {
-    objects: scope === "body" ? [] : findObjects(query, kind, order),
+    objects: scope === "body" ? [] : objectTitleRanking(query, kind, order),
     blocks,
-    create: creationOffer(query),
+    create: conceptCreateOption(query),
   }
 }

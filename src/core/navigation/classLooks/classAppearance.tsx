@@ -42,7 +42,7 @@ import { classDefinition, isCustomClass } from "#model/objects/classRegistry.ts"
 // Icons
 
 /** Offered for the user's own classes. */
-const chosenIcons = {
+const classIconSet = {
   file: FileText,
   book: Book,
   bookmark: Bookmark,
@@ -81,15 +81,15 @@ const reservedIcons = {
   hash: Hash,
 } as const satisfies Readonly<Record<string, LucideIcon>>
 
-type ChosenIconName = keyof typeof chosenIcons
+type ChosenIconName = keyof typeof classIconSet
 export type ClassIconName = ChosenIconName | keyof typeof reservedIcons
 
 /** In the order in which they are offered. */
-export const classIconChoices = Object.keys(chosenIcons) as readonly ChosenIconName[]
+export const classIconChoices = Object.keys(classIconSet) as readonly ChosenIconName[]
 
 /** By the icon's name. */
 export const classIcons: Readonly<Record<ClassIconName, LucideIcon>> = {
-  ...chosenIcons,
+  ...classIconSet,
   ...reservedIcons,
 }
 
@@ -132,7 +132,7 @@ const builtinLooks: Readonly<Record<BuiltinClassId, BuiltinLook>> = {
 const builtinLook = (classId: string): BuiltinLook | null =>
   isBuiltinClassId(classId) ? builtinLooks[classId] : null
 
-const isChosenIcon = (name: string): name is ChosenIconName => Object.hasOwn(chosenIcons, name)
+const isChosenIcon = (name: string): name is ChosenIconName => Object.hasOwn(classIconSet, name)
 
 export const classIconName = (classId: string): ClassIconName => {
   const icon = classDefinition(classId)?.icon ?? ""

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { movedBeside } from "./movedBeside.ts"
+import { reorderIds } from "./reorderIds.ts"
 
 test.each([
   ["a", "c", true, "bca"],
@@ -8,5 +8,5 @@ test.each([
   ["a", "a", true, "abc"],
   ["x", "a", true, "abc"],
 ])("%s dropped at %s", (moved, target, after, order) => {
-  expect(movedBeside(["a", "b", "c"], id => id, moved, target, after).join("")).toBe(order)
+  expect(reorderIds(["a", "b", "c"], id => id, moved, target, after).join("")).toBe(order)
 })
