@@ -8,7 +8,7 @@ import { type CDPSession, chromium, type Page } from "playwright-core"
 import { createServer } from "vite"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
-import type { CaretPlace } from "../src/model/store/outlineState.ts"
+import type { CaretRequest } from "../src/model/store/outlineState.ts"
 import { chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
 
@@ -16,7 +16,7 @@ import { compose } from "./fastHand.ts"
 interface PageTools {
   readonly showSpecs: (specs: readonly BlockSpec[]) => void
   readonly readSpecs: () => BlockSpec[]
-  readonly setEditing: (editing: { id: string; caret: CaretPlace }) => void
+  readonly setEditing: (editing: { id: string; caret: CaretRequest }) => void
   readonly dispatch: (op: TreeOp) => unknown
 }
 
@@ -24,7 +24,7 @@ interface PageTools {
 export interface Playground {
   readonly page: Page
   readonly devtools: CDPSession
-  readonly show: (specs: readonly BlockSpec[], id: string, caret?: CaretPlace) => Promise<void>
+  readonly show: (specs: readonly BlockSpec[], id: string, caret?: CaretRequest) => Promise<void>
   readonly read: () => Promise<BlockSpec[]>
   /** Changes the outline without a key, as a menu or another device does. */
   readonly dispatch: (op: TreeOp) => Promise<unknown>

@@ -5,7 +5,7 @@ import { type KeyHooks, keyHooks, setKeyHooks } from "./keys/keyHooks.ts"
 import { editLinkAtCaret, LinkHoverCard } from "./links/LinkHoverCard.tsx"
 import { LinkMenu } from "./links/LinkMenu.tsx"
 import { closeLinkMenu, linkPasteMenuKey, openLinkMenu } from "./links/linkPasteMenu.ts"
-import { linkAtCaret, wikiLinkAtCaret } from "./links/linkSpots.ts"
+import { linkCardAtCaret, wikiEditAtCaret } from "./links/linkSpots.ts"
 import { editWikiLinkAtCaret, WikiEditCard } from "./links/WikiEditCard.tsx"
 import { whenSuggestionsClose } from "./menus/suggestState.ts"
 import { setEditorHooks } from "./surface/editorHooks.ts"
@@ -21,9 +21,9 @@ import {
 import { openSuperLink } from "./toolbar/superLink.ts"
 
 const linkEditorAtCaret: KeyHooks["linkEditorAtCaret"] = (view, state) => {
-  const link = linkAtCaret(view, state)
+  const link = linkCardAtCaret(view, state)
   if (link) return () => editLinkAtCaret(link)
-  const wikiLink = wikiLinkAtCaret(view, state)
+  const wikiLink = wikiEditAtCaret(view, state)
   return wikiLink && (() => editWikiLinkAtCaret(wikiLink))
 }
 

@@ -6,13 +6,11 @@ import {
   attributeSelector,
   elementOf,
   isInRightPanel,
+  paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
 
 let lastPressed = "main"
-
-const paneAround = (element: Element | null): string | null =>
-  readAttribute(element?.closest(attributeSelector("pane")), "pane")
 
 const firstInPanel = (): string | null =>
   readAttribute(
@@ -29,7 +27,7 @@ export const rememberPress = (event: Event): void => {
   }
   const side = sideOfElement(element)
   if (side) setFocusedSide(side)
-  lastPressed = paneAround(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
+  lastPressed = paneOfElement(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
 }
 
 /** An outline that has gone leaves its keys to the one that took its place. */
@@ -39,4 +37,4 @@ const pressedPane = (): string => {
 }
 
 export const paneOfKey = (target: EventTarget | null): string =>
-  paneAround(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? pressedPane()
+  paneOfElement(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? pressedPane()

@@ -17,7 +17,7 @@ import { blocksToMarkdown } from "./markdownBlockWriter.ts"
 import { markdownToInline } from "./markdownInlineReader.ts"
 import { inlineToMarkdown } from "./markdownInlineWriter.ts"
 import { withMarks, withoutMarks } from "./markRuns.ts"
-import { contentSchema, contentToEditorDoc, editorDocToContent } from "./schema.ts"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "./schema.ts"
 
 let random = createRandom(0)
 const below = (limit: number): number => random.below(limit)
@@ -206,13 +206,13 @@ test("a paragraph and an outline come back from HTML", () => {
   forSeeds(400, () => {
     const written = content()
     const html = inlineToHtml(written, options)
-    const read = htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema)
+    const read = htmlFragmentToContent(parseClipboardHtml(html, "")!, editorSchema)
     expect(plain(read), html).toEqual(plain(written))
 
     const specs = [linked, ...someOutline(() => pick(makers)())]
     const outline = blocksToHtml(specs, options)
     const readSpecs = JSON.parse(
-      JSON.stringify(htmlToBlocks(outline, "", contentSchema)).replaceAll(
+      JSON.stringify(htmlToBlocks(outline, "", editorSchema)).replaceAll(
         JSON.stringify(highlight),
         '{"type":"highlight"}',
       ),
@@ -239,7 +239,7 @@ test("the clipboard of this application and the editor keep everything as it is"
 
     const [{ content }] = makers.map(make => make()).slice(2) as [BlockSpec]
     for (const nodes of [content, someContent(storedMarks)]) {
-      const doc = contentSchema.nodeFromJSON(contentToEditorDoc(nodes, "todo"))
+      const doc = editorSchema.nodeFromJSON(contentToEditorDoc(nodes, "todo"))
       doc.check()
       const edited = editorDocToContent(doc.toJSON())
       expect(sorted(edited)).toEqual(sorted(joinContent(nodes)))

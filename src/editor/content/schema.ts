@@ -221,7 +221,7 @@ const marks = {
   },
 } satisfies Record<string, MarkSpec>
 
-export const contentSchema = new Schema({ nodes, marks })
+export const editorSchema = new Schema({ nodes, marks })
 
 interface EditorDocJson {
   readonly type: "doc"

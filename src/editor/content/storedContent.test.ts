@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { repairContent } from "#model/content/storedContent.ts"
-import { contentSchema, contentToEditorDoc } from "./schema.ts"
+import { contentToEditorDoc, editorSchema } from "./schema.ts"
 
 const text = (value: string, marks?: readonly object[]) => ({
   type: "text",
@@ -25,7 +25,7 @@ test.each<[name: string, stored: unknown, repaired: readonly object[]]>([
 ])("%s is repaired and can be edited", (_, stored, repaired) => {
   const content = repairContent(stored)
   expect(content).toEqual(repaired)
-  expect(() => contentSchema.nodeFromJSON(contentToEditorDoc(content)).check()).not.toThrow()
+  expect(() => editorSchema.nodeFromJSON(contentToEditorDoc(content)).check()).not.toThrow()
 })
 
 test("sound content stays the same, and so does what a newer version wrote", () => {

@@ -10,13 +10,13 @@ import type { CaretAnchor } from "../menus/suggestState.ts"
 import { insertEmoji } from "./insertEmoji.ts"
 import { LazyEmojiPicker } from "./LazyEmojiPicker.tsx"
 
-const emojiPick = createCaretPick()
+const emojiPickState = createCaretPick()
 
-export const openEmojiPick = emojiPick.open
-const closeEmojiPick = emojiPick.close
+export const openEmojiPick = emojiPickState.open
+const closeEmojiPick = emojiPickState.close
 
 const insertPickedEmoji = (emoji: string): void =>
-  emojiPick.finish((view, at) => insertEmoji(view, at, at, emoji))
+  emojiPickState.finish((view, at) => insertEmoji(view, at, at, emoji))
 
 const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
   useLanguage()
@@ -50,6 +50,6 @@ const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
 }
 
 export const EmojiPickPopup = () => {
-  const pick = emojiPick.usePick()
+  const pick = emojiPickState.usePick()
   return pick && <OpenPicker pick={pick} />
 }

@@ -9,7 +9,7 @@ import {
 } from "../content/blockClipboard.ts"
 import { fakeClipboard } from "../content/fakeClipboard.ts"
 import { inlineToMarkdown } from "../content/markdownInlineWriter.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 import { htmlFragmentToContent } from "./htmlTables.ts"
 
@@ -27,7 +27,7 @@ const outline = (specs: readonly BlockSpec[] | null, level = 0): string[] =>
   })
 
 const read = (html: string, text = "", bullets = false): string[] =>
-  outline(htmlToBlocks(html, text, contentSchema, { bullets }))
+  outline(htmlToBlocks(html, text, editorSchema, { bullets }))
 
 const link = '<a href="https://e.com/">e</a>'
 const written = "[e](https://e.com/)"
@@ -192,7 +192,7 @@ test("tables keep their grid within the limits of a paste", () => {
   const row = (columns: number) => `<tr>${"<td>a</td>".repeat(columns)}</tr>`
   const size = (columns: number, rows: number) => {
     const html = `<table>${row(columns).repeat(rows)}</table>`
-    const cells = htmlToBlocks(html, "", contentSchema)![0]!.props!.cells as unknown[][]
+    const cells = htmlToBlocks(html, "", editorSchema)![0]!.props!.cells as unknown[][]
     return [cells.length, cells[0]!.length]
   }
   expect([size(60, 2), size(3, 1000)]).toEqual([
@@ -218,7 +218,7 @@ test("text has the colours that someone gave it, not that of its page", () => {
     [`<b ${own("#374151")}>some </b><i ${own("red")}>red</i><b ${own("#374151")}> text</b>`, [1]],
   ] as const
   for (const [html, colored] of cases) {
-    const content = htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema)
+    const content = htmlFragmentToContent(parseClipboardHtml(html, "")!, editorSchema)
     const isColored = ({ marks = [] }: (typeof content)[number]) =>
       marks.some(({ type }) => type === "textColor")
     expect(
@@ -230,7 +230,7 @@ test("text has the colours that someone gave it, not that of its page", () => {
 
 test("every blank of a note's own text arrives", () => {
   const read = (html: string) =>
-    inlineToMarkdown(htmlFragmentToContent(parseClipboardHtml(html, "")!, contentSchema))
+    inlineToMarkdown(htmlFragmentToContent(parseClipboardHtml(html, "")!, editorSchema))
   expect([
     read("<p data-pm-slice='1 1 []'>a  b </p>"),
     read("<meta charset=utf-8><span style='white-space: break-spaces;'> a  b</span>"),
@@ -252,7 +252,7 @@ test("the flavour that says most is read", () => {
   const specs = (text: string, html: string) => {
     const clipboard = fakeClipboard({ "text/plain": text, "text/html": html })
     const found = readClipboardBlocks(clipboard)
-    return outline(htmlClipboardSpecs(clipboard, found, contentSchema))
+    return outline(htmlClipboardSpecs(clipboard, found, editorSchema))
   }
   expect(specs("a\tb\nc\td", table)).toEqual(["table: a|b/c|d"])
   expect(specs("a b\nc d", table)).toEqual(["table: a|b/c|d"])
@@ -288,7 +288,7 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   expect(read(deep("ul><li"))).toEqual([written])
   const started = process.cpuUsage()
   const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
-  expect(htmlFragmentToContent(long, contentSchema)).toHaveLength(1)
+  expect(htmlFragmentToContent(long, editorSchema)).toHaveLength(1)
   // Whatever else the machine does meanwhile.
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
 })

@@ -10,7 +10,7 @@ import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
-import { type CaretPlace, resolvePane } from "#model/store/outlineState.ts"
+import { type CaretRequest, resolvePane } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -117,7 +117,7 @@ const neighbour = (press: KeyPress) => lineBeside(press.pane, press.id, goesUp(p
 
 const hasNeighbour = (press: KeyPress): boolean => neighbour(press) !== null
 
-const enterNeighbour = (press: KeyPress, caret: CaretPlace): void =>
+const enterNeighbour = (press: KeyPress, caret: CaretRequest): void =>
   setEditing({ ...neighbour(press)!, caret })
 
 // Effects

@@ -23,7 +23,7 @@ import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { currentPane, initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane, setTree } from "#model/store/outlineStore.ts"
 import { linkHref } from "../content/linkRuns.ts"
-import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { placeCaret } from "../surface/caret.ts"
 
 const noteId = "note"
@@ -86,7 +86,7 @@ const characterWidth = 10
 
 /** As much of a view as the keys use. Every character is as wide as the others. */
 class FakeView {
-  state = EditorState.create({ schema: contentSchema })
+  state = EditorState.create({ schema: editorSchema })
   composing = false
   readonly domObserver = { forceFlush: () => {}, flush: () => {} }
   readonly dom = {
@@ -158,7 +158,7 @@ export class FakeEditor {
     const { cell, caret } = editing
     const cells = block.props?.cells as InlineContent[][]
     const content = cell ? cells[cell[0]]![cell[1]]! : block.content
-    const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content, block.kind, block.props))
+    const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content, block.kind, block.props))
     const offset = this.view.state.selection.from - 1
     if (!doc.eq(this.view.state.doc)) {
       this.#view.state = EditorState.create({ doc })

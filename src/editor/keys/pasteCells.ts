@@ -4,7 +4,7 @@ import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
 import { type CellPlace, type TableCells, trimTableCells } from "#model/kinds/table.ts"
 import { dispatch, setEditing } from "#model/store/outlineStore.ts"
 import { blocksFlavor } from "../content/blockClipboard.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { htmlTableToCells, showTablePasteCut } from "../foreign/htmlTables.ts"
 import { plainTextOf } from "./pastedText.ts"
@@ -16,7 +16,7 @@ const cellsOfHtml = (html: string, text: string): TableCells | null => {
   const table = body?.querySelector("table")
   // A table among other text is text.
   if (!body || table?.textContent.trim() !== body.textContent.trim()) return null
-  const read = htmlTableToCells(table, contentSchema)
+  const read = htmlTableToCells(table, editorSchema)
   if (read?.cut) showTablePasteCut(read.cells.length)
   return read?.cells ?? null
 }

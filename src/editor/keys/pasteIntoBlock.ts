@@ -28,7 +28,7 @@ import {
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
@@ -60,7 +60,7 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
   const pane = currentPane(outlineStore.getState())
   const options = { bullets: paneNoteLayout(pane) === "document" }
   const read = readClipboardBlocks(clipboard, { ...options, cut: true })
-  const html = htmlClipboardSpecs(clipboard, read, contentSchema, options)
+  const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
   const saysMore =
     html &&
     (isMultiBlockSpecs(html) ||

@@ -21,7 +21,7 @@ import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
 import {
   type CardAnchor,
   cardAnchorOf,
-  type LinkAtCaret,
+  type LinkCardAtCaret,
   type LinkSpot,
   linkSpotFromElement,
 } from "./linkSpots.ts"
@@ -49,7 +49,7 @@ const linkCardStore = createStateStore<LinkCard>({
 
 const close = (): void => linkCardStore.setState({ open: false })
 
-export const editLinkAtCaret = (link: LinkAtCaret): void =>
+export const editLinkAtCaret = (link: LinkCardAtCaret): void =>
   linkCardStore.setState({ ...link, open: true, mode: "edit" })
 
 /** The half of the window in which the link stands, and opens. */

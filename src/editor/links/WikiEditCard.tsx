@@ -21,7 +21,7 @@ import {
   type CardAnchor,
   cardAnchorOf,
   type LinkSpot,
-  type WikiLinkAtCaret,
+  type WikiEditAtCaret,
   wikiLinkSpotFromElement,
 } from "./linkSpots.ts"
 import { useHoverCard } from "./useHoverCard.ts"
@@ -54,7 +54,7 @@ const leave = (): void => {
   returnToText()
 }
 
-export const editWikiLinkAtCaret = (link: WikiLinkAtCaret): void =>
+export const editWikiLinkAtCaret = (link: WikiEditAtCaret): void =>
   wikiEditStore.setState({ ...link, open: true, mode: "edit" })
 
 /** Answers whether the element is a link that can be edited. */

@@ -111,13 +111,13 @@ export const linkSpotFromElement = (
   return { spot: spotIn(blockId, index, run.href), text: run.text }
 }
 
-export interface LinkAtCaret extends CardAnchor {
+export interface LinkCardAtCaret extends CardAnchor {
   readonly href: string
   readonly text: string
   readonly spot: LinkSpot | null
 }
 
-export const linkAtCaret = (view: EditorView, state: EditorState): LinkAtCaret | null => {
+export const linkCardAtCaret = (view: EditorView, state: EditorState): LinkCardAtCaret | null => {
   if (!activeEditor || holdsCode(state)) return null
   const { $from, from } = state.selection
   const runs = linkRuns(editorDocToContent(state.doc.toJSON()))
@@ -174,12 +174,12 @@ export const wikiLinkSpotFromElement = (element: Element): WikiLinkPlace | null 
   return placeOf(blockId, content, index, target)
 }
 
-export interface WikiLinkAtCaret extends WikiLinkPlace, CardAnchor {}
+export interface WikiEditAtCaret extends WikiLinkPlace, CardAnchor {}
 
 const isWikiLink = (node: Node | null): node is Node => node?.type.name === "wikiLink"
 
 /** The link right before the caret. */
-export const wikiLinkAtCaret = (view: EditorView, state: EditorState): WikiLinkAtCaret | null => {
+export const wikiEditAtCaret = (view: EditorView, state: EditorState): WikiEditAtCaret | null => {
   const { $from, from } = state.selection
   const link = $from.nodeBefore
   if (!activeEditor || holdsCode(state) || isEditingCell() || !isWikiLink(link)) return null

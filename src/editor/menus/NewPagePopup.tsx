@@ -18,14 +18,14 @@ import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
-const newPagePick = createCaretPick()
+const newPagePickState = createCaretPick()
 
-export const openNewPagePick = newPagePick.open
-const closeNewPagePick = newPagePick.close
+export const openNewPagePick = newPagePickState.open
+const closeNewPagePick = newPagePickState.close
 
 const insertNewPageLink = (title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
-  newPagePick.finish((view, at) => insertObjectLink(view, at, page, { to: at }))
+  newPagePickState.finish((view, at) => insertObjectLink(view, at, page, { to: at }))
   // One goes on writing: in the panel with the page in a tab beside, and a panel that would cover the
   // text stays closed.
   const isBeside = isInRightPanel(activeEditor?.view.dom)
@@ -95,6 +95,6 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
 
 /** A new pick begins with an empty field. */
 export const NewPagePopupHost = () => {
-  const pick = newPagePick.usePick()
+  const pick = newPagePickState.usePick()
   return pick && <NewPagePopup key={pick.from} pick={pick} />
 }

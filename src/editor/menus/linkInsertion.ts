@@ -12,7 +12,7 @@ import {
   setRefBlocks,
   setUndoCaret,
 } from "#model/store/outlineStore.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { marksAtCaret } from "../surface/editorText.ts"
 import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./suggestState.ts"
 
@@ -61,7 +61,7 @@ export const insertObjectLink = (
     marks,
   }: { to?: number; label?: string | undefined; marks?: readonly Mark[] } = {},
 ): void => {
-  const { wikiLink } = contentSchema.nodes
+  const { wikiLink } = editorSchema.nodes
   replaceText(view, from, to, wikiLink.create({ id, label: label || null }, null, marks))
   emitLinkCreated(id, created)
   view.focus()
@@ -88,7 +88,7 @@ export const insertSuggestion = (
   if (item.kind === "block") {
     closeSuggestions()
     showFoundBlock(item)
-    const reference = contentSchema.nodes.blockRef.create({ id: item.blockId })
+    const reference = editorSchema.nodes.blockRef.create({ id: item.blockId })
     replaceText(view, from, view.state.selection.from, reference)
     view.focus()
     return
@@ -105,7 +105,7 @@ export const insertSuggestion = (
 /** Code has no links. */
 const canInsertWikiLink = ({ state }: EditorView): boolean => {
   const { $head } = state.selection
-  return $head.parent.canReplaceWith($head.index(), $head.index(), contentSchema.nodes.wikiLink)
+  return $head.parent.canReplaceWith($head.index(), $head.index(), editorSchema.nodes.wikiLink)
 }
 
 /** For what offers links beside the text. */

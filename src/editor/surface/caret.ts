@@ -1,7 +1,7 @@
 import type { Node } from "prosemirror-model"
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import type { CaretPlace } from "#model/store/outlineState.ts"
+import type { CaretRequest } from "#model/store/outlineState.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { textEnd, textStart } from "./editorText.ts"
 
@@ -18,7 +18,7 @@ export const positionAtPoint = (view: EditorView, x: number, y: number): number 
   return view.posAtCoords(nearest)?.pos
 }
 
-const positionOf = (view: EditorView, place: CaretPlace): number => {
+const positionOf = (view: EditorView, place: CaretRequest): number => {
   const last = textEnd(view.state.doc)
   if (place === "start") return textStart
   if (place === "end") return last
@@ -30,7 +30,7 @@ const positionOf = (view: EditorView, place: CaretPlace): number => {
   return positionAtPoint(view, place.x, (top + bottom) / 2) ?? edge
 }
 
-export const placeCaret = (view: EditorView, place: CaretPlace): void => {
+export const placeCaret = (view: EditorView, place: CaretRequest): void => {
   const { state } = view
   const caret = TextSelection.create(state.doc, clampTo(state, positionOf(view, place)))
   view.dispatch(state.tr.setSelection(caret))

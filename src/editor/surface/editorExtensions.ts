@@ -6,7 +6,7 @@ import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { hasLongWord, longWordClass } from "../content/drawingLimits.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
 import { textEnd, textStart } from "./editorText.ts"
@@ -91,7 +91,7 @@ class CopiedTextSerializer extends DOMSerializer {
   }
 }
 
-const { nodes, marks } = DOMSerializer.fromSchema(contentSchema)
+const { nodes, marks } = DOMSerializer.fromSchema(editorSchema)
 
 const atomView =
   (type: "wikiLink" | "blockRef"): NodeViewConstructor =>

@@ -3,7 +3,7 @@ import type { EditorView } from "prosemirror-view"
 import { beforeAll, expect, test } from "vitest"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { loadBareAddresses } from "../content/bareAddresses.ts"
-import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { inputRules } from "./inputRules.ts"
 
 beforeAll(loadBareAddresses)
@@ -12,7 +12,7 @@ beforeAll(loadBareAddresses)
 const typeText = (text: string, kind?: string): InlineContent => {
   const view = {
     state: EditorState.create({
-      doc: contentSchema.nodeFromJSON(contentToEditorDoc([], kind)),
+      doc: editorSchema.nodeFromJSON(contentToEditorDoc([], kind)),
     }),
     composing: false,
     dispatch: (change: Transaction) => {
@@ -25,7 +25,7 @@ const typeText = (text: string, kind?: string): InlineContent => {
     const typed = () => view.state.tr.insertText(character)
     const given = view as unknown as EditorView
     if (character === "◆") {
-      const chip = contentSchema.nodes.wikiLink.create({ id: "foo" })
+      const chip = editorSchema.nodes.wikiLink.create({ id: "foo" })
       view.dispatch(view.state.tr.replaceSelectionWith(chip))
     } else if (!handleTextInput!.call(inputRules, given, from, to, character, typed)) {
       view.dispatch(typed())

@@ -10,13 +10,13 @@ import { emphasisBegins } from "../content/emphasis.ts"
 import { splitMath } from "../content/formulas.ts"
 import { currentHighlightColor } from "../content/highlightPreference.ts"
 import { markdownToInline } from "../content/markdownInlineReader.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { findLinks, markdownLinkFinder, openableHref } from "../content/textScanners.ts"
 import { afterComposition } from "./afterComposition.ts"
 import { holdsCode, textStart } from "./editorText.ts"
 import { isInCode } from "./markCommands.ts"
 
-const { code, link } = contentSchema.marks
+const { code, link } = editorSchema.marks
 
 /** Keeps a reader of Markdown from finding links. */
 const linkMark: InlineMark = { type: "link", attrs: { href: "" } }
@@ -78,7 +78,7 @@ const emphasisRule: InputRule = (change, text) => {
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex
     if (isTex && isInFormula(text, match.index)) continue
-    const type = contentSchema.marks[name]
+    const type = editorSchema.marks[name]
     const mark = type.create(name === "highlight" ? { color: currentHighlightColor() } : null)
     const start = match.index + textStart
     const end = start + match[0].length
@@ -123,8 +123,8 @@ const linkedText = (node: Node, mark: Mark): readonly Node[] => {
   // A link to an object or a block can't be part of another link, so it stays as it was written.
   if (!read.length || read.some(({ type }) => type !== "text")) return [node.mark(marks)]
   return read.map(part => {
-    const { text, marks: own } = contentSchema.nodeFromJSON(part)
-    return contentSchema.text(
+    const { text, marks: own } = editorSchema.nodeFromJSON(part)
+    return editorSchema.text(
       text!,
       own.reduce((all, one) => (one.type === link ? all : one.addToSet(all)), marks),
     )
@@ -181,7 +181,7 @@ export const linkAddressAtCaret = (change: Transaction): Transaction => {
 export const breakLine = (change: Transaction): Transaction =>
   (holdsCode(change)
     ? change.insertText("\n")
-    : linkAddressAtCaret(change).replaceSelectionWith(contentSchema.nodes.hardBreak.create())
+    : linkAddressAtCaret(change).replaceSelectionWith(editorSchema.nodes.hardBreak.create())
   ).scrollIntoView()
 
 const rules = [emphasisRule, linkRule, addressRule]

@@ -1,7 +1,7 @@
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import { expect, test } from "vitest"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { plainChips, selectedLink, setLink, setTextColor } from "./markCommands.ts"
 
 test("a text colour leaves out code and links to objects", () => {
@@ -10,7 +10,7 @@ test("a text colour leaves out code and links to objects", () => {
     { type: "text", text: "code", marks: [{ type: "code" }] },
     { type: "wikiLink", attrs: { id: "foo" } },
   ]
-  const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content))
+  const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content))
   const selection = TextSelection.create(doc, 2, doc.content.size - 1)
   let state = EditorState.create({ doc, selection, plugins: [plainChips] })
   const dispatch = (change: Transaction) => {
@@ -22,7 +22,7 @@ test("a text colour leaves out code and links to objects", () => {
     editorDocToContent(state.doc.toJSON()).map(({ marks = [] }) => marks.map(({ type }) => type))
   expect(drawn()).toEqual([[], ["textColor"], ["code"], []])
   // Pasted text may bring a coloured link.
-  const red = contentSchema.mark("textColor", { color: "red" })
+  const red = editorSchema.mark("textColor", { color: "red" })
   dispatch(state.tr.addMark(1, state.doc.content.size - 1, red))
   expect(drawn()).toEqual([["textColor"], ["code", "textColor"], []])
 })
@@ -35,7 +35,7 @@ test("the address of a link is changed as a whole, whatever of its text is selec
     { type: "text", text: "docs", marks: [link, { type: "bold" }] },
     { type: "wikiLink", attrs: { id: "foo" } },
   ]
-  const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content))
+  const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content))
   let state = EditorState.create({ doc, selection: TextSelection.create(doc, 10, 12) })
   const dispatch = (change: Transaction) => {
     state = state.apply(change)

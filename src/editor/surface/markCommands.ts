@@ -3,14 +3,14 @@ import type { Attrs, MarkType, Node } from "prosemirror-model"
 import { type Command, type EditorState, Plugin } from "prosemirror-state"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 import { isTextColor, type TextColor } from "../content/colors.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { holdsCode, marksAtCaret, textStart } from "./editorText.ts"
 
-const { code, link, textColor } = contentSchema.marks
+const { code, link, textColor } = editorSchema.marks
 
 /** Takes the mark away when all of the selected text has it, else marks all of it. */
 export const toggleMark = (name: InlineMark["type"], attributes?: Attrs): Command =>
-  toggleMarkType(contentSchema.marks[name], attributes, { removeWhenPresent: false })
+  toggleMarkType(editorSchema.marks[name], attributes, { removeWhenPresent: false })
 
 const selectedNodes = ({ doc, selection }: EditorState): Node[] => {
   const nodes: Node[] = []
@@ -25,7 +25,7 @@ const selectedNodes = ({ doc, selection }: EditorState): Node[] => {
 /** Whether `toggleMark` would take the mark away. Blanks have no look of their own. */
 export const isMarked = (state: EditorState, name: InlineMark["type"]): boolean => {
   const seen = selectedNodes(state).filter(node => !node.isText || node.text!.trim())
-  return seen.length > 0 && seen.every(({ marks }) => contentSchema.marks[name].isInSet(marks))
+  return seen.length > 0 && seen.every(({ marks }) => editorSchema.marks[name].isInSet(marks))
 }
 
 /** What all of the selected text says of itself; null when texts differ. */

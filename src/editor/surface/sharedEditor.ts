@@ -15,7 +15,7 @@ import { cellContentAt } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import {
-  type CaretPlace,
+  type CaretRequest,
   currentPane,
   type EditingState,
   findBlock,
@@ -33,7 +33,7 @@ import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
-import { contentSchema, contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { afterComposition } from "./afterComposition.ts"
 import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
@@ -111,7 +111,7 @@ let shown = nothingShown
 /** Null for content of a newer version, which must not be lost by editing what we know of it. */
 const documentOf = ({ content, kind, props }: Shown): Node | null => {
   try {
-    const doc = contentSchema.nodeFromJSON(contentToEditorDoc(content, kind, props))
+    const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content, kind, props))
     doc.check()
     return doc
   } catch (error) {
@@ -138,7 +138,7 @@ const activate = (id: string, view: EditorView): void => {
 }
 
 /** Moves the editor into the host, with the text of the block or of the cell being edited. */
-export const mountSharedEditor = (host: Element, id: string, caret: CaretPlace): void => {
+export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest): void => {
   recheckTriggers.cancel()
   composedText.cancel()
   const view = sharedView()
@@ -283,7 +283,7 @@ const prepareComposition = (view: EditorView): void => {
   }
   // Where texts of a link meet, this one would be a link of its own, which the browser leaves at the
   // next key.
-  const { link } = contentSchema.marks
+  const { link } = editorSchema.marks
   const { $from: caret } = tr.selection
   const marks = tr.storedMarks ?? (caret.textOffset ? [] : caret.marks())
   if (link.isInSet(marks)) tr.setStoredMarks(link.removeFromSet(marks))
@@ -341,7 +341,7 @@ const sharedView = (): EditorView => {
 const createView = (): EditorView =>
   new EditorView(document.createElement("div"), {
     state: EditorState.create({
-      doc: contentSchema.nodeFromJSON(contentToEditorDoc([])),
+      doc: editorSchema.nodeFromJSON(contentToEditorDoc([])),
       plugins: [...editorExtensions.plugins],
     }),
     nodeViews: editorExtensions.nodeViews,

@@ -8,7 +8,7 @@ import {
   type ParseRule,
 } from "prosemirror-model"
 import type { MarkViewConstructor } from "prosemirror-view"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 
 /** Some of the nodes under a parent: what one line of the page shows. */
 interface Line {
@@ -54,10 +54,10 @@ class TextReader extends DOMParser {
     const lines = linesOf(dom, options.from, options.to)
     const block = context?.doc.firstChild
     if (lines.length < 2 || !topNode || !block) return super.parse(dom, options)
-    const isWhole = topNode.type === contentSchema.topNodeType
+    const isWhole = topNode.type === editorSchema.topNodeType
     const lineBreak = block.type.spec.code
-      ? contentSchema.text("\n")
-      : contentSchema.nodes.hardBreak.create()
+      ? editorSchema.text("\n")
+      : editorSchema.nodes.hardBreak.create()
     let content = Fragment.empty
     for (const [index, { parent, from, to }] of lines.entries()) {
       if (index) content = content.addToEnd(lineBreak)
@@ -83,7 +83,7 @@ class TextReader extends DOMParser {
 const drawnLinks = new WeakMap<globalThis.Node, Attrs>()
 
 export const linkView: MarkViewConstructor = mark => {
-  const drawn = DOMSerializer.renderSpec(document, contentSchema.marks.link.spec.toDOM!(mark, true))
+  const drawn = DOMSerializer.renderSpec(document, editorSchema.marks.link.spec.toDOM!(mark, true))
   drawnLinks.set(drawn.dom, mark.attrs)
   return drawn
 }
@@ -98,7 +98,7 @@ const drawnLink: ParseRule = {
   getAttrs: element => drawnLinks.get(element) ?? false,
 }
 
-export const textReader = new TextReader(contentSchema, [
+export const textReader = new TextReader(editorSchema, [
   drawnLink,
-  ...DOMParser.fromSchema(contentSchema).rules,
+  ...DOMParser.fromSchema(editorSchema).rules,
 ])

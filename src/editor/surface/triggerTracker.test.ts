@@ -1,6 +1,6 @@
 import { EditorState, type Transaction } from "prosemirror-state"
 import { beforeEach, expect, test } from "vitest"
-import { contentSchema, contentToEditorDoc } from "../content/schema.ts"
+import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
 import { pastedMeta, TriggerTracker } from "./triggerTracker.ts"
 
 let state: EditorState
@@ -16,7 +16,7 @@ const change = (edit: (transaction: Transaction) => Transaction): void => {
 
 beforeEach(() => {
   const content = [{ type: "text", text: "old [[a #b" }] as const
-  state = EditorState.create({ doc: contentSchema.nodeFromJSON(contentToEditorDoc(content)) })
+  state = EditorState.create({ doc: editorSchema.nodeFromJSON(contentToEditorDoc(content)) })
   wikiLinks = new TriggerTracker(/\[\[/g, 2, false)
   tags = new TriggerTracker(/#/g, 1, true)
   wikiLinks.reset(state.doc)

@@ -9,7 +9,7 @@ import {
   outlineStore,
 } from "#model/store/outlineStore.ts"
 import { rememberHighlightColor } from "../content/highlightPreference.ts"
-import { contentSchema } from "../content/schema.ts"
+import { editorSchema } from "../content/schema.ts"
 import { readTypedAddress } from "../content/typedAddress.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
@@ -42,7 +42,7 @@ const onSelectedText = (command: Command): void => {
 const removeMarks =
   (...names: readonly ("highlight" | "textColor")[]): Command =>
   ({ selection: { from, to }, tr }, dispatch) => {
-    for (const name of names) tr.removeMark(from, to, contentSchema.marks[name])
+    for (const name of names) tr.removeMark(from, to, editorSchema.marks[name])
     dispatch?.(tr)
     return true
   }
@@ -77,7 +77,7 @@ export const formatActions = {
 
   setHighlight: (color: string): void => {
     onSelectedText(({ selection: { from, to }, tr }, dispatchChange) => {
-      dispatchChange?.(tr.addMark(from, to, contentSchema.marks.highlight.create({ color })))
+      dispatchChange?.(tr.addMark(from, to, editorSchema.marks.highlight.create({ color })))
       return true
     })
     rememberHighlightColor(color)

@@ -73,19 +73,19 @@ export interface PaneState {
  * Where the caret goes: an offset into the text form of the block, an end of it, or a place on the
  * screen that the editor finds (`line` when it comes from a neighbouring block by an arrow key).
  */
-export type CaretPlace =
+export type CaretRequest =
   | number
   | "start"
   | "end"
   | { readonly x: number; readonly y: number }
   | { readonly x: number; readonly line: "first" | "last" }
   /** A caret that comes back. The page stays where it was scrolled to meanwhile. */
-  | { readonly back: CaretPlace }
+  | { readonly back: CaretRequest }
 
 export interface EditingState {
   readonly pane: string
   readonly id: string
-  readonly caret: CaretPlace
+  readonly caret: CaretRequest
   /** Set while the caret is in a table cell. */
   readonly cell?: CellPlace
 }

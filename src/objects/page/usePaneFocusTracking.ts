@@ -1,7 +1,7 @@
 import { type FocusEvent, type PointerEvent, useEffect, useRef } from "react"
 import { recentVisitsStore, recordVisit } from "#core/navigation/notes/recentVisits.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, paneOfElement } from "#shared/lib/domAttributes.ts"
 
 /** The part of a page that shows other notes. */
 const foreignPart = "[data-backlinks]"
@@ -14,7 +14,7 @@ const isLaidOut = (wrapper: HTMLElement): boolean => {
 
 const isOfPane = (target: EventTarget, pane: string): boolean => {
   if (!(target instanceof Element) || target.closest(foreignPart)) return false
-  const owner = readAttribute(target.closest(attributeSelector("pane")), "pane")
+  const owner = paneOfElement(target)
   return owner === null || owner === pane
 }
 

@@ -2,7 +2,7 @@
 
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { paneOfElement } from "#shared/lib/domAttributes.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
@@ -23,7 +23,7 @@ export const startBulletDrag = (press: BulletPress, id: string): void => {
   const bullet = press.currentTarget
   if (press.button !== 0 || !(bullet instanceof Element)) return
   press.preventDefault()
-  const pane = readAttribute(bullet.closest(attributeSelector("pane")), "pane") ?? "main"
+  const pane = paneOfElement(bullet) ?? "main"
   const { clientX: startX, clientY: startY } = press
   let [x, y] = [startX, startY]
   let isDragging = false

@@ -2,7 +2,7 @@ import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import { ancestorsOf, hasChildren } from "#model/blocks/treeReading.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import type { DropPlace, DropTarget } from "../state/dragState.ts"
 
@@ -55,7 +55,7 @@ export const dropTargetAt = (
   const element = document.elementFromPoint(x, y)?.closest(blockInOutline)
   const row = element?.firstElementChild
   const id = readAttribute(element, "blockId")
-  if (!row || !id || readAttribute(element?.closest(attributeSelector("pane")), "pane") !== pane) {
+  if (!row || !id || paneOfElement(element) !== pane) {
     return null
   }
   const shown = resolvePane(outlineStore.getState(), pane)

@@ -2,7 +2,12 @@
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
-import { attributeSelector, domAttributes, readAttribute } from "#shared/lib/domAttributes.ts"
+import {
+  attributeSelector,
+  domAttributes,
+  paneOfElement,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { paneAroundTabs } from "../state/activeTabs.ts"
@@ -43,7 +48,7 @@ export const clearFindMarks = (): void => {
 const blocksOnPage = (scroller: Element): ReadonlyMap<string, Element> => {
   const blocks = new Map<string, Element>()
   for (const block of scroller.querySelectorAll(attributeSelector("blockId"))) {
-    const pane = readAttribute(block.closest(attributeSelector("pane")), "pane")
+    const pane = paneOfElement(block)
     const key = `${paneAroundTabs(pane ?? "")} ${readAttribute(block, "blockId")}`
     if (!blocks.has(key)) blocks.set(key, block)
   }

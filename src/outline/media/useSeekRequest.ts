@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react"
-import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { type SeekRequest, seekStore } from "../state/seekRequests.ts"
 
@@ -23,7 +23,7 @@ export const useSeekRequest = (
       seekStore.subscribe(({ request }, { request: previous }) => {
         if (!request || request.nonce === previous?.nonce) return
         if (request.blockId !== blockId || request.pane !== pane) return
-        const shownIn = readAttribute(box.current?.closest(attributeSelector("pane")), "pane")
+        const shownIn = paneOfElement(box.current)
         if (blockIdOf(box.current) !== blockId || shownIn !== pane || !frame.current) return
         const behavior = prefersReducedMotion() ? "instant" : "smooth"
         frame.current.scrollIntoView({ block: "nearest", behavior })

@@ -23,7 +23,7 @@ interface BlockRefPanelProps {
 const settleMs = 150
 const shownGroups = 10
 
-const paneKey = (host: string, blockId: string, hitId: string): string =>
+const blockRefPaneKey = (host: string, blockId: string, hitId: string): string =>
   `blockref:${host}:${blockId}:${hitId}`
 
 /** The references to this block, among all that stand in the panel. Where it is from is known here. */
@@ -45,7 +45,7 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
       if (!isWanted || !answer) return
       const next = groupHits(answer.rows)
       setHits(before =>
-        keepEditedHits(next, before ?? [], ({ block }) => paneKey(host, id, block.id)),
+        keepEditedHits(next, before ?? [], ({ block }) => blockRefPaneKey(host, id, block.id)),
       )
     }, settleMs)
     return () => {
@@ -98,7 +98,7 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
                   key={hit.block.id}
                   hit={hit}
                   first={index === 0}
-                  pane={paneKey(host, id, hit.block.id)}
+                  pane={blockRefPaneKey(host, id, hit.block.id)}
                   labels={{
                     expand: translate("refs.expand"),
                     collapse: translate("refs.collapse"),

@@ -10,7 +10,12 @@ import { extendSelection } from "#model/blocks/treeSelection.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import {
+  attributeSelector,
+  elementOf,
+  paneOfElement,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
 import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
@@ -37,7 +42,7 @@ const cellOf = (text: Element): CellPlace | null => {
 const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   const block = element?.closest(attributeSelector("blockId"))
   const id = readAttribute(block, "blockId")
-  const pane = readAttribute(block?.closest(attributeSelector("pane")), "pane")
+  const pane = paneOfElement(block)
   return id && pane ? { id, pane } : null
 }
 

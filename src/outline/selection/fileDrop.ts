@@ -2,7 +2,7 @@
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import "./fileDrop.css"
 
@@ -47,7 +47,7 @@ const onDrop = (event: DragEvent): void => {
   event.stopPropagation()
   const found = placeUnder(event)
   const id = readAttribute(found?.block, "blockId")
-  const pane = readAttribute(found?.block.closest(attributeSelector("pane")), "pane")
+  const pane = paneOfElement(found?.block)
   const target = id && pane ? mediaTarget(id, pane) : null
   if (!found || !target || !resolvePane(outlineStore.getState(), target.pane)) return
   void importFiles(files, { ...target, place: found.place })

@@ -1,4 +1,4 @@
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 
@@ -18,8 +18,7 @@ export const rowElement = (pane: string, id: string): Element | null => {
   const rows = document.querySelectorAll(
     `${attributeSelector("blockId", id)} > ${attributeSelector("blockRow")}`,
   )
-  const isInPane = (row: Element) =>
-    readAttribute(row.closest(attributeSelector("pane")), "pane") === pane
+  const isInPane = (row: Element) => paneOfElement(row) === pane
   return [...rows].find(isInPane) ?? null
 }
 

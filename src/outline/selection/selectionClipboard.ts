@@ -12,7 +12,7 @@ import {
   readClipboardBlocks,
   writeBlocksToClipboard,
 } from "#editor/content/blockClipboard.ts"
-import { contentSchema } from "#editor/content/schema.ts"
+import { editorSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
@@ -46,7 +46,7 @@ export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): 
 
 const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks | null => {
   const read = readClipboardBlocks(clipboard, { cut: true, bullets })
-  const html = htmlClipboardSpecs(clipboard, read, contentSchema, { bullets })
+  const html = htmlClipboardSpecs(clipboard, read, editorSchema, { bullets })
   return html?.length ? { specs: html, native: false } : read
 }
 

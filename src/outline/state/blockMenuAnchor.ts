@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
+import { paneOfElement } from "#shared/lib/domAttributes.ts"
 
 /** Where the menu of a block is open. */
 interface BlockMenuAnchor {
@@ -21,7 +21,6 @@ export const blockMenuStore = createStateStore<BlockMenuAnchor>({
 
 export const openBlockMenu = (event: MouseEvent, id: string): void => {
   event.preventDefault()
-  const outline = event.currentTarget.closest(attributeSelector("pane"))
   const { clientX: x, clientY: y } = event
-  blockMenuStore.setState({ id, pane: readAttribute(outline, "pane") ?? "main", x, y })
+  blockMenuStore.setState({ id, pane: paneOfElement(event.currentTarget) ?? "main", x, y })
 }

@@ -4,7 +4,12 @@
  */
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import {
+  attributeSelector,
+  elementOf,
+  paneOfElement,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "../drag/blockDrag.ts"
@@ -70,7 +75,7 @@ const readTouch = (event: TouchEvent): Touch | null => {
   const block = target?.closest(`${attributeSelector("outline")} ${attributeSelector("blockId")}`)
   const id = readAttribute(block, "blockId")
   if (!finger || others.length || !target || !block || !id) return null
-  const pane = readAttribute(block.closest(attributeSelector("pane")), "pane") ?? "main"
+  const pane = paneOfElement(block) ?? "main"
   const onHandle = target.closest("[data-block-handle]") !== null
   const hasPageMenu = !rowKind(block.getAttribute("data-kind") ?? undefined).hasHandle
   const { editing } = outlineStore.getState()

@@ -51,5 +51,9 @@ export const elementOf = (target: EventTarget | null): Element | null =>
 export const blockIdOf = (element: Element | null | undefined): string | null =>
   readAttribute(element?.closest(attributeSelector("blockId")), "blockId")
 
+/** The key of the pane whose outline the element stands in. */
+export const paneOfElement = (element: Element | null | undefined): string | null =>
+  readAttribute(element?.closest(attributeSelector("pane")), "pane")
+
 export const isInRightPanel = (element: Element | null | undefined): boolean =>
   Boolean(element?.closest(attributeSelector("rightPanel")))

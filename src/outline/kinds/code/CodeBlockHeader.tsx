@@ -21,8 +21,8 @@ import {
 import { CopyButton } from "../../media/CopyButton.tsx"
 import { codeLanguageLabel } from "./codeLanguageLabel.ts"
 
-const DiagramTools = lazyComponentKeepLoaded(
-  async () => (await import("./DiagramTools.tsx")).DiagramTools,
+const DiagramViewTools = lazyComponentKeepLoaded(
+  async () => (await import("./DiagramViewTools.tsx")).DiagramViewTools,
 )
 
 /** The caret stays where it is, and none comes into the code. */
@@ -46,7 +46,7 @@ export const CodeBlockHeader = ({ id, pane, props, language, text }: CodeBlockHe
     <CodeTabHint id={id} />
     <LanguageMenu id={id} pane={pane} language={language} />
     {isDiagramLanguage(language.id) && (
-      <DiagramTools id={id} pane={pane} props={props} language={language} text={text} />
+      <DiagramViewTools id={id} pane={pane} props={props} language={language} text={text} />
     )}
     <CopyButton text={text} icon={Copy} label="codeBlock.copyCode" copied="codeBlock.codeCopied" />
   </div>

@@ -11,7 +11,7 @@ import { stopPress } from "../../media/stopPress.ts"
 import { findStore } from "../../state/findState.ts"
 
 /** Longer code is folded to this many lines. */
-export const codeFoldLines = 20
+export const CODE_FOLD_LINES = 20
 
 interface CodeListingProps {
   readonly id: string
@@ -33,7 +33,7 @@ export const CodeListing = ({ id, text, lang }: CodeListingProps) => {
   if (!text) {
     return <pre className="text-muted-foreground">{translate("codeBlock.emptyCodeBlock")}</pre>
   }
-  const isLong = lines.length > codeFoldLines
+  const isLong = lines.length > CODE_FOLD_LINES
   return (
     <>
       <pre

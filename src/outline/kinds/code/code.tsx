@@ -11,7 +11,7 @@ import { translate } from "#model/i18n/translate.ts"
 import type { RowContext, RowKind } from "../rowKind.ts"
 import { TextBox } from "../TextBox.tsx"
 import { CodeBlockHeader } from "./CodeBlockHeader.tsx"
-import { CodeListing, codeFoldLines } from "./CodeListing.tsx"
+import { CODE_FOLD_LINES, CodeListing } from "./CodeListing.tsx"
 import { MathBlockView } from "./MathBlockView.tsx"
 import "./code.css"
 
@@ -70,7 +70,7 @@ const guessHeight = (block: Block): number => {
   const { lang, view } = shownOf(block)
   if (lang === "math") return 90
   const lines = contentPlainText(block.content).split("\n").length
-  const listing = Math.min(lines, codeFoldLines) * lineHeight + (lines > codeFoldLines ? 30 : 0)
+  const listing = Math.min(lines, CODE_FOLD_LINES) * lineHeight + (lines > CODE_FOLD_LINES ? 30 : 0)
   return 25 + (view === "diagram" ? 0 : listing) + (view === "code" ? 0 : diagramHeight)
 }
 

@@ -21,7 +21,7 @@ const themeColours = {
   textColor: "--foreground",
 } as const
 
-const themeConfig = (print: boolean) => {
+const mermaidThemeConfig = (print: boolean) => {
   const root = document.documentElement
   const isPlain = (root.getAttribute("data-theme") ?? "default") === "default"
   const darkMode = isDark() && !print
@@ -47,7 +47,7 @@ const drawNow = async (
     startOnLoad: false,
     // No scripts, and the package cleans what it has drawn.
     securityLevel: "strict",
-    ...themeConfig(print),
+    ...mermaidThemeConfig(print),
     // It measures texts with this and can't do that with "inherit".
     fontFamily: forFile ? fileFonts : getComputedStyle(document.body).fontFamily,
     output: { cssVariables: !forFile },

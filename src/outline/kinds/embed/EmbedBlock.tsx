@@ -4,8 +4,8 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { embedRendererFor } from "../../state/blockRegistries.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 import type { RowContext } from "../rowKind.ts"
-import { EmbedCard } from "./EmbedCard.tsx"
-import { ExpandedEmbed } from "./ExpandedEmbed.tsx"
+import { ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
+import { ObjectEmbedExpanded } from "./ObjectEmbedExpanded.tsx"
 
 /** Another note inside this one: drawn by its class, whole, or as a card. */
 export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
@@ -21,9 +21,9 @@ export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
   const display = embedDisplayOf(block.props)
   const isExpandable = live !== null && canExpandEmbed(pane, host.objectId, id)
   if (isExpandable && display === "expanded")
-    return <ExpandedEmbed object={live} blockId={blockId} />
+    return <ObjectEmbedExpanded object={live} blockId={blockId} />
   return (
-    <EmbedCard
+    <ObjectEmbedCard
       id={id}
       object={object}
       blockId={blockId}

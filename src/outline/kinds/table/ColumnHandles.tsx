@@ -4,7 +4,7 @@ import { resizeColumnPair } from "#model/kinds/table.ts"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 
 /** Dragging makes no column narrower, in pixels. */
-const leastDraggedWidth = 56
+const TABLE_MIN_DRAG_PX = 56
 
 type Widths = readonly number[]
 
@@ -43,7 +43,7 @@ export const ColumnHandles = ({ grid, widths, onDrag, onChange }: ColumnHandlesP
     if (!current) return
     const { index, x, tableWidth } = current
     const delta = (clientX - x) / tableWidth
-    const least = leastDraggedWidth / tableWidth
+    const least = TABLE_MIN_DRAG_PX / tableWidth
     current.widths = resizeColumnPair(current.start, index, delta, least)
     onDrag(current.widths)
   }

@@ -12,7 +12,7 @@ import { cellColorOf, TableRow } from "./TableRow.tsx"
 import { TableTools } from "./TableTools.tsx"
 import "./table.css"
 
-const leastColumnWidth = 96
+const TABLE_MIN_COLUMN_PX = 96
 
 const oneEmptyCell: TableCells = [[[]]]
 
@@ -56,7 +56,7 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
     <div className="table-block">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: A wide table is scrolled by keys, too. */}
       <div className="table-scroll" tabIndex={0}>
-        <div className="table-width" style={{ minWidth: columns * leastColumnWidth }}>
+        <div className="table-width" style={{ minWidth: columns * TABLE_MIN_COLUMN_PX }}>
           <table ref={grid} data-table-block={id}>
             <colgroup>
               {widths.map((width, column) => (

@@ -8,7 +8,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { setActiveTab } from "../../state/activeTabs.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 import { Tab } from "./Tab.tsx"
-import { dropIndexAt, indexAfterDrop, tabDragType } from "./tabDrag.ts"
+import { dropIndexAt, indexAfterDrop, TAB_DRAG_TYPE } from "./tabDrag.ts"
 
 interface TabStripProps {
   /** Of the block that holds the tabs. */
@@ -93,7 +93,7 @@ export const TabStrip = ({ id, tabs, open }: TabStripProps) => {
             onRename={on => setRenamed(on ? tab : null)}
             onRemove={() => remove(tab)}
             onDragStart={({ dataTransfer }) => {
-              dataTransfer.setData(tabDragType, tab)
+              dataTransfer.setData(TAB_DRAG_TYPE, tab)
               dataTransfer.effectAllowed = "move"
               setDragged(tab)
             }}

@@ -1,5 +1,5 @@
 /** Reordering the tabs of one block by dragging. */
-export const tabDragType = "application/x-morvi-tab"
+export const TAB_DRAG_TYPE = "application/x-morvi-tab"
 
 /** The place between two tabs that the pointer means, over the tab with this index. */
 export const dropIndexAt = (

@@ -38,7 +38,7 @@ const stopWorker = (): void => {
   isReady = false
 }
 
-const failWorker = (reason: unknown): void => {
+const failTikzWorker = (reason: unknown): void => {
   console.warn("The TeX engine stopped", reason)
   stopWorker()
   current?.finish({ problem: { kind: "load" } })
@@ -50,13 +50,13 @@ const resultOf = (answer: TexAnswer): TikzResult => {
   return svg ? { svg } : { problem: { kind: "tex", message: "" } }
 }
 
-const startWorker = (): Worker => {
+const startTikzWorker = (): Worker => {
   const started = new Worker(new URL("./tikzWorker.ts", import.meta.url), {
     type: "module",
     name: "tikz",
   })
   const failIfCurrent = (reason: unknown) => {
-    if (worker === started) failWorker(reason)
+    if (worker === started) failTikzWorker(reason)
   }
   started.onerror = failIfCurrent
   started.onmessage = ({ data }: MessageEvent<WorkerMessage>) => {
@@ -64,7 +64,7 @@ const startWorker = (): Worker => {
     if ("id" in data) {
       if (data.id === current?.id) current.finish(resultOf(data))
     } else if (data.type === "ready") isReady = true
-    else failWorker(data.message)
+    else failTikzWorker(data.message)
   }
   const sendAssets = async () => {
     try {
@@ -79,10 +79,10 @@ const startWorker = (): Worker => {
   return started
 }
 
-const runJob = (input: string): Promise<TikzResult> =>
+const runTikzJob = (input: string): Promise<TikzResult> =>
   new Promise(resolve => {
     clearTimeout(idleTimer)
-    worker ??= startWorker()
+    worker ??= startTikzWorker()
     const id = ++jobs
     const finish = (result: TikzResult) => {
       if (current?.id !== id) return
@@ -108,7 +108,7 @@ let last: Promise<unknown> = Promise.resolve()
 export const renderTikz = (text: string): Promise<TikzResult> => {
   const known = results.get(text)
   if (known) return known
-  const result = last.then(() => runJob(tikzDocument(text)))
+  const result = last.then(() => runTikzJob(tikzDocument(text)))
   last = result
   results.set(text, result)
   if (results.size > mostKept) results.delete(results.keys().next().value!)

@@ -30,7 +30,7 @@ import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 import { EmbedChips } from "./EmbedChips.tsx"
-import { EmbedOptions } from "./EmbedOptions.tsx"
+import { EmbedOptionsMenu } from "./EmbedOptionsMenu.tsx"
 
 const textProperty = ({ properties }: ObjectRecord, name: string): string =>
   textOf(properties[name]).trim()
@@ -68,7 +68,7 @@ const ArticleThumb = ({
   )
 }
 
-interface EmbedCardProps {
+interface ObjectEmbedCardProps {
   /** Undefined when the block links to nothing. */
   readonly id: string | undefined
   readonly object: ObjectRecord | undefined
@@ -78,7 +78,13 @@ interface EmbedCardProps {
 }
 
 /** The whole card is a link to the note; its buttons lie over it. */
-export const EmbedCard = ({ id, object, blockId, display, isExpandable }: EmbedCardProps) => {
+export const ObjectEmbedCard = ({
+  id,
+  object,
+  blockId,
+  display,
+  isExpandable,
+}: ObjectEmbedCardProps) => {
   const live = object && isLive(object) ? object : null
   const isArticle = object?.objectClassId === classIds.article
   const visual = object ? objectVisual(object) : null
@@ -169,7 +175,7 @@ export const EmbedCard = ({ id, object, blockId, display, isExpandable }: EmbedC
           >
             <PanelRight aria-hidden />
           </IconButton>
-          <EmbedOptions blockId={blockId} display={display} isExpandable={isExpandable} />
+          <EmbedOptionsMenu blockId={blockId} display={display} isExpandable={isExpandable} />
         </div>
       )}
     </div>

@@ -40,9 +40,11 @@ export const EmbedDisplayChoices = ({
   </>
 )
 
-type EmbedOptionsProps = Omit<EmbedDisplayChoicesProps, "onSelect"> & { readonly blockId: string }
+type EmbedOptionsMenuProps = Omit<EmbedDisplayChoicesProps, "onSelect"> & {
+  readonly blockId: string
+}
 
-export const EmbedOptions = ({ blockId, ...choices }: EmbedOptionsProps) => {
+export const EmbedOptionsMenu = ({ blockId, ...choices }: EmbedOptionsMenuProps) => {
   const { pane } = useOutlineContext()
   return (
     <Menu>

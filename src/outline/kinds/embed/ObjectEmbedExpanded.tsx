@@ -19,15 +19,15 @@ import { useOutlineContext } from "../../state/outlineContext.ts"
 import { EmbedChips } from "./EmbedChips.tsx"
 
 /** In pixels: longer notes are cut until one asks for all of them. */
-const cutHeight = 400
+const EMBED_EXPANDED_MAX_PX = 400
 
-interface ExpandedEmbedProps {
+interface ObjectEmbedExpandedProps {
   readonly object: ObjectRecord
   readonly blockId: string
 }
 
 /** A frame with the notes of another object, which can be written in. */
-export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
+export const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
   const { pane } = useOutlineContext()
   const { id, title, objectClassId } = object
   const [isWhole, setWhole] = useState(false)
@@ -35,7 +35,7 @@ export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
   const content = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const element = content.current!
-    const measure = () => setLong(element.offsetHeight > cutHeight)
+    const measure = () => setLong(element.offsetHeight > EMBED_EXPANDED_MAX_PX)
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
@@ -78,7 +78,7 @@ export const ExpandedEmbed = ({ object, blockId }: ExpandedEmbedProps) => {
         aria-label={title}
         className="embed-body"
         data-cut={isLong && !isWhole ? "" : undefined}
-        style={{ maxHeight: isWhole ? undefined : cutHeight }}
+        style={{ maxHeight: isWhole ? undefined : EMBED_EXPANDED_MAX_PX }}
         onFocus={() => setWhole(true)}
       >
         <div ref={content}>

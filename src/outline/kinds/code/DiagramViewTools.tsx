@@ -22,7 +22,7 @@ const modes: Readonly<Record<CodeView, { readonly icon: LucideIcon; readonly lab
     diagram: { icon: Workflow, label: "codeBlock.showDiagram" },
   }
 
-interface DiagramToolsProps {
+interface DiagramViewToolsProps {
   readonly id: string
   readonly pane: string
   readonly props: BlockProps | undefined
@@ -30,7 +30,7 @@ interface DiagramToolsProps {
   readonly text: string
 }
 
-export const DiagramTools = ({ id, pane, props, language, text }: DiagramToolsProps) => {
+export const DiagramViewTools = ({ id, pane, props, language, text }: DiagramViewToolsProps) => {
   const [isFullscreen, setFullscreen] = useState(false)
   const isBlank = !text.trim()
   return (
