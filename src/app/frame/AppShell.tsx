@@ -4,7 +4,7 @@ import {
   useHasPreloadingBegun,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
-import { watchZen } from "#core/navigation/tabs/zen.ts"
+import { useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -108,7 +108,7 @@ export const AppShell = () => {
   useOutlineDocumentEvents()
   useAppKeyboard()
   useShellCommands()
-  useEffect(watchZen, [])
+  useZenFullscreen()
   useEffect(holdRowsInZen, [])
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepRoomForKeyboard, [])

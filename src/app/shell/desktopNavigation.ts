@@ -15,7 +15,7 @@ import { drawRow } from "#outline/pane/drawnRows.ts"
 import { rowElement } from "#outline/selection/rowElements.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
-type Request =
+type DesktopNavigateRequest =
   | { readonly kind: "today" | "capture" }
   | { readonly kind: "open"; readonly id: string; readonly blockId: string | null }
 
@@ -25,7 +25,7 @@ const readId = (value: unknown): string | null =>
   typeof value === "string" && uuid.test(value) ? value.toLowerCase() : null
 
 /** Null for everything that is no request. */
-const readRequest = (value: unknown): Request | null => {
+const readRequest = (value: unknown): DesktopNavigateRequest | null => {
   if (!isRecord(value)) return null
   const { kind, blockId } = value
   if (kind === "today" || kind === "capture") return { kind }
@@ -58,7 +58,7 @@ const writeAtEnd = async (objectId: string): Promise<boolean> => {
   return true
 }
 
-const follow = async (request: Request): Promise<boolean> => {
+const follow = async (request: DesktopNavigateRequest): Promise<boolean> => {
   const id = request.kind === "open" ? request.id : await ensureDailyNote()
   const object = loadedObject(id)
   if (!object || !isLive(object)) return false

@@ -13,7 +13,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { watchFormatToolbar } from "#outline/touch/nativeToolbar.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { callFromShell } from "./calls/callTable.ts"
-import { offlineNoteIds } from "./records/listedNotes.ts"
+import { offlinePreloadIds } from "./records/listedNotes.ts"
 import { tellRoutes } from "./routeMessages.ts"
 import { logSyncStatus, tellSyncSummary } from "./syncReports.ts"
 
@@ -47,7 +47,7 @@ const tellNotes = () =>
 const offlinePreloadRequest = () => {
   const { objects, favorites } = outlineStore.getState()
   const visited = recentVisitsStore.getState().visits.map(({ id }) => id)
-  subscribeBodiesLater(offlineNoteIds(objects, favorites, visited, todayString()))
+  subscribeBodiesLater(offlinePreloadIds(objects, favorites, visited, todayString()))
 }
 
 const tellTimeZone = () => postToShell({ type: "timeZone", zone: userTimeZone() })

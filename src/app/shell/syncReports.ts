@@ -25,7 +25,7 @@ const isOfflineLong = (connected: boolean, now: number): boolean => {
   return !isBrowserOnline() || (awaySince !== null && now - awaySince >= awayMs)
 }
 
-const currentSummary = async () => {
+const syncSummary = async () => {
   const counted = await pendingChangeCount().catch(() => null)
   const status = syncStatusStore.getState()
   const summary = deriveSyncSummary({
@@ -45,7 +45,7 @@ const currentSummary = async () => {
 export const tellSyncSummary = async (): Promise<never> => {
   let told = ""
   for (;;) {
-    const summary = await currentSummary()
+    const summary = await syncSummary()
     const text = JSON.stringify(summary)
     if (text !== told) postToShell({ type: "sync", summary })
     told = text

@@ -30,7 +30,7 @@ const places: RouteTable = {
   },
   "/calendar": toJournal,
   "/graph": {
-    screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GlobalGraph", { onDemand: true }),
+    screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GraphScreen", { onDemand: true }),
   },
   "/health-check": {
     screen: lazyRoute(() => import("#settings/health/HealthCheckPage.tsx"), "HealthCheckPage"),

@@ -1,7 +1,7 @@
 /** What can be done with one row, and with the selection that it belongs to. */
 import { Ellipsis } from "lucide-react"
 import { type ReactNode, useRef } from "react"
-import { openerAt, openObjectInBackgroundTab } from "#core/navigation/links/linkClicks.tsx"
+import { openObjectFrom, openObjectInBackgroundTab } from "#core/navigation/links/linkClicks.tsx"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -64,7 +64,9 @@ export const RowMenuItems = ({ object, anchor, actions }: RowMenuItemsProps) => 
   const count = selected.size
   return (
     <>
-      <MenuItem onSelect={() => openerAt(anchor())(id)}>{translate("batchTrash.open")}</MenuItem>
+      <MenuItem onSelect={() => openObjectFrom(anchor())(id)}>
+        {translate("batchTrash.open")}
+      </MenuItem>
       <MenuItem onSelect={() => openObjectInBackgroundTab(id)}>
         {translate("batchTrash.openNewTab")}
       </MenuItem>

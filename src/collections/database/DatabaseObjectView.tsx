@@ -1,7 +1,7 @@
 /** The page of a database: its notes through its own views. */
 import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
-import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -57,7 +57,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         q={q}
         onQ={setQ}
         onCreate={async (title, group) => {
-          if (openIfThere(title, openerAt(frame.current))) return
+          if (openIfThere(title, openObjectFrom(frame.current))) return
           await createInDatabase(definition, title, view, group)
         }}
         actions={
@@ -72,7 +72,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
           spec={definition}
           view={view}
           onClose={() => setAdding(false)}
-          onCreated={id => openerAt(frame.current)(id)}
+          onCreated={id => openObjectFrom(frame.current)(id)}
         />
       )}
     </div>

@@ -1,7 +1,7 @@
 /** A database inside a note: one of its views, and the way to all of it. */
 import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
-import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { ObjectLink, openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
@@ -112,7 +112,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
               spec={definition}
               view={view}
               onClose={() => setAdding(false)}
-              onCreated={id => openerAt(frame.current)(id)}
+              onCreated={id => openObjectFrom(frame.current)(id)}
             />
           )}
         </>

@@ -1,6 +1,6 @@
 import { Plus } from "lucide-react"
 import { useState } from "react"
-import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { ensureTag } from "#data/objects/tags.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -18,7 +18,7 @@ export const NewTagButton = () => {
     )
   }
   const create = async (title: string, field: Element) => {
-    const open = openerAt(field)
+    const open = openObjectFrom(field)
     try {
       const { id } = await ensureTag(title)
       setNaming(false)

@@ -2,7 +2,7 @@
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
-import { ObjectLink, openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { ObjectLink, openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
@@ -44,7 +44,7 @@ const createTagged = async (tagId: string, title: string, classId: string): Prom
 const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
   const [classId, setClassId] = useState<string | null>(null)
   const create = (title: string, field: Element) => {
-    if (openIfThere(title, openerAt(field))) return
+    if (openIfThere(title, openObjectFrom(field))) return
     createTagged(tagId, title, classId!).then(() => setClassId(null), toastFailure)
   }
   if (classId) {

@@ -323,7 +323,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   )
 }
 
-export const GlobalGraph = () => <GraphView />
+export const GraphScreen = () => <GraphView />
 
 /** In the panel: what surrounds the note where the walk has led. */
 export const LocalGraph = ({

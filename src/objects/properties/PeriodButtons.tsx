@@ -1,6 +1,6 @@
 /** The week, month, quarter and year of a day, each a way to its note. */
 import { CalendarDays, CalendarRange, type LucideIcon } from "lucide-react"
-import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { periodsWithNote } from "#core/navigation/notes/journalDays.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { ensurePeriodNote } from "#data/objects/datedNotes.ts"
@@ -47,7 +47,7 @@ const usePeriodItems = (day: string): PeriodItem[] => {
 export const openPeriodNote = async (name: string, element: Element | null): Promise<void> => {
   const period = parsePeriodKey(name, { year: true })
   if (!period) return
-  const open = openerAt(element)
+  const open = openObjectFrom(element)
   const { location } = getRouter().store.getState()
   try {
     const noteId = await ensurePeriodNote(period)

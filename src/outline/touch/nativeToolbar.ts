@@ -50,7 +50,7 @@ const colorItems = (active: TextColor | null): NativeMenuItem[] => [
   { title: translate("formatToolbar.clear"), action: "clearColor", symbol: "xmark" },
 ]
 
-const nativeToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
+const formatToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
   // The page itself shows the choice of notes.
   open: toolbar.open && toolbar.mode !== "mention",
   active: activeToolbarItems(toolbar),
@@ -68,7 +68,7 @@ const nativeToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => 
 export const watchFormatToolbar = (tell: (state: NativeToolbarState) => void): void => {
   let told = ""
   formatToolbarStore.subscribe(toolbar => {
-    const state = nativeToolbarState(toolbar)
+    const state = formatToolbarState(toolbar)
     const text = JSON.stringify(state)
     if (text === told) return
     told = text

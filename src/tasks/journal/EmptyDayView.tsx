@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { openerAt } from "#core/navigation/links/linkClicks.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
@@ -35,7 +35,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dailyNoteDay(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) giveUpCaret()
-      if (isElsewhere && button.isConnected) openerAt(button)(noteId)
+      if (isElsewhere && button.isConnected) openObjectFrom(button)(noteId)
     } catch (error) {
       console.error(error)
       // This view may have given way to the note, and be a new one by now.

@@ -15,7 +15,7 @@ import * as journal from "./journalCalls.ts"
 import * as lists from "./noteLists.ts"
 import * as page from "./pageCalls.ts"
 import { pickIcon } from "./pickIcon.tsx"
-import { searchNotes } from "./searchNotes.ts"
+import { shellSearch } from "./shellSearch.ts"
 
 type Call = (args: CallArguments) => unknown
 
@@ -30,23 +30,23 @@ const silent =
 /** All that a mobile shell can ask of the page, by the name of the call. */
 const calls: Readonly<Record<string, Call>> = {
   me: application.account,
-  notes: lists.listNotes,
+  notes: lists.listNotesForShell,
   favorites: lists.listFavorites,
   recent: lists.listRecent,
   tags: lists.tagCounts,
   types: lists.typeCounts,
   wengu: application.reviewOfToday,
   widgetHeat: application.heatForWidget,
-  search: searchNotes,
+  search: shellSearch,
 
-  calendar: journal.daysWithContent,
+  calendar: journal.journalDaysWithContent,
   week: journal.weekLabel,
   open: silent(({ route }) => shellOpenRoute(textArgument(route))),
   openDay: journal.openDay,
   capture: journal.captureToToday,
 
   createOptions: creation.createOptions,
-  createNote: creation.createNote,
+  createNote: creation.createNoteFromShell,
   taskPreview: creation.taskPreview,
   createTask: creation.createTask,
 

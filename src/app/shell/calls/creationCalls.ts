@@ -15,7 +15,7 @@ import { customClassIds } from "#model/objects/classRegistry.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { parseTaskInput, taskPropertiesFromParse } from "#tasks/quickAdd/parseTaskInput.ts"
 import { taskPreviewChips } from "#tasks/quickAdd/taskPreviewChips.ts"
-import { classChoice, objectSummary } from "../records/objectSummary.ts"
+import { classChoice, shellObjectSummary } from "../records/shellObjectSummary.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const failure = (error: unknown) => ({ error: issueText(toIssue(error)) })
@@ -32,11 +32,11 @@ export const createOptions = (args: CallArguments) => {
     title,
     types: direct.map(classChoice),
     more: others.map(classChoice),
-    existing: existing ? objectSummary(existing) : null,
+    existing: existing ? shellObjectSummary(existing) : null,
   }
 }
 
-export const createNote = async (args: CallArguments) => {
+export const createNoteFromShell = async (args: CallArguments) => {
   const { title, direct, others, existing } = choicesFor(args.title)
   if (!title) return { error: translate("errors.emptyTitle") }
   if (existing) return { objectId: existing.id, created: false }
@@ -66,7 +66,7 @@ export const createTask = async ({ text }: CallArguments) => {
   try {
     const { task, conflict } = await createTaskObject(parse.title, taskPropertiesFromParse(parse))
     if (task) return { objectId: task.id }
-    return { conflict: conflict ? objectSummary(conflict) : null }
+    return { conflict: conflict ? shellObjectSummary(conflict) : null }
   } catch (error) {
     return failure(error)
   }

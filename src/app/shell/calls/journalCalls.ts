@@ -17,7 +17,7 @@ import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const { getState } = outlineStore
 
-export const daysWithContent = async ({ from, to }: CallArguments) => {
+export const journalDaysWithContent = async ({ from, to }: CallArguments) => {
   const [first, last] = [textArgument(from), textArgument(to)]
   const notes = [...journalNotes(getState())].filter(([day]) => day >= first && day <= last)
   const objectIds = notes.map(([, id]) => id)

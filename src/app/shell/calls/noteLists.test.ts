@@ -3,7 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { setObjects } from "#model/store/outlineStore.ts"
 import type { CallArguments } from "./callArguments.ts"
-import { listNotes } from "./noteLists.ts"
+import { listNotesForShell } from "./noteLists.ts"
 
 const object = (id: string, lastUpdated: number, more: Partial<ObjectRecord> = {}) => ({
   id,
@@ -36,7 +36,7 @@ test.each<[CallArguments, string[], number?]>([
   [{ limit: 0 }, [], 3],
   [{ offset: -1, limit: "many" }, ["b", "c", "a"]],
 ])("the notes for %j", (args, ids, total = ids.length) => {
-  const found = listNotes(args)
+  const found = listNotesForShell(args)
   expect(found.rows.map(({ id }) => id)).toEqual(ids)
   expect(found.total).toBe(total)
   for (const { tags } of found.rows) expect(tags).toEqual(tags.length ? ["Tag"] : [])

@@ -14,16 +14,16 @@ import {
   type ClassChoice,
   classChoice,
   classKind,
-  objectSummary,
   type ShellObjectSummary,
-} from "../records/objectSummary.ts"
+  shellObjectSummary,
+} from "../records/shellObjectSummary.ts"
 import { type CallArguments, countArgument, textArgument } from "./callArguments.ts"
 
 const summariesOf = (ids: readonly string[]): ShellObjectSummary[] => {
   const { objects } = outlineStore.getState()
   return ids.flatMap(id => {
     const object = objects.get(id)
-    return object && isLive(object) ? [objectSummary(object)] : []
+    return object && isLive(object) ? [shellObjectSummary(object)] : []
   })
 }
 
@@ -37,13 +37,13 @@ const candidates = ({ tagId, classId }: CallArguments): ObjectRecord[] => {
   return objects.filter(object => isLive(object) && fits(object))
 }
 
-export const listNotes = (args: CallArguments) => {
+export const listNotesForShell = (args: CallArguments) => {
   const kind = textArgument(args.kind)
   const found = candidates(args)
     .filter(({ objectClassId }) => !kind || classKind(objectClassId) === kind)
     .sort(args.sort === "title" ? compareTitlesZh : newestFirst)
   const offset = countArgument(args.offset, 0)
-  const rows = found.slice(offset, offset + countArgument(args.limit, 100)).map(objectSummary)
+  const rows = found.slice(offset, offset + countArgument(args.limit, 100)).map(shellObjectSummary)
   return { total: found.length, rows }
 }
 

@@ -12,7 +12,7 @@ import { exportObjectMarkdown } from "#settings/export/exportNote.ts"
 import { loadConflicts } from "#settings/history/historyRequests.ts"
 import { type NoteMenuActionId, noteMenuActions } from "#settings/noteActions/noteActions.ts"
 import { wordCountLabel } from "../../frame/topbar/wordCount.ts"
-import { canRunNoteAction, pageInfo } from "../records/pageInfo.ts"
+import { canRunNoteAction, shellPageInfo } from "../records/shellPageInfo.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const objectOf = ({ id }: CallArguments) => loadedObject(textArgument(id))
@@ -30,7 +30,7 @@ export const pageInfoFor = (args: CallArguments) => {
   const object = objectOf(args)
   if (!object) return null
   const wordCount = wordCountLabel(object.id, "main")
-  return { ...pageInfo(object), favorite: isFavorite(args), wordCount }
+  return { ...shellPageInfo(object), favorite: isFavorite(args), wordCount }
 }
 
 /** Only the server knows them; nobody is told that it can't be asked. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { offlineNoteIds } from "./listedNotes.ts"
+import { offlinePreloadIds } from "./listedNotes.ts"
 
 const today = "2026-03-10"
 
@@ -19,7 +19,7 @@ const day = (date: string): ObjectRecord =>
   object(date, 0, { objectClassId: classIds.dailyNote, properties: { date } })
 
 const idsOf = (objects: readonly ObjectRecord[], favorites: string[], visited: string[]) =>
-  offlineNoteIds(new Map(objects.map(each => [each.id, each])), favorites, visited, today)
+  offlinePreloadIds(new Map(objects.map(each => [each.id, each])), favorites, visited, today)
 
 test("a phone keeps favourites, the last days, visited notes and the newest ones", () => {
   const objects = [

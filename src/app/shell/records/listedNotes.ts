@@ -15,7 +15,7 @@ const recentCount = 40
 const offlineLimit = 120
 
 /** The notes that a phone should have at hand without a network, the likeliest first. */
-export const offlineNoteIds = (
+export const offlinePreloadIds = (
   objects: ReadonlyMap<string, ObjectRecord>,
   favorites: readonly string[],
   visited: readonly string[],

@@ -44,7 +44,7 @@ export const openObjectInBackgroundTab = (objectId: string): void =>
   openInBackgroundTab(objectPath(objectId))
 
 /** Opens notes in the half of the window that the element stands in now. */
-export const openerAt = (element: Element | null): ((objectId: string) => void) => {
+export const openObjectFrom = (element: Element | null): ((objectId: string) => void) => {
   if (!isInRightPanel(element)) return objectId => navigateToObject(objectId)
   return objectId => openInPanel(objectId, null, "current")
 }

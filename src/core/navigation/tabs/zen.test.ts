@@ -1,13 +1,22 @@
 // @vitest-environment happy-dom
+import { act, createElement } from "react"
+import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRouter } from "../routes/createRouter.ts"
 import { getRouter, setRouter } from "../routes/router.ts"
 import { focusedSide, setFocusedSide } from "./focusSide.ts"
 import { openPanelTool, panelStore, parsePanelState, togglePanel } from "./panel.ts"
-import { enterZen, leaveZen, toggleZen, watchZen, zenStore } from "./zen.ts"
+import { enterZen, leaveZen, toggleZen, useZenFullscreen, zenStore } from "./zen.ts"
 
 const root = document.documentElement
-let end = () => {}
+let frame: Root
+
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+
+const Frame = () => {
+  useZenFullscreen()
+  return null
+}
 
 const showFullscreen = (element: Element | null) => {
   Object.defineProperty(document, "fullscreenElement", { value: element, configurable: true })
@@ -20,11 +29,12 @@ beforeEach(() => {
   root.requestFullscreen = async () => showFullscreen(root)
   document.exitFullscreen = exit
   setRouter(createRouter({ $: {} }))
-  end = watchZen()
+  frame = createRoot(document.createElement("div"))
+  act(() => frame.render(createElement(Frame)))
 })
 afterEach(() => {
   leaveZen()
-  end()
+  act(() => frame.unmount())
 })
 
 const isOn = () => zenStore.getState().on

@@ -1,4 +1,5 @@
 /** Zen mode: one side of the window and nothing else, in full screen where the browser allows it. */
+import { useEffect } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -91,8 +92,7 @@ const followRoute = ({ location }: RouterState, previous: RouterState) => {
   if (on && side === "panel" && location !== previous.location) leaveZen()
 }
 
-/** For the application's frame, once; answers the function that stops watching. */
-export const watchZen = (): (() => void) => {
+const install = (): (() => void) => {
   document.addEventListener("fullscreenchange", followFullscreen)
   const ends = [
     onKeyLayer("last", leaveOnEscape),
@@ -104,3 +104,6 @@ export const watchZen = (): (() => void) => {
     for (const end of ends) end()
   }
 }
+
+/** For the application's frame, once. */
+export const useZenFullscreen = (): void => useEffect(install, [])

@@ -71,7 +71,7 @@ const maturityOf = ({ properties }: ObjectRecord): number | null => {
   return rating?.scale === "maturity" ? rating.level : null
 }
 
-export const objectSummary = (object: ObjectRecord): ShellObjectSummary => {
+export const shellObjectSummary = (object: ObjectRecord): ShellObjectSummary => {
   const { objects } = outlineStore.getState()
   const { id, title, objectClassId, lastUpdated } = object
   return {

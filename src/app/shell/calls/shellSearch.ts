@@ -10,7 +10,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/rankTitles.ts"
 import { newestFirst } from "../records/listedNotes.ts"
-import { classKind, objectSummary } from "../records/objectSummary.ts"
+import { classKind, shellObjectSummary } from "../records/shellObjectSummary.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
 const limits = { objects: 30, blocks: 100 } as const
@@ -29,7 +29,7 @@ const objectTitleRanking = (query: string, kind: string, order: Order) => {
     query,
     all ? Number.POSITIVE_INFINITY : limits.objects,
   ).map(({ object }) => object)
-  return (all ? ranked.sort(newestFirst).slice(0, limits.objects) : ranked).map(objectSummary)
+  return (all ? ranked.sort(newestFirst).slice(0, limits.objects) : ranked).map(shellObjectSummary)
 }
 
 const hitText = ({ content, text }: ServerHit): string => {
@@ -68,7 +68,7 @@ const conceptCreateOption = (query: string) => {
   return { title, classId, label: translate("searchDialog.createConceptValue", { v0: title }) }
 }
 
-export const searchNotes = async ({ query: text, scope, kind: kindWord, sort }: CallArguments) => {
+export const shellSearch = async ({ query: text, scope, kind: kindWord, sort }: CallArguments) => {
   const query = textArgument(text).trim()
   if (!query) return { objects: [], blocks: [], create: null }
   const kind = textArgument(kindWord)

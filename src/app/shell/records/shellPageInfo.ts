@@ -36,7 +36,7 @@ export const canRunNoteAction = (object: ObjectRecord, id: NoteMenuActionId): bo
   return isLive(object) && (can?.(object) ?? true)
 }
 
-export const pageInfo = (object: ObjectRecord): ShellPageInfo => {
+export const shellPageInfo = (object: ObjectRecord): ShellPageInfo => {
   const { defaults } = noteLayoutDefaultsStore.getState()
   return {
     title: object.title,
