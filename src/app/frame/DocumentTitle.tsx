@@ -1,14 +1,14 @@
 import { useLayoutEffect } from "react"
 import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useLocationHref } from "./useLocationHref.ts"
 
 export const DocumentTitle = () => {
   useLanguage()
   // A list of notes is called what its class is.
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   const href = useLocationHref()
   const title = useOutlineStore(({ objects }) => documentTitle(href, objects))
   useLayoutEffect(() => {

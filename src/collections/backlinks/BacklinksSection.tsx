@@ -12,7 +12,7 @@ import {
 import { type ReactNode, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
@@ -93,7 +93,7 @@ const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
 export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSectionProps) => {
   useLanguage()
   const objects = useOutlineStore(state => state.objects)
-  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const classes = useStoredClasses()
   const view = useStateStore(backlinksViewStore, state => state)
   const [chosen, setChosen] = useState<BacklinkTab>("tasks")
   const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())

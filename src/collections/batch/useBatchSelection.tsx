@@ -3,14 +3,13 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from "rea
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { trashProtection, trashWithUndo } from "#data/history/trash.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { type MenuPoint, PointMenu } from "#shared/controls/PointMenu.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
@@ -108,7 +107,7 @@ export const useBatchSelection = ({
   dailyScope,
   container,
 }: BatchSelectionOptions): BatchSelection => {
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   const [bySelectAll, setBySelectAll] = useState(false)
   const [menu, setMenu] = useState<{ object: ObjectRecord; at: MenuPoint } | null>(null)
   const [trash, setTrash] = useState<PendingTrash | null>(null)

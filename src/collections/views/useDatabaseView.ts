@@ -2,14 +2,14 @@
 import { useEffect, useMemo, useState } from "react"
 import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import type { QueryContext } from "./matchesFilter.ts"
@@ -129,7 +129,7 @@ export const useViewQuery = (
   search?: string,
 ): QueriedView => {
   const objects = useOutlineStore(state => state.objects)
-  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const classes = useStoredClasses()
   const language = useLanguage()
   const timeZone = useTimeZone()
   const today = useToday()

@@ -7,7 +7,7 @@ import { openableType, withCharset } from "./openableType.ts"
 import { useObjectUrl } from "./useObjectUrl.ts"
 
 /** The browser shows a file by its type, and files on this device have none. */
-const withType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
+const blobWithType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
   const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
   return new Blob([content], { type: await withCharset(type, content) })
 }
@@ -23,7 +23,7 @@ const useFileUrl = (
 ) =>
   useObjectUrl(
     id && JSON.stringify([id, mime, fallbackMime, from, attempt]),
-    async () => withType(await readers[from](id), mime, fallbackMime),
+    async () => blobWithType(await readers[from](id), mime, fallbackMime),
     from === "anywhere" && attempt === 0,
   )
 

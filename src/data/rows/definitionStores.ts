@@ -3,6 +3,7 @@ import { blankSpecs } from "#model/blocks/blockSpecs.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { installCustomClasses } from "#model/objects/classRegistry.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
 // Classes
@@ -11,6 +12,10 @@ export const storedClassesStore = createStateStore<{
   /** By class id. */
   readonly stored: ReadonlyMap<string, ClassDefinition>
 }>({ stored: new Map() })
+
+/** Also for views that only name a class, as the user may rename it. */
+export const useStoredClasses = (): ReadonlyMap<string, ClassDefinition> =>
+  useStateStore(storedClassesStore, ({ stored }) => stored)
 
 /** Equal ones change nothing: nearly every view depends on them. */
 export const setStoredClasses = (stored: ReadonlyMap<string, ClassDefinition>): void => {

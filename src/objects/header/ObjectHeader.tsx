@@ -1,11 +1,11 @@
 import { Fragment, type ReactNode } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner } from "#model/links/articles.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { PropertyArea } from "../properties/PropertyArea.tsx"
 import { ArticleBand, ArticleTile } from "./ArticleBanner.tsx"
@@ -24,7 +24,7 @@ interface ObjectHeaderProps {
 
 export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   useLanguage()
   if (!object) return null
   const cover = readCover(object)

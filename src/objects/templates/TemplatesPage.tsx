@@ -5,12 +5,12 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { blockTemplates } from "#data/objects/templateChoice.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
@@ -93,7 +93,7 @@ const BlockTemplates = () => {
 export const TemplatesPage = () => {
   useLanguage()
   useOutlineStore(({ objects }) => objects)
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   return (
     <div data-templates-page="" className="text-sm">
       <h1 className="page-title">{translate("templatesPage.title")}</h1>

@@ -5,12 +5,11 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { focusSettingsClass } from "#core/navigation/dialogs/dialogStores.ts"
 import { createClass } from "#data/objects/classes.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { settingsClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { freeTypeName } from "./typeNames.ts"
 
 const cardClass =
@@ -49,7 +48,7 @@ const addType = async () => {
 
 export const ObjectTypesList = () => {
   useLanguage()
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   return (
     <div data-object-types="">
       <h2 className="text-lg/6 font-semibold">{translate("objectTypes.title")}</h2>

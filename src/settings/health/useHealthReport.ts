@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from "react"
 import { useTagRefs } from "#collections/tags/useTagUsage.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useGraphConnections } from "#data/store/graphConnections.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { computeHealthReport, type HealthReport } from "./healthReport.ts"
 
 interface Contents {
@@ -43,7 +43,7 @@ export const useHealthReport = (): ShownHealth => {
   const objects = useOutlineStore(state => state.objects)
   const version = useOutlineStore(({ dataVersion }) => dataVersion)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const classes = useStoredClasses()
   const today = useToday()
   const [contents, setContents] = useState<Contents | null>(null)
   const [hasFailed, setFailed] = useState(false)

@@ -5,10 +5,10 @@ import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { queryValue, searchQuery } from "#core/navigation/routes/routes.ts"
 import { setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { pinnedClasses } from "#model/objects/builtinClasses.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useLocationHref } from "../useLocationHref.ts"
 import { SidebarNote, SidebarRow, sidebarRowClass } from "./SidebarRow.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
@@ -20,7 +20,7 @@ export const TypeSection = () => {
   const iconMode = useIconMode()
   const showsMore = usePref(sidebarTypesMorePref)
   const objects = useOutlineStore(state => state.objects)
-  const classes = useStateStore(storedClassesStore, ({ stored }) => stored)
+  const classes = useStoredClasses()
   const counts = useMemo(() => countByClass(objects.values()), [objects])
   const ordered = useMemo(
     () => classes && sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses),

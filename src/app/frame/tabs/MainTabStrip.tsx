@@ -4,7 +4,7 @@ import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { closeMainTab, mainTabsStore, togglePinMainTab } from "#core/navigation/tabs/mainTabs.ts"
 import { panelAllowed } from "#core/navigation/tabs/panel.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabs/tabMoves.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
@@ -65,7 +65,7 @@ export const MainTabStrip = () => {
   const objects = useOutlineStore(state => state.objects)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   // The names and icons of classes are part of the tabs.
-  useStateStore(storedClassesStore, ({ stored }) => stored)
+  useStoredClasses()
   const [isListOpen, setListOpen] = useState(false)
   const items = tabs.map(tab => mainTabItem(tab, objects, isLoading))
   return (
