@@ -3,7 +3,7 @@ import { firstSyncOverlayPhase, firstSyncStore } from "#data/sync/firstSync.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { isInside, textEntry } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
 
 const FirstSyncScreen = lazyComponent(
@@ -20,7 +20,7 @@ export const FirstSyncOverlay = () => {
   const isFading = phase === "fading"
   // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
   const isAtWork =
-    isInside(document.activeElement, textEntry) || outlineStore.getState().selection !== null
+    isInside(document.activeElement, editableKinds) || outlineStore.getState().selection !== null
   return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (
     <FirstSyncScreen state={state} fading={isFading} />
   )

@@ -22,7 +22,7 @@ import { findStore, stepFind } from "#outline/state/findState.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { openPrintDialog } from "#settings/print/printDialogStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside, isOverlayOpen, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
 import { desktopHistoryStep, inDesktopShell, isMacPlatform } from "#shared/lib/platform.ts"
 import { openFindBar } from "./openFindBar.ts"
 import { runGoCommand, runPageCommand } from "./pageCommands.ts"
@@ -35,7 +35,7 @@ const dialogs: readonly OverlayName[] = ["dialog", "alertdialog", "menu"]
 
 /** Where a letter is text, or a command of something smaller than the page. */
 const ownKeys: readonly OverlayName[] = [
-  ...textEntry,
+  ...editableKinds,
   ...dialogs,
   "listbox",
   "formatToolbar",

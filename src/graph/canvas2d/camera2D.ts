@@ -19,12 +19,12 @@ export class Camera2D implements ScreenView {
   width = 0
   height = 0
   /** Keeps all notes on the screen, until the user looks elsewhere. */
-  isFitting = true
+  autoFit = true
   /** The next fit is there at once. */
-  jumps = true
+  snap = true
   /** Moves on by itself after the hand has let go. */
-  driftX = 0
-  driftY = 0
+  panVX = 0
+  panVY = 0
   private targetScale = 1
   /** What stays in place while the scale changes; the middle without one. */
   private zoomPoint: ScreenPoint | null = null
@@ -60,7 +60,7 @@ export class Camera2D implements ScreenView {
     this.scale = this.targetScale = scale
     this.panX = this.width / 2 - cx * scale
     this.panY = this.height / 2 - cy * scale
-    this.jumps = false
+    this.snap = false
   }
 
   resize(width: number, height: number): void {
@@ -72,18 +72,18 @@ export class Camera2D implements ScreenView {
 
   /** From now on the user looks around. */
   takeOver(): void {
-    this.isFitting = false
+    this.autoFit = false
     this.destination = null
   }
 
   fitAgain(): void {
-    this.isFitting = true
+    this.autoFit = true
     this.destination = null
     this.halt()
   }
 
   halt(): void {
-    this.driftX = this.driftY = 0
+    this.panVX = this.panVY = 0
   }
 
   /** Goes nearer to what is under the pointer, but back to the whole. */
@@ -103,7 +103,7 @@ export class Camera2D implements ScreenView {
   }
 
   flyTo(node: SceneNode, scale: number): void {
-    this.isFitting = false
+    this.autoFit = false
     this.destination = node
     this.targetScale = limitScale(scale)
     this.zoomPoint = null
@@ -119,29 +119,29 @@ export class Camera2D implements ScreenView {
    * second. Answers whether it moved.
    */
   step(places: ArrayLike<number>, frames: number, isHeld: boolean): boolean {
-    if (this.isFitting && places.length > 0) return this.fit(places, frames)
-    const drifts = !isHeld && Math.max(Math.abs(this.driftX), Math.abs(this.driftY)) > 0.05
+    if (this.autoFit && places.length > 0) return this.fit(places, frames)
+    const drifts = !isHeld && Math.max(Math.abs(this.panVX), Math.abs(this.panVY)) > 0.05
     if (drifts) {
-      this.panX += this.driftX * frames
-      this.panY += this.driftY * frames
-      this.driftX *= driftKept ** frames
-      this.driftY *= driftKept ** frames
+      this.panX += this.panVX * frames
+      this.panY += this.panVY * frames
+      this.panVX *= driftKept ** frames
+      this.panVY *= driftKept ** frames
     }
     const zooms = this.zoom(frames)
     return this.fly(frames, zooms || drifts) || zooms || drifts
   }
 
   private fit(places: ArrayLike<number>, frames: number): boolean {
-    const { width, height, scale, panX, panY, jumps } = this
+    const { width, height, scale, panX, panY, snap } = this
     const fit = fitView(places, width, height)
-    const share = jumps ? 0 : kept ** frames
+    const share = snap ? 0 : kept ** frames
     this.targetScale = fit.scale
     this.scale = mixToward(scale, fit.scale, share)
     this.panX = mixToward(panX, width / 2 - fit.cx * this.scale, share)
     this.panY = mixToward(panY, height / 2 - fit.cy * this.scale, share)
-    this.jumps = false
+    this.snap = false
     const way = Math.max(Math.abs(this.panX - panX), Math.abs(this.panY - panY))
-    return !jumps && (Math.abs(this.scale - scale) > 0.002 * scale || way > 0.5)
+    return !snap && (Math.abs(this.scale - scale) > 0.002 * scale || way > 0.5)
   }
 
   private zoom(frames: number): boolean {

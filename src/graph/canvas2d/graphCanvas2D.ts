@@ -7,7 +7,6 @@ import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { faintestTitle, showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
-import { Morph } from "../shared/morph.ts"
 import { placeNewNodes } from "../shared/nodePlacement.ts"
 import {
   getLocalLayout,
@@ -86,7 +85,7 @@ export class GraphCanvas2D extends GraphScene {
 
   protected override firstPlaces(): PlaceOf {
     const { arrival } = this
-    const saved = this.center === undefined ? this.savedPlaces() : getLocalLayout(this.center)
+    const saved = this.center === undefined ? this.pickSavedLayout() : getLocalLayout(this.center)
     return id => {
       if (id === this.center) return [0, 0]
       const point = saved?.get(id) ?? arrival?.positions.get(id)
@@ -94,7 +93,7 @@ export class GraphCanvas2D extends GraphScene {
     }
   }
 
-  private savedPlaces(): ReadonlyMap<string, SavedPoint> {
+  private pickSavedLayout(): ReadonlyMap<string, SavedPoint> {
     const { positions } = loadGraphPositions(this.layout)
     return positions.size > 0 ? positions : loadGraphPositions("classic").positions
   }
@@ -134,7 +133,7 @@ export class GraphCanvas2D extends GraphScene {
       return -1
     })
     const unknown = keep.filter(old => old >= 0).length
-    this.morph = new Morph(from, to, 2, performance.now())
+    this.startMorph(from, to)
     if (unknown === nodes.length) this.client.shape(layout, 1)
     else {
       this.client.shape(layout, 0)
@@ -219,9 +218,9 @@ export class GraphCanvas2D extends GraphScene {
     const { now, frames, isCalm } = time
     if (isCalm) camera.halt()
     this.takePositions()
-    const isMorphing = this.stepMorph(time)
+    const isMorphing = this.tween(time)
     const reach = this.isGlobal && !isCalm ? wobbleReach / camera.scale : 0
-    const floats = selection.step(graph, now, reach)
+    const floats = selection.focusStep(graph, now, reach)
     const flies = camera.step(graph.places, frames, input.isPanning)
     this.container.dataset.cameraMoving = String(flies)
     return this.paint(frames) || isMorphing || floats || flies

@@ -19,8 +19,8 @@ const black: Rgb = [0, 0, 0]
 
 export class GraphPainter {
   /** Whether titles or colours changed since the last frame, or the links. */
-  hasNewLooks = true
-  hasNewLinks = true
+  colorsDirty = true
+  linksDirty = true
   private readonly layer: GraphLayer
   private readonly overlay: GraphOverlay
   private readonly fade = new FocusFade()
@@ -44,7 +44,7 @@ export class GraphPainter {
     this.fill = read("--type-idea-node")
     this.palette = palette
     this.lines = linkLooks(palette)
-    this.hasNewLooks = true
+    this.colorsDirty = true
   }
 
   resize(width: number, height: number): void {
@@ -55,11 +55,11 @@ export class GraphPainter {
   /** Answers whether anything still fades. */
   paint(frame: GraphFrame): boolean {
     const { graph, camera, emphasised, selection } = frame
-    const fades = this.fade.step(graph, frame, this.hasNewLinks)
-    const hasNewSizes = fades || selection.hasNewSizes || this.hasNewLinks
+    const fades = this.fade.step(graph, frame, this.linksDirty)
+    const hasNewSizes = fades || selection.hasNewSizes || this.linksDirty
     this.fillDiscs(graph, hasNewSizes)
-    if (this.hasNewLooks) this.fillLooks(graph)
-    if (fades || this.hasNewLinks) this.fillLines(graph)
+    if (this.colorsDirty) this.fillLooks(graph)
+    if (fades || this.linksDirty) this.fillLines(graph)
     this.layer.draw({
       camera,
       discCount: graph.nodes.length,
@@ -103,7 +103,7 @@ export class GraphPainter {
       looks.data.set([red! / 255, green! / 255, blue! / 255, Number(outlined)], 4 * i)
     })
     looks.send(nodes.length)
-    this.hasNewLooks = false
+    this.colorsDirty = false
   }
 
   private fillLines({ links }: SceneGraph): void {
@@ -116,7 +116,7 @@ export class GraphPainter {
       data[4 * i + 2] = fade
     })
     lines.send(links.length)
-    this.hasNewLinks = false
+    this.linksDirty = false
   }
 
   destroy(): void {

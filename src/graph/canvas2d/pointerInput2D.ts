@@ -128,8 +128,8 @@ export class PointerInput2D {
     camera.takeOver()
     camera.panX += dx
     camera.panY += dy
-    camera.driftX = 0.8 * camera.driftX + 0.2 * dx
-    camera.driftY = 0.8 * camera.driftY + 0.2 * dy
+    camera.panVX = 0.8 * camera.panVX + 0.2 * dx
+    camera.panVY = 0.8 * camera.panVY + 0.2 * dy
   }
 
   private pinch(pointerId: number, at: ScreenPoint): void {

@@ -19,7 +19,7 @@ const nodesAt = (places: readonly (readonly number[])[]): readonly SceneNode[] =
 const circles = (nodes: readonly SceneNode[]) => {
   const places = new ScreenPlaces()
   camera.settle()
-  places.fill(nodes, camera, 1 / Math.sqrt(camera.scale), Infinity)
+  places.project(nodes, camera, 1 / Math.sqrt(camera.scale), Infinity)
   return nodes.map(node => places.circleOf(node))
 }
 

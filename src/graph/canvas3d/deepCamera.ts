@@ -35,12 +35,12 @@ export class DeepCamera {
   readonly center = new Vector3()
   radius = 100
   /** Keeps all notes on the screen, until the user looks elsewhere. */
-  isFitting = true
+  autoFit = true
   /** The next fit is there at once. */
-  jumps = true
+  snap = true
   /** From 0 to 1: how much the distance takes from sight. A flat graph has none of it. */
-  haze = 1
-  isOrbiting = false
+  fogIn = 1
+  orbiting = false
   /** One is among the notes, of which only the nearer ones show. */
   isRoaming = false
   private readonly controls: OrbitControls
@@ -60,12 +60,12 @@ export class DeepCamera {
     controls.maxDistance = farthestTarget
     controls.mouseButtons = { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.PAN, RIGHT: MOUSE.PAN }
     controls.addEventListener("start", () => {
-      this.isOrbiting = true
+      this.orbiting = true
       this.takeOver()
       onTakeOver()
     })
     controls.addEventListener("end", () => {
-      this.isOrbiting = false
+      this.orbiting = false
       onChange()
     })
     controls.addEventListener("change", onChange)
@@ -98,12 +98,12 @@ export class DeepCamera {
 
   /** Where notes begin to fade into the distance, and where they are gone. */
   get fog(): readonly [near: number, far: number] {
-    const { distance, radius, haze, isRoaming } = this
+    const { distance, radius, fogIn, isRoaming } = this
     if (isRoaming) return [0.08 * radius, 0.9 * radius]
     const behind = distance + 2 * radius
     const near = Math.max(1, distance - 0.2 * radius)
     const far = distance + 1.6 * radius
-    return [mixToward(near, behind, haze), mixToward(far, behind + 1, haze)]
+    return [mixToward(near, behind, fogIn), mixToward(far, behind + 1, fogIn)]
   }
 
   resize(width: number, height: number): void {
@@ -141,7 +141,7 @@ export class DeepCamera {
   /** The hand turns and shifts the eye while this is on. */
   set isFree(isFree: boolean) {
     this.controls.enabled = isFree
-    if (!isFree) this.isOrbiting = false
+    if (!isFree) this.orbiting = false
   }
 
   /** With the space bar the first button shifts the picture, as the others do. */
@@ -151,18 +151,18 @@ export class DeepCamera {
 
   /** From now on the user looks around. */
   takeOver(): void {
-    this.isFitting = false
+    this.autoFit = false
     this.destination = null
   }
 
   fitAgain(): void {
-    this.isFitting = true
+    this.autoFit = true
     this.destination = null
     this.zoomLeft = 1
   }
 
   flyTo(node: SceneNode, scale: number): void {
-    this.isFitting = false
+    this.autoFit = false
     this.destination = { node, scale }
     this.zoomLeft = 1
   }
@@ -204,14 +204,14 @@ export class DeepCamera {
   /** To the whole graph or to one note. */
   private approach(frames: number): boolean {
     const { destination, target, distance, direction, radius } = this
-    if (!this.isFitting && !destination) return false
+    if (!this.autoFit && !destination) return false
     const narrow = Math.min(halfAngle, Math.atan(Math.tan(halfAngle) * this.eye.aspect))
-    const goal = this.isFitting ? this.center : placeOf(destination!.node)
-    const wanted = this.isFitting
+    const goal = this.autoFit ? this.center : placeOf(destination!.node)
+    const wanted = this.autoFit
       ? (radius * air) / Math.sin(narrow)
       : this.focal / destination!.scale
-    const share = this.jumps ? 0 : kept ** frames
-    this.jumps = false
+    const share = this.snap ? 0 : kept ** frames
+    this.snap = false
     const before = target.clone()
     target.lerp(goal, 1 - share)
     const next = mixToward(distance, wanted, share)
@@ -271,13 +271,13 @@ export class DeepCamera {
   /** As a flat graph was seen. The next fit starts from there instead of jumping. */
   show({ cx, cy, scale }: FlatView): void {
     this.lookFrom([cx, -cy, this.focal / scale], [cx, -cy, 0])
-    this.jumps = false
-    this.haze = 0
+    this.snap = false
+    this.fogIn = 0
   }
 
   /** Answers what puts the eye at a share of the way to where a flat graph is seen from. */
   wayTo({ cx, cy, scale }: FlatView): (share: number) => void {
-    const { eye, target, distance, direction, haze } = this
+    const { eye, target, distance, direction, fogIn } = this
     const [from, to] = [target.clone(), new Vector3(cx, -cy, 0)]
     const turn = new Quaternion().setFromUnitVectors(direction, towardsUser)
     const nearing = this.focal / scale / distance
@@ -286,7 +286,7 @@ export class DeepCamera {
       const aside = direction.clone().applyQuaternion(new Quaternion().slerp(turn, share))
       eye.position.copy(target).addScaledVector(aside, distance * nearing ** share)
       eye.lookAt(target)
-      this.haze = haze * (1 - share)
+      this.fogIn = fogIn * (1 - share)
     }
   }
 

@@ -26,79 +26,79 @@ import type { DeepCamera } from "./deepCamera.ts"
 const columns = 1024
 
 const common = `
-uniform sampler2D discs; // x, y, z, radius
-uniform vec2 fog; // where notes begin to fade, and where they are gone
+uniform sampler2D uDiscs; // x, y, z, radius
+uniform vec2 uFog; // where notes begin to fade, and where they are gone
 vec4 row(sampler2D table, int i) { return texelFetch(table, ivec2(i % ${columns}, i / ${columns}), 0); }
-float clearness(float depth) { return clamp((fog.y - depth) / (fog.y - fog.x), 0., 1.); }
+float clearness(float depth) { return clamp((uFog.y - depth) / (uFog.y - uFog.x), 0., 1.); }
 const vec2 corners[6] = vec2[6](vec2(-1), vec2(1, -1), vec2(-1, 1), vec2(-1, 1), vec2(1, -1), vec2(1));
 `
 
 const discVertex = `${common}
-uniform sampler2D looks; // red, green, blue, opacity
-uniform vec3 ground;
-uniform float focal, ratio;
-uniform float grow; // the radius of all discs, times this
-uniform float largest; // in pixels
+uniform sampler2D uLooks; // red, green, blue, opacity
+uniform vec3 uGround;
+uniform float uFocal, uRatio;
+uniform float uNodeScale; // the radius of all discs, times this
+uniform float uMaxRadius; // in pixels
 varying vec3 colour; varying vec2 at; varying float size;
 void main() {
   int i = gl_VertexID / 6;
-  vec4 disc = row(discs, i), look = row(looks, i);
+  vec4 disc = row(uDiscs, i), look = row(uLooks, i);
   vec4 place = viewMatrix * vec4(disc.xyz, 1.);
-  float pixel = max(-place.z, 0.) / focal, radius = min(disc.w * grow, largest * pixel);
+  float pixel = max(-place.z, 0.) / uFocal, radius = min(disc.w * uNodeScale, uMaxRadius * pixel);
   at = corners[gl_VertexID % 6] * (1. + pixel / max(radius, 1e-6));
   place.xy += at * radius;
-  size = radius / pixel * ratio; // in device pixels
-  colour = mix(ground, look.rgb, look.a * clearness(-place.z));
+  size = radius / pixel * uRatio; // in device pixels
+  colour = mix(uGround, look.rgb, look.a * clearness(-place.z));
   gl_Position = projectionMatrix * place;
 }`
 
 // Discs hide what lies behind them; their rims, drawn last, are mixed with it.
 const discFragment = `
-uniform bool drawsRims;
+uniform bool uDrawsRims;
 varying vec3 colour; varying vec2 at; varying float size;
 void main() {
   float opacity = clamp((1. - length(at)) * size + .5, 0., 1.);
-  if (opacity == 0. || drawsRims == (opacity == 1.)) discard;
+  if (opacity == 0. || uDrawsRims == (opacity == 1.)) discard;
   gl_FragColor = vec4(colour, 1) * opacity;
 }`
 
 const lineVertex = `${common}
-uniform sampler2D lines; // from disc, to disc, opacity
-uniform vec2 screen;
-uniform float ratio; // device pixels for each pixel
-uniform float lit; // the disc whose lines stand out, or -1
-uniform bool drawsLit;
-uniform vec4 look;
-uniform float thick;
+uniform sampler2D uLines; // from disc, to disc, opacity
+uniform vec2 uScreen;
+uniform float uRatio; // device pixels for each pixel
+uniform float uLit; // the disc whose lines stand out, or -1
+uniform bool uDrawsLit;
+uniform vec4 uLook;
+uniform float uThick;
 varying vec4 colour; varying float depth, across;
 const float nearest = 1.;
 void main() {
-  vec4 line = row(lines, gl_VertexID / 6);
-  vec4 a = viewMatrix * vec4(row(discs, int(line.x)).xyz, 1.);
-  vec4 b = viewMatrix * vec4(row(discs, int(line.y)).xyz, 1.);
-  bool isLit = line.x == lit || line.y == lit;
+  vec4 line = row(uLines, gl_VertexID / 6);
+  vec4 a = viewMatrix * vec4(row(uDiscs, int(line.x)).xyz, 1.);
+  vec4 b = viewMatrix * vec4(row(uDiscs, int(line.y)).xyz, 1.);
+  bool isLit = line.x == uLit || line.y == uLit;
   gl_Position = vec4(2, 2, 2, 1);
-  if (isLit != drawsLit || min(a.z, b.z) > -nearest) return;
+  if (isLit != uDrawsLit || min(a.z, b.z) > -nearest) return;
   // What lies behind the eye has no place on the screen.
   if (a.z > -nearest) a = mix(b, a, (b.z + nearest) / (b.z - a.z));
   if (b.z > -nearest) b = mix(a, b, (a.z + nearest) / (a.z - b.z));
   a = projectionMatrix * a; b = projectionMatrix * b;
-  vec2 corner = corners[gl_VertexID % 6], way = (b.xy / b.w - a.xy / a.w) * screen;
-  float far = length(way), side = corner.y * (thick / 2. + .5 / ratio);
+  vec2 corner = corners[gl_VertexID % 6], way = (b.xy / b.w - a.xy / a.w) * uScreen;
+  float far = length(way), side = corner.y * (uThick / 2. + .5 / uRatio);
   if (far == 0.) return;
   vec4 end = corner.x < 0. ? a : b;
-  end.xy += vec2(-way.y, way.x) / far * side * 2. / screen * end.w;
+  end.xy += vec2(-way.y, way.x) / far * side * 2. / uScreen * end.w;
   gl_Position = end;
   depth = end.w;
   across = side * end.w; // to be even on the screen
-  colour = vec4(look.rgb, look.a * line.z);
+  colour = vec4(uLook.rgb, uLook.a * line.z);
 }`
 
 const lineFragment = `${common}
-uniform float ratio; uniform float thick;
+uniform float uRatio; uniform float uThick;
 varying vec4 colour; varying float depth, across;
 void main() {
-  float within = clamp((thick / 2. - abs(across * gl_FragCoord.w)) * ratio + .5, 0., 1.);
+  float within = clamp((uThick / 2. - abs(across * gl_FragCoord.w)) * uRatio + .5, 0., 1.);
   gl_FragColor = vec4(colour.rgb, 1) * colour.a * within * clearness(depth);
 }`
 
@@ -142,7 +142,7 @@ interface DeepFrame {
   readonly discCount: number
   readonly lineCount: number
   /** The radius of all discs, times this. */
-  readonly grow: number
+  readonly nodeScale: number
   /** No disc is larger, in pixels. */
   readonly largest: number
   readonly line: LineLook
@@ -159,17 +159,17 @@ export class DeepLayer {
   private readonly renderer: WebGLRenderer
   private readonly scene = new Scene()
   private readonly shared = {
-    discs: this.discs.uniform,
-    fog: { value: new Vector2() },
-    screen: { value: new Vector2() },
-    ratio: { value: 1 },
+    uDiscs: this.discs.uniform,
+    uFog: { value: new Vector2() },
+    uScreen: { value: new Vector2() },
+    uRatio: { value: 1 },
   }
   private readonly discUniforms = {
-    looks: this.looks.uniform,
-    ground: { value: new Vector3() },
-    focal: { value: 1 },
-    grow: { value: 1 },
-    largest: { value: 1 },
+    uLooks: this.looks.uniform,
+    uGround: { value: new Vector3() },
+    uFocal: { value: 1 },
+    uNodeScale: { value: 1 },
+    uMaxRadius: { value: 1 },
   }
   private readonly discMeshes: readonly Mesh<BufferGeometry, ShaderMaterial>[]
   private readonly plainLines: Mesh<BufferGeometry, ShaderMaterial>
@@ -214,7 +214,7 @@ export class DeepLayer {
       ...(drawsRims && this.mixed),
       vertexShader: discVertex,
       fragmentShader: discFragment,
-      uniforms: { ...this.discUniforms, drawsRims: { value: drawsRims } },
+      uniforms: { ...this.discUniforms, uDrawsRims: { value: drawsRims } },
     })
   }
 
@@ -226,31 +226,31 @@ export class DeepLayer {
       ...this.mixed,
       depthTest: false,
       uniforms: {
-        lines: this.lines.uniform,
-        lit: { value: -1 },
-        drawsLit: { value: drawsLit },
-        look: { value: new Vector4() },
-        thick: { value: 1 },
+        uLines: this.lines.uniform,
+        uLit: { value: -1 },
+        uDrawsLit: { value: drawsLit },
+        uLook: { value: new Vector4() },
+        uThick: { value: 1 },
       },
     })
   }
 
   setGround(ground: Rgb): void {
-    this.discUniforms.ground.value.set(...fraction(ground))
+    this.discUniforms.uGround.value.set(...fraction(ground))
   }
 
   resize(width: number, height: number): void {
     this.renderer.setDrawingBufferSize(width, height, devicePixelRatio)
-    this.shared.screen.value.set(width, height)
-    this.shared.ratio.value = devicePixelRatio
+    this.shared.uScreen.value.set(width, height)
+    this.shared.uRatio.value = devicePixelRatio
   }
 
   draw(frame: DeepFrame): void {
     const { camera, discCount, lineCount, line, lit, litLine } = frame
-    this.shared.fog.value.set(...camera.fog)
-    this.discUniforms.focal.value = camera.focal
-    this.discUniforms.grow.value = frame.grow
-    this.discUniforms.largest.value = frame.largest
+    this.shared.uFog.value.set(...camera.fog)
+    this.discUniforms.uFocal.value = camera.focal
+    this.discUniforms.uNodeScale.value = frame.nodeScale
+    this.discUniforms.uMaxRadius.value = frame.largest
     for (const { geometry } of this.discMeshes) geometry.setDrawRange(0, 6 * discCount)
     this.setLines(this.plainLines, lineCount, line, lit)
     this.setLines(this.litLines, lit < 0 ? 0 : lineCount, litLine, lit)
@@ -259,9 +259,9 @@ export class DeepLayer {
 
   private setLines(mesh: DeepLayer["litLines"], count: number, looks: LineLook, lit: number): void {
     const { uniforms } = mesh.material
-    uniforms.lit!.value = lit
-    uniforms.look!.value.set(...fraction(looks.color), looks.opacity)
-    uniforms.thick!.value = looks.width
+    uniforms.uLit!.value = lit
+    uniforms.uLook!.value.set(...fraction(looks.color), looks.opacity)
+    uniforms.uThick!.value = looks.width
     mesh.geometry.setDrawRange(0, 6 * count)
   }
 

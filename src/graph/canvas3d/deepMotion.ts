@@ -9,25 +9,25 @@ const shareAt = (start: number, now: number): number =>
   easeInOutCubic(clamp01((now - start) / morphDuration))
 
 /** While the notes rise, distance begins to show and the eye goes a little around them. */
-export class Rising {
+export class Swing {
   /** In radians; 0 once the user looks around himself. */
   angle: number
   private readonly camera: DeepCamera
   private readonly start: number
-  private readonly haze: number
+  private readonly fogFrom: number
   private last = 0
 
   constructor(camera: DeepCamera, now: number, angle: number) {
     this.camera = camera
     this.start = now
     this.angle = angle
-    this.haze = camera.haze
+    this.fogFrom = camera.fogIn
   }
 
   /** Answers whether it goes on. */
   step(now: number): boolean {
     const share = shareAt(this.start, now)
-    this.camera.haze = this.haze + (1 - this.haze) * share
+    this.camera.fogIn = this.fogFrom + (1 - this.fogFrom) * share
     this.camera.turn(this.angle * (share - this.last))
     this.last = share
     return share < 1
@@ -41,7 +41,7 @@ interface FlatteningOptions {
   readonly from: ArrayLike<number>
   readonly to: ArrayLike<number>
   /** Where the notes are when the graph is deep. */
-  readonly deep: ArrayLike<number>
+  readonly real: ArrayLike<number>
   readonly camera: DeepCamera
   /** As the flat graph will be seen. */
   readonly view: FlatView
@@ -51,24 +51,24 @@ interface FlatteningOptions {
 export class Flattening {
   readonly layout: FlatLayout
   /** To go back there, should the user think better of it. Follows the layout. */
-  deep: ArrayLike<number>
+  real: ArrayLike<number>
   isDone = false
   private readonly nodes: readonly SceneNode[]
   private readonly morph: Morph
   private readonly look: (share: number) => void
   private readonly start: number
 
-  constructor({ layout, nodes, from, to, deep, camera, view, now }: FlatteningOptions) {
+  constructor({ layout, nodes, from, to, real, camera, view, now }: FlatteningOptions) {
     this.layout = layout
     this.nodes = nodes
-    this.deep = deep
+    this.real = real
     this.morph = new Morph(from, to, 3, now)
     this.look = camera.wayTo(view)
     this.start = now
   }
 
   /** Answers whether notes moved. */
-  step(now: number): boolean {
+  flatStep(now: number): boolean {
     if (this.isDone) return false
     this.isDone = !this.morph.step(this.nodes, now, null)
     this.look(shareAt(this.start, now))

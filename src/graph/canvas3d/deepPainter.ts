@@ -21,10 +21,10 @@ interface DeepPicture
 }
 
 export class DeepPainter {
-  hasNewLooks = true
-  hasNewLinks = true
+  colorsDirty = true
+  linksDirty = true
   /** Whether notes are elsewhere than in the last frame. */
-  hasNewPlaces = true
+  positionsDirty = true
   readonly layer: DeepLayer
   /** As of the last frame. */
   readonly places = new ScreenPlaces()
@@ -43,7 +43,7 @@ export class DeepPainter {
     this.palette = palette
     this.links = linkLooks(palette)
     this.layer.setGround(hexToRgb(palette.background))
-    this.hasNewLooks = true
+    this.colorsDirty = true
   }
 
   resize(width: number, height: number): void {
@@ -56,24 +56,24 @@ export class DeepPainter {
     const { graph, camera, emphasised, selection, frames, largest } = picture
     const { nodes, links } = graph
     const grows = this.grow(nodes, frames)
-    const fades = this.fade.step(graph, picture, this.hasNewLinks)
-    if (grows || this.hasNewPlaces || this.hasNewLinks) this.fillDiscs(nodes)
-    if (fades || this.hasNewLooks) this.fillLooks(nodes)
-    if (fades || this.hasNewLinks) this.fillLines(graph)
+    const fades = this.fade.step(graph, picture, this.linksDirty)
+    if (grows || this.positionsDirty || this.linksDirty) this.fillDiscs(nodes)
+    if (fades || this.colorsDirty) this.fillLooks(nodes)
+    if (fades || this.linksDirty) this.fillLines(graph)
     // Notes shrink less than the distance between them.
-    const grow = 1 / Math.sqrt(camera.scale)
+    const nodeScale = 1 / Math.sqrt(camera.scale)
     camera.settle()
     this.layer.draw({
       camera,
       discCount: nodes.length,
       lineCount: links.length,
-      grow,
+      nodeScale,
       largest,
       line: { ...this.links.plain, opacity: linkOpacity(camera.scale) },
       lit: emphasised?.index ?? -1,
       litLine: emphasised === selection.node ? this.links.focus : this.links.near,
     })
-    this.places.fill(nodes, camera, grow, largest)
+    this.places.project(nodes, camera, nodeScale, largest)
     const titlesFade = this.overlay.draw({
       ...picture,
       view: this.places,
@@ -108,7 +108,7 @@ export class DeepPainter {
       data[4 * i + 3] = nodeRadius(node) * node.size * node.grown
     }
     this.layer.discs.send()
-    this.hasNewPlaces = false
+    this.positionsDirty = false
   }
 
   private fillLooks(nodes: readonly SceneNode[]): void {
@@ -121,7 +121,7 @@ export class DeepPainter {
       data[4 * i + 3] = fade
     }
     this.layer.looks.send()
-    this.hasNewLooks = false
+    this.colorsDirty = false
   }
 
   private fillLines({ links }: SceneGraph): void {
@@ -133,7 +133,7 @@ export class DeepPainter {
       data[4 * i + 2] = fade
     }
     this.layer.lines.send()
-    this.hasNewLinks = false
+    this.linksDirty = false
   }
 
   destroy(): void {

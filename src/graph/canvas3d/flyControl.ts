@@ -1,6 +1,6 @@
 /** Flies the camera of the deep graph by keys, wheel and pointer. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside, type OverlayName, textEntry } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside, type OverlayName } from "#shared/lib/overlays.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { GraphTaps, pointIn, type ScreenPoint, type TapScene } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
@@ -67,7 +67,13 @@ export interface FlyScene extends TapScene {
   changed(): void
 }
 
-const ownKeys: readonly OverlayName[] = [...textEntry, "dialog", "alertdialog", "menu", "listbox"]
+const ownKeys: readonly OverlayName[] = [
+  ...editableKinds,
+  "dialog",
+  "alertdialog",
+  "menu",
+  "listbox",
+]
 
 /** In pixels. */
 const dragReach = 4
@@ -87,16 +93,16 @@ export class FlyControl {
   private readonly scene: FlyScene
   private readonly listeners = new AbortController()
   private readonly endKeys: () => void
-  private isWanted = false
+  private flyWant = false
   private roam: FlyState | null = null
   private flight: { readonly plan: PlannedFlight; readonly start: number } | null = null
   private readonly held = new Set<string>()
   private speed = 1
-  private stepsToMeasure = 0
-  private points = new Float64Array()
-  private lastStep = 0
+  private densityTick = 0
+  private densityPoints = new Float64Array()
+  private roamTime = 0
   private pointer: ScreenPoint | null = null
-  private press: (ScreenPoint & { readonly hasMoved: boolean }) | null = null
+  private roamPress: (ScreenPoint & { readonly hasMoved: boolean }) | null = null
   private readonly taps: GraphTaps
 
   constructor(scene: FlyScene) {
@@ -104,7 +110,7 @@ export class FlyControl {
     this.taps = new GraphTaps(scene)
     const { signal } = this.listeners
     const { container } = scene
-    this.endKeys = onKeyLayer("first", event => this.onKeyDown(event))
+    this.endKeys = onKeyLayer("first", event => this.onFlyKey(event))
     window.addEventListener("keyup", event => this.onKeyUp(event), { signal, capture: true })
     window.addEventListener("blur", () => this.releaseKeys(), { signal })
     document.addEventListener("pointerlockchange", () => this.onLockChange(), { signal })
@@ -129,9 +135,9 @@ export class FlyControl {
     })
     listen("pointerdown", event => this.onDown(event))
     listen("pointermove", (event, state) => this.onMove(event, state))
-    listen("pointerup", event => this.onUp(event))
+    listen("pointerup", event => this.roamUp(event))
     listen("pointercancel", () => {
-      this.press = null
+      this.roamPress = null
     })
     listen("pointerleave", () => {
       this.pointer = null
@@ -146,7 +152,7 @@ export class FlyControl {
 
   /** Asked for, but the graph hasn't begun it yet. */
   get isWaiting(): boolean {
-    return this.isWanted && !this.roam
+    return this.flyWant && !this.roam
   }
 
   stop(): void {
@@ -164,12 +170,12 @@ export class FlyControl {
   // The flight
 
   setFlying(isOn: boolean): void {
-    if (isOn === this.isWanted) return
+    if (isOn === this.flyWant) return
     if (!isOn) {
       this.endRoam()
       return
     }
-    this.isWanted = true
+    this.flyWant = true
     void this.grab()
     this.scene.changed()
   }
@@ -181,8 +187,8 @@ export class FlyControl {
     const { position, target } = scene.view
     const way = between(position, target)
     this.roam = { position, velocity: [0, 0, 0], turn: [0, 0], ...anglesOf(way) }
-    this.lastStep = now
-    this.stepsToMeasure = 0
+    this.roamTime = now
+    this.densityTick = 0
     this.speed = this.measureSpeed(position)
     if (lengthOf(between(position, scene.center)) > outside * scene.radius) {
       this.flyTo(scene.center, 1, entrySeconds, now)
@@ -193,18 +199,18 @@ export class FlyControl {
   /** Once a frame. Answers whether anything moves. */
   roamStep(now: number): boolean {
     if (!this.roam) return false
-    const seconds = (now - this.lastStep) / 1000
-    this.lastStep = now
+    const seconds = (now - this.roamTime) / 1000
+    this.roamTime = now
     if (this.flight) {
       const { state, done } = flightAt(this.flight.plan, (now - this.flight.start) / 1000)
       this.roam = state
       if (done) this.flight = null
     } else {
-      if (this.stepsToMeasure === 0) {
-        this.stepsToMeasure = measureEvery
+      if (this.densityTick === 0) {
+        this.densityTick = measureEvery
         this.speed = this.measureSpeed(this.roam.position)
       }
-      this.stepsToMeasure -= 1
+      this.densityTick -= 1
       this.roam = flyStep(this.roam, flyIntent(this.held), seconds, this.speed)
     }
     this.placeCamera(this.roam)
@@ -214,11 +220,11 @@ export class FlyControl {
   /** `isOwn`: nobody outside has asked for it. */
   endRoam(isOwn = false): void {
     const { scene, roam } = this
-    const wasOn = this.isWanted || roam !== null
-    this.isWanted = false
+    const wasOn = this.flyWant || roam !== null
+    this.flyWant = false
     this.freePointer()
     this.held.clear()
-    this.roam = this.flight = this.aim = this.press = this.pointer = null
+    this.roam = this.flight = this.aim = this.roamPress = this.pointer = null
     this.taps.forget()
     if (roam) {
       this.placeCamera(roam)
@@ -244,11 +250,17 @@ export class FlyControl {
 
   private measureSpeed(position: Vector3): number {
     const { nodes, radius } = this.scene
-    if (this.points.length < 3 * nodes.length) this.points = new Float64Array(6 * nodes.length)
+    if (this.densityPoints.length < 3 * nodes.length)
+      this.densityPoints = new Float64Array(6 * nodes.length)
     nodes.forEach(({ shown }, index) => {
-      this.points.set(shown, 3 * index)
+      this.densityPoints.set(shown, 3 * index)
     })
-    const distance = kthNearestDistance(this.points, nodes.length, position, densityNeighbours)
+    const distance = kthNearestDistance(
+      this.densityPoints,
+      nodes.length,
+      position,
+      densityNeighbours,
+    )
     return densitySpeed(radius, nodes.length, distance)
   }
 
@@ -274,8 +286,8 @@ export class FlyControl {
 
   // Keys
 
-  private onKeyDown(event: KeyboardEvent): void {
-    if (!this.isWanted || event.metaKey || event.ctrlKey || isInside(event.target, ownKeys)) return
+  private onFlyKey(event: KeyboardEvent): void {
+    if (!this.flyWant || event.metaKey || event.ctrlKey || isInside(event.target, ownKeys)) return
     if (event.key === "Escape") {
       event.preventDefault()
       event.stopPropagation()
@@ -324,7 +336,7 @@ export class FlyControl {
     this.isLocked = isLocked
     this.pointer = null
     // Granted when the flight was over already.
-    if (!this.isWanted) this.freePointer()
+    if (!this.flyWant) this.freePointer()
     if (this.roam) this.tellMode()
     this.scene.changed()
   }
@@ -341,7 +353,7 @@ export class FlyControl {
     const { container } = this.scene
     const middle = { x: container.clientWidth / 2, y: container.clientHeight / 2 }
     this.aim = this.isLocked ? this.scene.nodeAt(middle, aimSlack) : null
-    const isOver = this.pointer && !this.isLocked && !this.press?.hasMoved
+    const isOver = this.pointer && !this.isLocked && !this.roamPress?.hasMoved
     return isOver ? this.scene.nodeAt(this.pointer!) : null
   }
 
@@ -353,7 +365,7 @@ export class FlyControl {
     if (event.button !== 0 || !event.isPrimary) return
     const at = pointIn(this.scene.container, event)
     this.pointer = at
-    this.press = { ...at, hasMoved: false }
+    this.roamPress = { ...at, hasMoved: false }
     // Fails while the pointer is locked, which keeps it here anyway.
     if (!document.pointerLockElement) this.scene.container.setPointerCapture(event.pointerId)
   }
@@ -367,22 +379,23 @@ export class FlyControl {
     }
     if (!event.isPrimary) return
     const at = pointIn(this.scene.container, event)
-    const { pointer: before, press } = this
+    const { pointer: before, roamPress } = this
     this.pointer = at
-    if (!press) return
-    const hasMoved = press.hasMoved || Math.hypot(at.x - press.x, at.y - press.y) > dragReach
-    this.press = { ...press, hasMoved }
+    if (!roamPress) return
+    const hasMoved =
+      roamPress.hasMoved || Math.hypot(at.x - roamPress.x, at.y - roamPress.y) > dragReach
+    this.roamPress = { ...roamPress, hasMoved }
     // One drags the notes, not the eye.
     if (hasMoved && before) this.steer(lookBy(state, before.x - at.x, before.y - at.y))
   }
 
-  private onUp(event: PointerEvent): void {
-    const { press } = this
+  private roamUp(event: PointerEvent): void {
+    const { roamPress } = this
     if (!event.isPrimary) return
     const at = pointIn(this.scene.container, event)
-    this.press = null
+    this.roamPress = null
     if (event.pointerType === "touch") this.pointer = null
-    if (!press || press.hasMoved || event.button !== 0) return
+    if (!roamPress || roamPress.hasMoved || event.button !== 0) return
     const node = this.pointed(at)
     this.taps.click(node, at, event)
     if (!node && !this.isLocked) void this.grab()

@@ -10,7 +10,7 @@ export class Glide {
   private start = 0
   /** Usual time between two answers, in milliseconds. */
   private interval = 1000 / 60
-  private lastAnswer = 0
+  private sampledAt = 0
 
   /** Where the notes are once they have arrived, as far as there is an answer. */
   get end(): ArrayLike<number> | null {
@@ -19,9 +19,9 @@ export class Glide {
 
   /** `lastFrame` is when the notes were where they are now. */
   take(nodes: readonly SceneNode[], to: Float32Array, now: number, lastFrame: number): void {
-    const since = Math.min(longest, now - this.lastAnswer)
+    const since = Math.min(longest, now - this.sampledAt)
     this.interval = Math.max(shortest, 0.7 * this.interval + 0.3 * since)
-    this.lastAnswer = now
+    this.sampledAt = now
     if (this.from.length < 3 * nodes.length) this.from = new Float32Array(6 * nodes.length)
     const { from } = this
     for (let i = 0; i < nodes.length; i++) {
@@ -33,7 +33,7 @@ export class Glide {
   }
 
   /** Answers whether notes moved. */
-  step(nodes: readonly SceneNode[], now: number, held: SceneNode | null): boolean {
+  glideFrame(nodes: readonly SceneNode[], now: number, held: SceneNode | null): boolean {
     const { from, to } = this
     if (!to) return false
     const share = clamp01((now - this.start) / this.interval)

@@ -6,7 +6,7 @@ import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
-import { Morph, swingAngle } from "../shared/morph.ts"
+import { swingAngle } from "../shared/morph.ts"
 import { hasOutliers, liftTo3D, placeNewNodes3D } from "../shared/nodePlacement.ts"
 import {
   loadGraphPositions,
@@ -22,7 +22,7 @@ import {
   type HandoffSlot,
 } from "../shared/viewHandover.ts"
 import { DeepCamera } from "./deepCamera.ts"
-import { Flattening, Rising } from "./deepMotion.ts"
+import { Flattening, Swing } from "./deepMotion.ts"
 import { DeepPainter } from "./deepPainter.ts"
 import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./flyControl.ts"
 import { Glide } from "./glide.ts"
@@ -64,9 +64,9 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   protected readonly input: PointerInput3D
   private readonly fly: FlyControl
   private readonly glide = new Glide()
-  private rising: Rising | null = null
+  private swing: Swing | null = null
   private flat: Flattening | null = null
-  private dragTo: ((point: ScreenPoint) => readonly number[] | null) | null = null
+  private onPlane: ((point: ScreenPoint) => readonly number[] | null) | null = null
   private lastDrawn = 0
   private isCoarse = false
 
@@ -80,7 +80,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     this.camera = new DeepCamera(
       painter.layer.canvas,
       () => this.changed(),
-      () => this.stopTurning(),
+      () => this.stopSwing(),
     )
     this.input = new PointerInput3D(this)
     this.fly = new FlyControl(this)
@@ -95,19 +95,18 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   }
 
   protected override firstPlaces(): PlaceOf {
-    const saved = loadGraphPositions("3d")
-    const isSound = saved.law === squareLaw && !hasOutliers(saved.positions)
-    const known = isSound ? saved.positions : new Map<string, SavedPoint>()
-    const places = known.size > 0 ? known : this.liftedPlaces()
+    const places = this.pickSaved3DLayout()
     return id => {
       const point = places.get(id)
       return point && [point.x, point.y, point.z ?? 0]
     }
   }
 
-  private liftedPlaces(): ReadonlyMap<string, SavedPoint> {
-    const { positions } = loadGraphPositions("classic")
-    return liftTo3D(positions.size > 0 ? positions : (this.arrival?.positions ?? positions))
+  private pickSaved3DLayout(): ReadonlyMap<string, SavedPoint> {
+    const { positions, law } = loadGraphPositions("3d")
+    if (positions.size > 0 && law === squareLaw && !hasOutliers(positions)) return positions
+    const flat = loadGraphPositions("classic").positions
+    return liftTo3D(flat.size > 0 ? flat : (this.arrival?.positions ?? flat))
   }
 
   protected override afterReplace(): void {
@@ -116,7 +115,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   }
 
   protected override settledPlaces(): ArrayLike<number> {
-    const end = this.flat?.deep ?? this.glide.end
+    const end = this.flat?.real ?? this.glide.end
     return this.client.latest ?? end ?? super.settledPlaces()
   }
 
@@ -132,11 +131,11 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
 
   protected override arrive(handoff: GraphHandoff): void {
     super.arrive(handoff)
-    this.rising = new Rising(this.camera, performance.now(), swingAngle)
+    this.swing = new Swing(this.camera, performance.now(), swingAngle)
   }
 
-  private stopTurning(): void {
-    if (this.rising) this.rising.angle = 0
+  private stopSwing(): void {
+    if (this.swing) this.swing.angle = 0
   }
 
   /** Becomes as flat as the graph that will take its place; without a layout it gets deep again. */
@@ -145,7 +144,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const { nodes } = graph
     if (layout === (this.flat?.layout ?? null)) return
     if (!layout) {
-      this.rise()
+      this.unflatten()
       return
     }
     this.fly.endRoam(true)
@@ -154,7 +153,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
       return
     }
     this.input.drop()
-    const deep = Float32Array.from(this.settledPlaces())
+    const real = Float32Array.from(this.settledPlaces())
     const known = loadGraphPositions(layout).positions
     const saved = known.size > 0 ? known : loadGraphPositions("classic").positions
     const from = packPlaces(graph)
@@ -167,14 +166,14 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
       this.mirror([to[3 * index]!, to[3 * index + 1]!]).slice(0, 2),
     )
     const view = fitView(points, camera.width, camera.height)
-    this.morph = this.rising = null
+    this.morph = this.swing = null
     this.glide.stop()
     this.flat = new Flattening({
       layout,
       nodes,
       from,
       to,
-      deep,
+      real,
       camera,
       view,
       now: performance.now(),
@@ -184,11 +183,10 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     this.changed()
   }
 
-  private rise(): void {
+  private unflatten(): void {
     if (!this.flat) return
-    const now = performance.now()
-    this.morph = new Morph(packPlaces(this.graph), this.flat.deep, 3, now)
-    this.rising = new Rising(this.camera, now, 0)
+    this.startMorph(packPlaces(this.graph), this.flat.real)
+    this.swing = new Swing(this.camera, performance.now(), 0)
     this.flat = null
     this.freeCamera()
     this.camera.fitAgain()
@@ -204,8 +202,8 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   // Growth
 
   override play(...how: Parameters<GraphScene["play"]>): void {
-    this.flat = this.rising = null
-    this.camera.haze = 1
+    this.flat = this.swing = null
+    this.camera.fogIn = 1
     this.glide.stop()
     this.freeCamera()
     super.play(...how)
@@ -233,17 +231,17 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   /** Before a node is dragged: it will stay as deep as it is. */
   take({ shown }: SceneNode): void {
     this.camera.takeOver()
-    this.stopTurning()
-    this.dragTo = this.camera.dragPlane(shown)
+    this.stopSwing()
+    this.onPlane = this.camera.dragPlane(shown)
   }
 
   drag(node: SceneNode, point: ScreenPoint): void {
-    const place = this.dragTo?.(point)
+    const place = this.onPlane?.(point)
     if (!place) return
     place.forEach((value, axis) => {
       node.place[axis] = value - node.offset[axis]!
     })
-    this.painter.hasNewPlaces = true
+    this.painter.positionsDirty = true
     this.client.drag(node)
   }
 
@@ -297,8 +295,8 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     this.camera.takeOver()
     if (isRoaming) {
       this.input.drop()
-      this.rising = null
-      this.camera.haze = 1
+      this.swing = null
+      this.camera.fogIn = 1
     }
     this.camera.isRoaming = isRoaming
     this.camera.isFree = !isRoaming
@@ -321,17 +319,17 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const { now, frames, isCalm } = time
     const motionTime = isCalm ? Infinity : now
     this.takePositions(now)
-    const glides = this.glide.step(graph.nodes, motionTime, input.dragged)
-    const morphs = this.stepMorph(time)
-    const flattens = this.flat?.step(motionTime) ?? false
-    const floats = selection.step(graph, now, isCalm ? 0 : wobbleReach / camera.scale)
-    if (glides || morphs || flattens || floats) this.painter.hasNewPlaces = true
-    if (this.painter.hasNewPlaces || this.painter.hasNewLinks) camera.measure(graph.nodes)
-    const rises = this.rising !== null
-    if (this.rising && !this.rising.step(motionTime)) this.rising = null
+    const glides = this.glide.glideFrame(graph.nodes, motionTime, input.dragged)
+    const morphs = this.tween(time)
+    const flattens = this.flat?.flatStep(motionTime) ?? false
+    const floats = selection.focusStep(graph, now, isCalm ? 0 : wobbleReach / camera.scale)
+    if (glides || morphs || flattens || floats) this.painter.positionsDirty = true
+    if (this.painter.positionsDirty || this.painter.linksDirty) camera.measure(graph.nodes)
+    const swings = this.swing !== null
+    if (this.swing && !this.swing.step(motionTime)) this.swing = null
     if (fly.isWaiting && !this.morph && !this.flat && graph.nodes.length > 0) fly.beginRoam(now)
     const looks = fly.isRoaming ? fly.roamStep(now) : !this.flat && camera.step(frames)
-    const isMoving = glides || morphs || flattens || floats || rises || looks
+    const isMoving = glides || morphs || flattens || floats || swings || looks
     this.container.dataset.cameraMoving = String(looks || flattens)
     const fades = this.paint(frames)
     this.lastDrawn = now
@@ -346,7 +344,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const { latest } = this.client
     if (!latest) return
     this.client.latest = null
-    if (this.flat) this.flat.deep = latest
+    if (this.flat) this.flat.real = latest
     else if (this.morph) this.morph.to = latest
     else this.glide.take(this.graph.nodes, latest, now, this.lastDrawn)
   }
@@ -356,10 +354,10 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     const { isRoaming } = fly
     if (isRoaming) this.highlight = fly.hover()
     else if (!input.dragged) {
-      const isOver = input.pointer !== null && !camera.isOrbiting && !this.flat
+      const isOver = input.pointer !== null && !camera.orbiting && !this.flat
       this.highlight = isOver ? this.nodeAt(input.pointer!) : null
     }
-    const grip = camera.isOrbiting ? "grabbing" : input.isShifting ? "grab" : ""
+    const grip = camera.orbiting ? "grabbing" : input.isShifting ? "grab" : ""
     container.style.cursor = grip || (this.highlight ? "pointer" : "")
     const looked = this.lookedAt()
     return painter.paint({

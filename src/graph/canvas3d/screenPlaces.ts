@@ -14,8 +14,13 @@ export class ScreenPlaces implements ScreenView {
   private fog: readonly [near: number, far: number] = [0, 1]
   private focal = 1
 
-  /** `grow` is the radius of all notes, times this, and none is larger than `largest` pixels. */
-  fill(nodes: readonly SceneNode[], camera: DeepCamera, grow: number, largest: number): void {
+  /** `nodeScale` is the radius of all notes, times this, and none is larger than `largest` pixels. */
+  project(
+    nodes: readonly SceneNode[],
+    camera: DeepCamera,
+    nodeScale: number,
+    largest: number,
+  ): void {
     const { width, height, focal, eye } = camera
     Object.assign(this, { width, height, focal, fog: camera.fog })
     if (this.data.length < 4 * nodes.length) this.data = new Float32Array(8 * nodes.length)
@@ -30,7 +35,10 @@ export class ScreenPlaces implements ScreenView {
       const scale = focal / depth
       data[4 * i] = width / 2 + (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) * scale
       data[4 * i + 1] = height / 2 - (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) * scale
-      data[4 * i + 2] = Math.min(largest, nodeRadius(node) * node.size * node.grown * grow * scale)
+      data[4 * i + 2] = Math.min(
+        largest,
+        nodeRadius(node) * node.size * node.grown * nodeScale * scale,
+      )
     }
   }
 
@@ -47,19 +55,19 @@ export class ScreenPlaces implements ScreenView {
     return x > -200 && x < width + 200 && y > -40 && y < height + 40
   }
 
-  /** How clearly its title shows: less far away and in the haze. */
+  /** How clearly its title shows: less far away and in the fog. */
   clarity({ index }: SceneNode): number {
     const depth = this.data[4 * index + 3]!
     if (depth <= 0) return 0
     const [near, far] = this.fog
-    const inHaze = clamp01((2 * (far - depth)) / (far - near) - 0.5)
-    return titleClarity(this.focal / depth) * inHaze
+    const inFog = clamp01((2 * (far - depth)) / (far - near) - 0.5)
+    return titleClarity(this.focal / depth) * inFog
   }
 
   /** The foremost of those that the point touches, or that it misses by less than `slack`. */
   nodeAt(nodes: readonly SceneNode[], { x, y }: ScreenPoint, slack: number): SceneNode | null {
     const { data, fog } = this
-    // Nobody can point at what the haze has taken from sight.
+    // Nobody can point at what the fog has taken from sight.
     const farthest = fog[0] + (fog[1] - fog[0]) * 0.95
     let [foremost, least]: [SceneNode | null, number] = [null, farthest]
     for (let i = 0; i < nodes.length; i++) {

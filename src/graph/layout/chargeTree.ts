@@ -28,11 +28,14 @@ export class ChargeTree {
 
   private capacity = 0
   private child = new Int32Array(0)
-  private first = new Int32Array(0)
+  /** The first node of a cell that is a leaf, or -1. */
+  private cellPoint = new Int32Array(0)
   private centre = new Float64Array(0)
-  private charge = new Float64Array(0)
+  /** The charge of a cell in nodes. */
+  private cellValue = new Float64Array(0)
   private stack = new Int32Array(0)
-  private sides = new Float64Array(0)
+  /** How wide each cell on the stack is. */
+  private stackSize = new Float64Array(0)
 
   constructor(axes: 2 | 3) {
     this.axes = axes
@@ -49,12 +52,12 @@ export class ChargeTree {
     this.chain = new Int32Array(nodes)
     this.order = new Int32Array(nodes)
     this.child = new Int32Array(capacity << axes)
-    this.first = new Int32Array(capacity)
+    this.cellPoint = new Int32Array(capacity)
     this.centre = new Float64Array(capacity * axes)
-    this.charge = new Float64Array(capacity)
+    this.cellValue = new Float64Array(capacity)
     const depth = (deepest + 2) << axes
     this.stack = new Int32Array(depth)
-    this.sides = new Float64Array(depth)
+    this.stackSize = new Float64Array(depth)
   }
 
   build(at: readonly Float64Array[], nodes: number, theta: number): void {
@@ -79,9 +82,9 @@ export class ChargeTree {
   }
 
   private newCell(cell: number, node: number): void {
-    const { axes, child, first } = this
+    const { axes, child, cellPoint } = this
     for (let slot = cell << axes; slot < (cell + 1) << axes; slot++) child[slot] = -1
-    first[cell] = node
+    cellPoint[cell] = node
   }
 
   /** Answers the number of cells; those inside a cell come after it. */
@@ -91,7 +94,7 @@ export class ChargeTree {
     corner: readonly number[],
     side: number,
   ): number {
-    const { axes, child, first, chain, capacity } = this
+    const { axes, child, cellPoint, chain, capacity } = this
     const [x, y, z = x] = at as [Float64Array, Float64Array, Float64Array?]
     const isFlat = axes === 2
     let cells = 1
@@ -102,18 +105,18 @@ export class ChargeTree {
       let [left, top, front] = corner as [number, number, number]
       let half = side / 2
       for (let cell = 0, level = 0; ; level++, half /= 2) {
-        const other = first[cell]!
+        const other = cellPoint[cell]!
         if (other >= 0) {
           const [ox, oy, oz] = [x[other]!, y[other]!, z[other]!]
           const isSame = ox === px && oy === py && (isFlat || oz === pz)
           if (isSame || level > deepest || cells >= capacity - 2) {
             chain[i] = other
-            first[cell] = i
+            cellPoint[cell] = i
             break
           }
           const inner = cells++
           this.newCell(inner, other)
-          first[cell] = -1
+          cellPoint[cell] = -1
           let slot = (ox >= left + half ? 1 : 0) | (oy >= top + half ? 2 : 0)
           if (!isFlat && oz >= front + half) slot |= 4
           child[(cell << axes) + slot] = inner
@@ -147,9 +150,9 @@ export class ChargeTree {
 
   /** From the innermost cells outwards: how many nodes there are, and where on average. */
   private weigh(at: readonly Float64Array[], cells: number): void {
-    const { axes, child, first, chain, centre, charge } = this
+    const { axes, child, cellPoint, chain, centre, cellValue } = this
     for (let cell = cells - 1; cell >= 0; cell--) {
-      const node = first[cell]!
+      const node = cellPoint[cell]!
       let sum = 0
       if (node >= 0) {
         for (let i = node; i >= 0; i = chain[i]!) sum++
@@ -159,7 +162,7 @@ export class ChargeTree {
         for (let slot = cell << axes; slot < (cell + 1) << axes; slot++) {
           const inner = child[slot]!
           if (inner < 0) continue
-          const share = charge[inner]!
+          const share = cellValue[inner]!
           sum += share
           x += centre[inner * axes]! * share
           y += centre[inner * axes + 1]! * share
@@ -169,18 +172,18 @@ export class ChargeTree {
         centre[cell * axes + 1] = y / sum
         if (axes === 3) centre[cell * axes + 2] = z / sum
       }
-      charge[cell] = sum
+      cellValue[cell] = sum
     }
   }
 
   /** Lays the cells out as a walk meets them, so that it needs no stack and reads memory in order. */
   private lineUp(side: number, theta: number): void {
-    const { axes, child, first, chain, centre, charge, stack, sides } = this
+    const { axes, child, cellPoint, chain, centre, cellValue, stack, stackSize } = this
     const { cells, behind, leaf, order } = this
     const size = axes + 2
     let [top, count, ordered] = [0, 0, 0]
     stack[top] = 0
-    sides[top++] = side
+    stackSize[top++] = side
     while (top > 0) {
       const cell = stack[--top]!
       // Where the branch of a cell ends, its complement was put on the stack.
@@ -188,11 +191,11 @@ export class ChargeTree {
         behind[~cell] = count
         continue
       }
-      const width = sides[top]!
+      const width = stackSize[top]!
       const to = count++
-      const node = first[cell]!
+      const node = cellPoint[cell]!
       for (let axis = 0; axis < axes; axis++) cells[to * size + axis] = centre[cell * axes + axis]!
-      cells[to * size + axes] = charge[cell]!
+      cells[to * size + axes] = cellValue[cell]!
       leaf[to] = node
       if (node >= 0) {
         cells[to * size + axes + 1] = -1
@@ -206,7 +209,7 @@ export class ChargeTree {
         const inner = child[slot]!
         if (inner < 0) continue
         stack[top] = inner
-        sides[top++] = width / 2
+        stackSize[top++] = width / 2
       }
     }
     this.count = count

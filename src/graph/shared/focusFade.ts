@@ -16,19 +16,19 @@ interface Focus {
 }
 
 export class FocusFade {
-  private emphasised: SceneNode | null = null
-  private second: SceneNode | null = null
+  private lastLit: SceneNode | null = null
+  private lastSecond: SceneNode | null = null
   private isFading = false
 
   /**
    * Answers whether anything fades. In most frames nothing can, and none of the thousands is asked:
    * the same note is looked at as before, and no notes or links are new.
    */
-  step(graph: SceneGraph, { emphasised, second, frames }: Focus, hasNewLinks: boolean): boolean {
-    const isSame = emphasised === this.emphasised && second === this.second
-    if (isSame && !hasNewLinks && !this.isFading) return false
-    this.emphasised = emphasised
-    this.second = second
+  step(graph: SceneGraph, { emphasised, second, frames }: Focus, linksDirty: boolean): boolean {
+    const isSame = emphasised === this.lastLit && second === this.lastSecond
+    if (isSame && !linksDirty && !this.isFading) return false
+    this.lastLit = emphasised
+    this.lastSecond = second
     this.isFading = false
     const kept = 0.9 ** frames
     const fade = (part: { fade: number }, isClear: boolean) => {

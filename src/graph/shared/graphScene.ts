@@ -34,7 +34,7 @@ interface SceneCamera {
   /** Pixels for each unit of the graph, where the camera looks. */
   readonly scale: number
   /** The next fit is there at once. */
-  jumps: boolean
+  snap: boolean
   /** Shows all notes, until the user looks elsewhere. */
   fitAgain(): void
   flyTo(node: SceneNode, scale: number): void
@@ -43,8 +43,8 @@ interface SceneCamera {
 
 interface ScenePainter {
   /** Whether titles or colours changed since the last frame, or the links. */
-  hasNewLooks: boolean
-  hasNewLinks: boolean
+  colorsDirty: boolean
+  linksDirty: boolean
 }
 
 interface SceneInput {
@@ -140,7 +140,7 @@ export abstract class GraphScene implements GraphCanvas {
       const node = this.graph.byId.get(look.id)
       if (node) node.look = look
     }
-    this.painter.hasNewLooks = true
+    this.painter.colorsDirty = true
     this.changed()
     if (this.isBusy || this.graph.matches(data)) return
     const keep = this.graph.update(data, isFirst ? this.firstPlaces() : undefined)
@@ -159,14 +159,14 @@ export abstract class GraphScene implements GraphCanvas {
   /** Whatever remembers a node must not hold on to those that went. */
   private afterUpdate(keep: Int32Array): void {
     const { isShown, selection } = this
-    this.painter.hasNewLinks = true
+    this.painter.linksDirty = true
     this.morph?.renumber(this.graph.nodes, keep)
     this.input.forget(isShown)
     this.camera.forget(isShown)
     if (this.highlight && !isShown(this.highlight)) this.highlight = null
     if (this.found && !isShown(this.found)) this.found = null
     const { anchor, selected, seen } = selection.state
-    if (anchor && !isShown(anchor)) this.walk({ type: "cancel" }, true)
+    if (anchor && !isShown(anchor)) this.pinEvent({ type: "cancel" }, true)
     else if ([...seen].some(node => !isShown(node))) {
       this.apply({ anchor, selected, seen: new Set([...seen].filter(isShown)) }, null, true)
     }
@@ -199,6 +199,10 @@ export abstract class GraphScene implements GraphCanvas {
   /** From a place of this graph to one on the plane, with y downward, and back again. */
   protected abstract mirror(place: Iterable<number>): Vector
 
+  protected startMorph(from: ArrayLike<number>, to: ArrayLike<number>): void {
+    this.morph = new Morph(from, to, this.graph.axes, performance.now())
+  }
+
   /** From where the other graph left them, the nodes go to their places in this one. */
   protected arrive({ positions, selected, anchor, seen }: GraphHandoff): void {
     const { nodes, links, byId, axes } = this.graph
@@ -210,7 +214,7 @@ export abstract class GraphScene implements GraphCanvas {
       node.fade = node.grown = 1
     }
     for (const link of links) link.fade = 1
-    this.morph = new Morph(from, to, axes, performance.now())
+    this.startMorph(from, to)
     const find = (id: string | null) => byId.get(id ?? "") ?? null
     const anchored = find(anchor)
     const next = {
@@ -250,7 +254,7 @@ export abstract class GraphScene implements GraphCanvas {
     this.afterUpdate(this.graph.update({ nodes: [], edges: [] }))
     this.player = new GrowthPlayer(plan, pace, this.data.nodes, performance.now())
     this.camera.fitAgain()
-    this.camera.jumps = true
+    this.camera.snap = true
     this.reveal(1)
     this.changed()
   }
@@ -270,7 +274,7 @@ export abstract class GraphScene implements GraphCanvas {
     const [firstNode, firstLink] = [nodes.length, links.length]
     if (!this.player || count <= firstNode) return
     this.graph.append(this.player.stretch(firstNode, count))
-    this.painter.hasNewLinks = this.painter.hasNewLooks = true
+    this.painter.linksDirty = this.painter.colorsDirty = true
     if (firstNode > 0) this.client.add(this.graph, firstNode, firstLink, heldAlpha)
     else this.client.replace(this.graph, new Int32Array(count).fill(-1), heldAlpha)
   }
@@ -311,11 +315,11 @@ export abstract class GraphScene implements GraphCanvas {
 
   protected select(node: SceneNode | null): void {
     const { anchor, selected } = this.selection.state
-    if (node !== selected || anchor) this.walk({ type: "walk", node })
+    if (node !== selected || anchor) this.pinEvent({ type: "walk", node })
   }
 
   /** Quietly, the camera stays and nobody is told. */
-  walk(event: SelectionEvent<SceneNode>, isQuiet = false): void {
+  pinEvent(event: SelectionEvent<SceneNode>, isQuiet = false): void {
     const { next, fly } = nextSelectionState(this.selection.state, event)
     this.apply(next, fly, isQuiet)
   }
@@ -388,7 +392,7 @@ export abstract class GraphScene implements GraphCanvas {
   protected abstract draw(time: FrameTime): boolean
 
   /** Puts the nodes on their way to where the morph takes them; answers whether there was one. */
-  protected stepMorph({ now, isCalm }: FrameTime): boolean {
+  protected tween({ now, isCalm }: FrameTime): boolean {
     const { morph, graph, input } = this
     if (!morph) return false
     if (!morph.step(graph.nodes, isCalm ? Infinity : now, input.dragged)) this.morph = null

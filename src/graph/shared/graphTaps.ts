@@ -36,12 +36,12 @@ export interface TapScene {
   readonly selection: SceneSelection
   readonly camera: { fitAgain(): void }
   nodeAt(point: ScreenPoint): SceneNode | null
-  walk(event: SelectionEvent<SceneNode>): void
+  pinEvent(event: SelectionEvent<SceneNode>): void
 }
 
 export class GraphTaps {
   private readonly scene: TapScene
-  private last: LastTap<SceneNode> | null = null
+  private lastTap: LastTap<SceneNode> | null = null
 
   constructor(scene: TapScene) {
     this.scene = scene
@@ -49,7 +49,7 @@ export class GraphTaps {
 
   /** After notes went, or something else than a click happened. */
   forget(isThere: (node: SceneNode) => boolean = () => false): void {
-    if (this.last && !isThere(this.last.node)) this.last = null
+    if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
   }
 
   /** Without a node it was on the background. */
@@ -57,21 +57,23 @@ export class GraphTaps {
     const { scene } = this
     const isWalk = scene.isGlobal && !isNewTabGesture(event)
     // The event of the double click, which follows, does the rest.
-    if (isWalk && isDoubleTap(this.last, event.timeStamp, at.x, at.y)) return
-    this.last = node && isWalk ? { node, time: event.timeStamp, ...at } : null
+    if (isWalk && isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
+    this.lastTap = node && isWalk ? { node, time: event.timeStamp, ...at } : null
     if (node) {
       if (isWalk) {
         const near = scene.selection.state.anchor?.near.has(node) ?? false
-        scene.walk({ type: "click", node, near })
+        scene.pinEvent({ type: "click", node, near })
       }
       scene.hooks.onOpen(node.id, event)
-    } else if (isWalk) scene.walk({ type: "cancel" })
+    } else if (isWalk) scene.pinEvent({ type: "cancel" })
   }
 
   /** What the first half of a double click hit; it may have moved the camera. */
   tapped({ x, y }: ScreenPoint, { timeStamp }: MouseEvent): SceneNode | null {
-    const { last } = this
-    return last && timeStamp - last.time < 1000 && isAtTap(last, x, y) ? last.node : null
+    const { lastTap } = this
+    return lastTap && timeStamp - lastTap.time < 1000 && isAtTap(lastTap, x, y)
+      ? lastTap.node
+      : null
   }
 
   doubleClick(at: ScreenPoint, event: MouseEvent): void {
@@ -80,8 +82,8 @@ export class GraphTaps {
     if (!node) scene.camera.fitAgain()
     else if (isNewTabGesture(event)) return
     else if (scene.isGlobal) {
-      this.last = null
-      scene.walk({ type: "double", node })
+      this.lastTap = null
+      scene.pinEvent({ type: "double", node })
     } else if (!event.shiftKey) scene.hooks.onRecenter(node.id)
   }
 
@@ -90,6 +92,6 @@ export class GraphTaps {
     if (event.key !== "Escape" || isComposingKey(event) || !scene.isGlobal || !scene.selection.node)
       return
     event.preventDefault()
-    scene.walk({ type: "cancel" })
+    scene.pinEvent({ type: "cancel" })
   }
 }

@@ -24,7 +24,7 @@ export class SceneSelection {
   /** The neighbours that the beads travel to. */
   beadLines: readonly SceneNode[] = []
   /** Nodes that move aside, or back. */
-  private moving = new Set<SceneNode>()
+  private pulled = new Set<SceneNode>()
   private lastStep = 0
   /** Whether any has another size than in the last frame. */
   hasNewSizes = false
@@ -41,7 +41,7 @@ export class SceneSelection {
     const after = this.node
     if (after !== before) {
       for (const node of [before, after]) {
-        if (node) for (const moved of [node, ...node.near]) this.moving.add(moved)
+        if (node) for (const moved of [node, ...node.near]) this.pulled.add(moved)
       }
       this.beadLines = after ? [...after.near] : []
       this.beads = makeBeads(this.beadLines.length)
@@ -54,11 +54,11 @@ export class SceneSelection {
 
   /** After notes went or links changed. */
   refresh({ byId }: SceneGraph): void {
-    this.moving = new Set([...this.moving].filter(node => byId.get(node.id) === node))
+    this.pulled = new Set([...this.pulled].filter(node => byId.get(node.id) === node))
     const { node } = this
     if (!node) return
     for (const moved of [node, ...this.beadLines, ...node.near]) {
-      if (byId.get(moved.id) === moved) this.moving.add(moved)
+      if (byId.get(moved.id) === moved) this.pulled.add(moved)
     }
     const lines = [...node.near]
     if (
@@ -75,14 +75,14 @@ export class SceneSelection {
    * Works out where every node is drawn, and answers whether anything moves. With an amplitude the
    * selected note and its neighbours float, which goes on as long as there is one.
    */
-  step({ places, shown }: SceneGraph, now: number, amplitude: number): boolean {
+  focusStep({ places, shown }: SceneGraph, now: number, amplitude: number): boolean {
     const seconds = clamp((now - this.lastStep) / 1000, 0, 0.05)
     this.lastStep = now
     const { node: focus, ring } = this
     let isMoving = false
     this.hasNewSizes = false
     shown.set(places)
-    for (const node of this.moving) {
+    for (const node of this.pulled) {
       const isNear = focus?.near.has(node) ?? false
       const target =
         focus && isNear ? ringPullOffset(focus.place, node.place, ring) : node.offset.map(() => 0)
@@ -95,7 +95,7 @@ export class SceneSelection {
       })
       if (grows) this.hasNewSizes = true
       if (springs || grows) isMoving = true
-      else if (node !== focus && !isNear) this.moving.delete(node)
+      else if (node !== focus && !isNear) this.pulled.delete(node)
     }
     if (!focus || amplitude === 0) return isMoving
     advanceBeads(this.beads, seconds)

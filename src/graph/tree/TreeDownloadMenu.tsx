@@ -9,7 +9,7 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { copyPng } from "#shared/lib/pngImages.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { canDrawMindMap } from "./mindMapImage.ts"
+import { canDrawForeignObject } from "./mindMapImage.ts"
 
 interface TreeDownloadMenuProps {
   readonly form: TreeForm
@@ -23,7 +23,7 @@ const failed = () => showErrorToast(translate("treeView.imageFailed"))
 export const TreeDownloadMenu = ({ form, title, markdown, image }: TreeDownloadMenuProps) => {
   const [canDraw, setCanDraw] = useState(false)
   useEffect(() => {
-    void canDrawMindMap().then(setCanDraw)
+    void canDrawForeignObject().then(setCanDraw)
   }, [])
   const fileName = (extension: string) =>
     exportFileName(title, null, translate("treeView.fileName"), extension)

@@ -22,7 +22,7 @@ const looks: Readonly<Record<TreeNode["kind"], string>> = {
   link: "tree-link",
 }
 
-const nodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string => {
+const treeNodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string => {
   const { id, kind, label, missing } = node
   const classes = [
     looks[kind],
@@ -36,13 +36,13 @@ const nodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string => {
   return `<span data-tree-id="${escapeHtml(id)}" class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
 }
 
-const mapData = (
+const toMindMapData = (
   node: TreeNode,
   objects: ReadonlyMap<string, ObjectRecord>,
   folded: Folded,
 ): Parameters<Markmap["setData"]>[0] & object => ({
-  content: nodeHtml(node, objects.get(node.targetId ?? "")),
-  children: node.children.map(child => mapData(child, objects, folded)),
+  content: treeNodeHtml(node, objects.get(node.targetId ?? "")),
+  children: node.children.map(child => toMindMapData(child, objects, folded)),
   payload: { id: node.id, fold: folded.has(node.id) ? 1 : 0 },
 })
 
@@ -131,7 +131,7 @@ export const TreeMindMap = ({
   useEffect(() => {
     const made = map.current!
     const state = drawing.current
-    const data = mapData(root, objects, folded)
+    const data = toMindMapData(root, objects, folded)
     const text = JSON.stringify(data)
     if (text !== state.data) {
       state.data = text

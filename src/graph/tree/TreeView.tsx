@@ -36,14 +36,14 @@ import {
   stepTreeOut,
   stepTreePage,
   type TreeStep,
-  toggleTreeBranch,
+  toggleTreeBranchFold,
   toggleTreeNode,
   treeEdgeNode,
   treePathTo,
 } from "./treeSteps.ts"
 
 /** What the user folded and unfolded; nodes that are not known follow the level. */
-interface FoldChoice {
+interface FoldOverride {
   readonly key: string
   readonly folded: Folded
   readonly known: ReadonlySet<string>
@@ -75,7 +75,7 @@ const useShownTree = (objectId: string) => {
   const objects = useOutlineStore(state => state.objects)
   const blocks = useOutlineStore(({ trees }) => trees.get(objectId))
   const [level, setLevel] = useState(treeLevelPref.read)
-  const [choice, setChoice] = useState<FoldChoice | null>(null)
+  const [foldOverride, setFoldOverride] = useState<FoldOverride | null>(null)
   const object = objects.get(objectId)
   const tree = useMemo(
     () => (object && blocks ? buildNoteTree(object, blocks, objects) : null),
@@ -86,12 +86,12 @@ const useShownTree = (objectId: string) => {
   const shown = useMemo((): ShownTree | null => {
     if (!tree) return null
     const display = foldToLevel(tree, shownLevel)
-    if (choice?.key !== key) return display
+    if (foldOverride?.key !== key) return display
     const folded = treeNodes(display.root).flatMap(({ id }) =>
-      (choice.known.has(id) ? choice.folded : display.folded).has(id) ? id : [],
+      (foldOverride.known.has(id) ? foldOverride.folded : display.folded).has(id) ? id : [],
     )
     return { root: display.root, folded: new Set(folded) }
-  }, [tree, shownLevel, choice, key])
+  }, [tree, shownLevel, foldOverride, key])
   return {
     objects,
     blocks,
@@ -105,7 +105,7 @@ const useShownTree = (objectId: string) => {
     },
     setFolded: (folded: Folded) =>
       shown &&
-      setChoice({ key, folded, known: new Set(treeNodes(shown.root).map(({ id }) => id)) }),
+      setFoldOverride({ key, folded, known: new Set(treeNodes(shown.root).map(({ id }) => id)) }),
   }
 }
 
@@ -114,7 +114,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const { form } = useStateStore(treeFormStore, state => state)
   const [path, setPath] = useState<readonly string[]>([])
   const [isFocused, setFocused] = useState(false)
-  const [fits, setFits] = useState(0)
+  const [refit, setRefit] = useState(0)
   const [section, setSection] = useState<HTMLElement | null>(null)
   const { fullscreen, enter, exit } = useFullscreen(section)
   const svg = useRef<SVGSVGElement>(null)
@@ -156,7 +156,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     else if (code === "ArrowUp" || code === "KeyK") apply(moveTreeSelection(tree, id, -1, form))
     else if (code === "ArrowRight") apply(stepTreeIn(tree, id))
     else if (code === "ArrowLeft") apply(stepTreeOut(tree, id))
-    else if (code === "Space") apply((withShift ? toggleTreeBranch : toggleTreeNode)(tree, id))
+    else if (code === "Space") apply((withShift ? toggleTreeBranchFold : toggleTreeNode)(tree, id))
     else if (code === "PageDown") apply(stepTreePage(tree, id, 1))
     else if (code === "PageUp") apply(stepTreePage(tree, id, -1))
     else if (code === "Home") select(treeEdgeNode(tree, "first"))
@@ -176,7 +176,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     if (!shown || (target as Element).closest("[data-tree-toolbar]")) return
     if (!stepKeys.has(code) || (shiftKey && code !== "Space")) return
     event.preventDefault()
-    if (code === "KeyF") setFits(fits + 1)
+    if (code === "KeyF") setRefit(refit + 1)
     else if (selected) step(code, shiftKey, shown, selected)
     else select(shown.root.id)
   }
@@ -215,7 +215,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
         )}
         {tree && form === "outline" && <TreeOutline {...tree} presenting={fullscreen} />}
         {tree && form === "mindmap" && (
-          <TreeMindMap {...tree} svg={svg} fitKey={`${key}:${fits}`} />
+          <TreeMindMap {...tree} svg={svg} fitKey={`${key}:${refit}`} />
         )}
       </div>
       <div

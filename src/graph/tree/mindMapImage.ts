@@ -106,11 +106,11 @@ const inlineFontFaces = async (families: ReadonlySet<string>): Promise<string> =
 
 // The picture
 
-const backgroundBehind = (element: Element | null): string => {
+const effectiveBackground = (element: Element | null): string => {
   if (!element) return "#ffffff"
   const color = getComputedStyle(element).backgroundColor
   const isClear = color === "transparent" || /(?:,|\/)\s*0(?:\.0+)?%?\s*\)$/.test(color)
-  return color && !isClear ? color : backgroundBehind(element.parentElement)
+  return color && !isClear ? color : effectiveBackground(element.parentElement)
 }
 
 const copyStyles = (from: Element, to: Element, families: Set<string>): void => {
@@ -123,7 +123,7 @@ const copyStyles = (from: Element, to: Element, families: Set<string>): void => 
 
 const svgNamespace = "http://www.w3.org/2000/svg"
 
-const serialize = async (svg: SVGSVGElement) => {
+const serializeMindMapSvg = async (svg: SVGSVGElement) => {
   const box = svg.querySelector<SVGGElement>(":scope > g")?.getBBox()
   if (!box?.width) throw new Error("mindmap empty")
   const clone = svg.cloneNode(true) as SVGSVGElement
@@ -153,7 +153,7 @@ const serialize = async (svg: SVGSVGElement) => {
   const background = document.createElementNS(svgNamespace, "rect")
   background.setAttribute("width", "100%")
   background.setAttribute("height", "100%")
-  background.setAttribute("fill", backgroundBehind(svg))
+  background.setAttribute("fill", effectiveBackground(svg))
   clone.prepend(background)
   clone.setAttribute("xmlns", svgNamespace)
   clone.setAttribute("width", String(width))
@@ -174,7 +174,7 @@ const loadSvg = async (text: string): Promise<HTMLImageElement> => {
 
 export const mindMapToPng = async (svg: SVGSVGElement | null): Promise<Blob> => {
   if (!svg) throw new Error("mindmap not ready")
-  const { text, width, height } = await serialize(svg)
+  const { text, width, height } = await serializeMindMapSvg(svg)
   const image = await loadSvg(text)
   const scale = exportScale(width, height)
   return drawPng(image, width * scale, height * scale)
@@ -199,7 +199,7 @@ const probe = async (): Promise<boolean> => {
 let probed: Promise<boolean> | null = null
 
 /** Some browsers refuse to hand out a picture with text of a page in it. */
-export const canDrawMindMap = (): Promise<boolean> => {
+export const canDrawForeignObject = (): Promise<boolean> => {
   probed ??= probe()
   return probed
 }

@@ -100,7 +100,7 @@ export const toggleTreeNode = onNode((node, { folded }) =>
   node.children.length ? { folded: toggled(folded, [node.id], !folded.has(node.id)) } : {},
 )
 
-export const toggleTreeBranch = onNode((node, { folded }) => {
+export const toggleTreeBranchFold = onNode((node, { folded }) => {
   const ids = treeNodes(node).flatMap(({ id, children }) => (children.length ? id : []))
   return { folded: toggled(folded, ids, !ids.some(id => folded.has(id))) }
 })

@@ -98,9 +98,9 @@ const FindList = ({
 }
 
 export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopoverProps) => {
-  const [isOpen, setOpen] = useState(false)
+  const [findOpen, setFindOpen] = useState(false)
   const closing = (run: GraphFindPopoverProps["onPick"]) => (id: string, keys: ClickKeys) => {
-    setOpen(false)
+    setFindOpen(false)
     run(id, keys)
   }
   return (
@@ -108,8 +108,8 @@ export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopov
       host={host}
       label={translate("graphView.find")}
       icon={Search}
-      open={isOpen}
-      onOpenChange={setOpen}
+      open={findOpen}
+      onOpenChange={setFindOpen}
       className="w-76 p-0!"
     >
       <FindList nodes={nodes} onPick={closing(onPick)} onOpen={onOpen && closing(onOpen)} />

@@ -8,6 +8,7 @@ import {
   graphFiltersPref,
   graphShapePref,
   graphSoundPref,
+  setGraphShape,
 } from "#core/navigation/notes/viewPreferences.ts"
 import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
@@ -17,7 +18,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
-import { loadDeepCanvas } from "./useDeepCanvas.ts"
+import { loadDeepCanvas } from "./useLazyCanvas.ts"
 
 export type GraphScope = keyof GraphFilters
 
@@ -96,7 +97,7 @@ interface GraphSettingsPopoverProps {
 
 export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
   const { host, scope, count, pace, onPace, canPlay, onPlay } = props
-  const [isOpen, setOpen] = useState(false)
+  const [settingsOpen, setSettingsOpen] = useState(false)
   const filters = usePref(graphFiltersPref)[scope]
   const hasSound = usePref(graphSoundPref)
   const shape = usePref(graphShapePref)
@@ -106,9 +107,9 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
       label={translate("graphView.settings")}
       icon={Settings2}
       badge={filterNames.filter(name => !filters[name]).length}
-      open={isOpen}
+      open={settingsOpen}
       onOpenChange={next => {
-        setOpen(next)
+        setSettingsOpen(next)
         // The third shape is then there as soon as it is chosen.
         if (next && scope === "global") void loadDeepCanvas().catch(() => {})
       }}
@@ -135,7 +136,7 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
               size="sm"
               disabled={!canPlay}
               onClick={() => {
-                setOpen(false)
+                setSettingsOpen(false)
                 onPlay()
               }}
             >
@@ -148,7 +149,7 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
               label={translate("graphView.shape")}
               value={shape}
               options={options(graphShapeLabels)}
-              onChange={next => setPref(graphShapePref, next)}
+              onChange={setGraphShape}
             />
           </ChoiceRow>
           <ChoiceRow label={translate("graphView.pace")}>

@@ -38,10 +38,10 @@ import { stopFly } from "./flyMode.ts"
 import { GraphFindPopover } from "./GraphFindPopover.tsx"
 import { GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
 import { playClickSound } from "./playClickSound.ts"
-import { useDeepCanvas } from "./useDeepCanvas.ts"
 import { useFlight } from "./useFlight.ts"
 import { useFullscreen } from "./useFullscreen.ts"
 import { useGraphSnapshot } from "./useGraphSnapshot.ts"
+import { useLazyCanvas } from "./useLazyCanvas.ts"
 
 const maxLocalDepth = 2
 
@@ -124,8 +124,8 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const title = useOutlineStore(({ objects }) => objects.get(center ?? "")?.title)
 
   const [handoff] = useState<HandoffSlot>(() => ({ current: null }))
-  const [focus, focusOn] = useRequest()
-  const [pick, pickNode] = useRequest()
+  const [focusRequest, requestFocus] = useRequest()
+  const [pickRequest, requestPick] = useRequest()
 
   const [pace, setPace] = useState(() => graphPacePref.read())
   const [plan, setPlan] = useState<GrowthPlan | null>(null)
@@ -136,7 +136,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   }
 
   const shape = usePref(graphShapePref, value => (isGlobal ? value : "classic"))
-  const { DeepCanvas, failure } = useDeepCanvas(shape === "3d")
+  const { DeepCanvas, failure } = useLazyCanvas(shape === "3d")
   const [lastShape, setShownShape] = useState(shape)
   // Before the deep graph is loaded there is none that could make place for a flat one.
   const before = lastShape === "3d" && !DeepCanvas ? shape : lastShape
@@ -176,8 +176,8 @@ const GraphView = ({ center, current }: GraphViewProps) => {
 
   const canvasProps = {
     snapshot,
-    focus,
-    pick,
+    focus: focusRequest,
+    pick: pickRequest,
     playing: plan !== null,
     plan,
     pace,
@@ -290,9 +290,9 @@ const GraphView = ({ center, current }: GraphViewProps) => {
             nodes={nodes}
             onPick={(id, keys) => {
               if (isGlobal) {
-                pickNode(id)
+                requestPick(id)
                 open(id, keys)
-              } else focusOn(id)
+              } else requestFocus(id)
             }}
             onOpen={isGlobal ? undefined : open}
           />

@@ -1,7 +1,7 @@
 /** Whether one flies through the graph. Not remembered: each page begins with both feet on the ground. */
-import { graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
+import { graphShapePref, setGraphShape } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
-import { currentPref, setPref } from "#data/prefs/preference.ts"
+import { currentPref } from "#data/prefs/preference.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 
@@ -11,7 +11,7 @@ export const useFlyMode = (): boolean => useStateStore(flyModeStore, ({ on }) =>
 
 /** Only the deep graph can be flown through. */
 export const startFly = (): void => {
-  if (currentPref(graphShapePref) !== "3d") setPref(graphShapePref, "3d")
+  if (currentPref(graphShapePref) !== "3d") setGraphShape("3d")
   if (getRouter().state.location.pathname !== "/graph") navigateToHref("/graph")
   flyModeStore.setState({ on: true })
 }

@@ -3,10 +3,10 @@ import { graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { closestOverlay, isInside, textEntry } from "#shared/lib/overlays.ts"
+import { closestOverlay, editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { stopFly, toggleFly, useFlyMode } from "./flyMode.ts"
 
-const takesKeys = [...textEntry, "dialog", "alertdialog", "menu", "listbox"] as const
+const takesKeys = [...editableKinds, "dialog", "alertdialog", "menu", "listbox"] as const
 
 const isFlyKey = (event: KeyboardEvent): boolean =>
   event.code === "KeyF" &&

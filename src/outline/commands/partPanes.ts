@@ -9,7 +9,7 @@ import { treeHasContent } from "#model/blocks/bodyContent.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { isInside, textEntry } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { partLabel } from "../pane/PartLabels.tsx"
 import { rowElement } from "../selection/rowElements.ts"
@@ -67,7 +67,7 @@ export const openPartAndEdit = async (
   const expecting = document.activeElement
   /** Whoever has turned to another text meanwhile goes on there. */
   const isWritingElsewhere = () =>
-    document.activeElement !== expecting && isInside(document.activeElement, textEntry)
+    document.activeElement !== expecting && isInside(document.activeElement, editableKinds)
   try {
     const isZoomed = Boolean(getState().panes.get(pane)?.scope)
     if (isZoomed && part !== "notes") zoomPane(pane, null)

@@ -1,5 +1,9 @@
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { type GraphShape, graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
+import {
+  type GraphShape,
+  graphShapePref,
+  setGraphShape,
+} from "#core/navigation/notes/viewPreferences.ts"
 import {
   allThemes,
   setColorMode,
@@ -119,7 +123,7 @@ export const AppearanceSection = () => {
         <Choices<GraphShape>
           label={labels.shape}
           value={usePref(graphShapePref)}
-          onChange={shape => setPref(graphShapePref, shape)}
+          onChange={setGraphShape}
           options={[
             { value: "classic", label: translate("graphView.shapeClassic") },
             { value: "brain", label: translate("graphView.shapeBrain") },

@@ -28,7 +28,7 @@ const overlaySelectors = {
 export type OverlayName = keyof typeof overlaySelectors
 
 /** Where typed keys are text. */
-export const textEntry: readonly OverlayName[] = ["input", "textarea", "select", "editable"]
+export const editableKinds: readonly OverlayName[] = ["input", "textarea", "select", "editable"]
 
 const overlaySelector = (names: readonly OverlayName[]): string =>
   names.map(name => overlaySelectors[name]).join(", ")

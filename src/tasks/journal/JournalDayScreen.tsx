@@ -18,7 +18,7 @@ import { renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
-import { isInside, textEntry } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 import { useTodaysNote } from "./useTodaysNote.ts"
@@ -98,7 +98,7 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     if (!isShown || !hasBody || !noteId || justCreated !== noteId) return
     setJustCreated(null)
     // Somebody may have gone on to write elsewhere, as in the title of a new note.
-    if (!isCaretExpected() && isInside(document.activeElement, textEntry)) return
+    if (!isCaretExpected() && isInside(document.activeElement, editableKinds)) return
     const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
     if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])

@@ -30,6 +30,8 @@ export const graphShapePref = accountPref<GraphShape>(
   choiceCodec(["classic", "brain", "3d"]),
 )
 
+export const setGraphShape = (shape: GraphShape): void => setPref(graphShapePref, shape)
+
 export const graphSoundPref = accountPref<boolean>(
   "plenk-os:graph-sound",
   { item: "graphSound", followRemote: true },

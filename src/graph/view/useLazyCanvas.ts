@@ -27,7 +27,7 @@ interface DeepCanvasState {
   readonly failure: { readonly error: unknown } | null
 }
 
-export const useDeepCanvas = (isWanted: boolean): DeepCanvasState => {
+export const useLazyCanvas = (isWanted: boolean): DeepCanvasState => {
   const [result, setResult] = useState<DeepCanvasState>({ DeepCanvas: loaded, failure: null })
   useEffect(() => {
     if (!isWanted || loaded) return
