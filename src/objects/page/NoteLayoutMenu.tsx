@@ -12,7 +12,10 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuRadioGroup, MenuRadioItem } from "#shared/controls/Menu.tsx"
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import { markControl } from "#shared/lib/domAttributes.ts"
 import { setNoteLayout } from "./chooseNoteLayout.ts"
+
+const layoutMark = markControl("doc_mode", "note_menu")
 
 const Muted = ({ layout }: { readonly layout: NoteLayout }) => (
   <span className="ms-auto ps-4 text-muted-foreground">{translate(noteLayoutLabel(layout))}</span>
@@ -34,12 +37,16 @@ export const NoteLayoutMenu = ({ object }: { readonly object: ObjectRecord }) =>
             void setNoteLayout(object.id, choice === "default" ? null : (choice as NoteLayout))
           }
         >
-          <MenuRadioItem value="default">
+          <MenuRadioItem value="default" {...layoutMark}>
             {translate("noteLayout.followDefault")}
             <Muted layout={typeLayout(defaults, object.objectClassId)} />
           </MenuRadioItem>
-          <MenuRadioItem value="outline">{translate("noteLayout.outline")}</MenuRadioItem>
-          <MenuRadioItem value="document">{translate("noteLayout.document")}</MenuRadioItem>
+          <MenuRadioItem value="outline" {...layoutMark}>
+            {translate("noteLayout.outline")}
+          </MenuRadioItem>
+          <MenuRadioItem value="document" {...layoutMark}>
+            {translate("noteLayout.document")}
+          </MenuRadioItem>
         </MenuRadioGroup>
       </MenuSubContent>
     </MenuSub>
