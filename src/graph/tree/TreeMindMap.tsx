@@ -3,6 +3,7 @@ import { Markmap } from "markmap-view"
 import { type RefObject, useEffect, useRef } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { escapeHtml } from "#editor/content/htmlWriter.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag } from "#model/titles/objectNames.ts"
@@ -30,7 +31,7 @@ const treeNodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string 
     target && !missing && classIconColor(target.objectClassId),
   ]
   const hint = missing
-    ? ` title="${escapeHtml(`${label}: ${translate("treeView.objectDeleted")}`)}"`
+    ? ` title="${escapeHtml(labelled(label, translate("treeView.objectDeleted")))}"`
     : ""
   const sign = kind !== "link" ? "" : target && isTag(target) ? "#" : "◦ "
   return `<span data-tree-id="${escapeHtml(id)}" class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
