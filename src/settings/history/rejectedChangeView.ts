@@ -10,7 +10,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
-export interface RejectedChangeRow {
+export interface RejectedChangeRecord {
   readonly id: string
   /** `objects`, `blocks`, `atomic` or any other table. */
   readonly table_name: string
@@ -60,7 +60,7 @@ export const rejectedReasonIssue = (reason: string): Issue => {
     : makeIssue("pending.reason.other", { v0: code || "?" })
 }
 
-const parsed = (value: unknown): unknown => {
+const payloadJson = (value: unknown): unknown => {
   if (typeof value !== "string") return value ?? {}
   try {
     return JSON.parse(value)
@@ -71,10 +71,9 @@ const parsed = (value: unknown): unknown => {
 
 const record = (value: unknown): Json => (isRecord(value) ? value : {})
 
-const blockTexts = (data: Json): readonly string[] => {
-  const content = parsed(data.content)
-  const text = Array.isArray(content) ? contentPlainText(repairContent(content)).trim() : ""
-  return text ? [text] : []
+const payloadBlockText = (data: Json): string => {
+  const content = payloadJson(data.content)
+  return Array.isArray(content) ? contentPlainText(repairContent(content)).trim() : ""
 }
 
 type Description = Pick<RejectedChangeView, "what" | "texts"> & { readonly about?: unknown }
@@ -84,7 +83,9 @@ const describeAtomic = (payload: Json, { objects }: RejectedContext): Descriptio
   const of = (name: string) => ops.filter(op => (op.table ?? op.type) === name)
   return {
     what: makeIssue("pending.what.atomic", { count: ops.length }),
-    texts: of("blocks").flatMap(({ data }) => blockTexts(record(data))),
+    texts: of("blocks")
+      .map(({ data }) => payloadBlockText(record(data)))
+      .filter(text => text),
     about: of("objects")
       .map(({ id }) => id)
       .find(id => objects.get(String(id))),
@@ -92,7 +93,7 @@ const describeAtomic = (payload: Json, { objects }: RejectedContext): Descriptio
 }
 
 const describeObject = (
-  { row_id: id }: RejectedChangeRow,
+  { row_id: id }: RejectedChangeRecord,
   payload: Json,
   { objects }: RejectedContext,
 ): Description => {
@@ -115,7 +116,7 @@ const describeObject = (
 }
 
 const describeBlock = (
-  { row_id: id }: RejectedChangeRow,
+  { row_id: id }: RejectedChangeRecord,
   payload: Json,
   { objects, objectOfBlock }: RejectedContext,
 ): Description => {
@@ -124,12 +125,12 @@ const describeBlock = (
   const object = named ?? objects.get(objectOfBlock(id ?? "") ?? "")
   return {
     what: makeIssue("pending.what.block", { v0: object?.title ?? "" }),
-    texts: blockTexts(data),
+    texts: [payloadBlockText(data)].filter(text => text),
     about: object?.id,
   }
 }
 
-const describe = (row: RejectedChangeRow, raw: Json, context: RejectedContext): Description => {
+const describe = (row: RejectedChangeRecord, raw: Json, context: RejectedContext): Description => {
   if (row.table_name === "atomic" || raw.atomic === true) return describeAtomic(raw, context)
   if (row.table_name === "objects") return describeObject(row, raw, context)
   if (row.table_name === "blocks") return describeBlock(row, raw, context)
@@ -137,10 +138,10 @@ const describe = (row: RejectedChangeRow, raw: Json, context: RejectedContext): 
 }
 
 export const toRejectedChangeView = (
-  row: RejectedChangeRow,
+  row: RejectedChangeRecord,
   context: RejectedContext,
 ): RejectedChangeView => {
-  const raw = parsed(row.payload)
+  const raw = payloadJson(row.payload)
   const { what, texts, about } = describe(row, record(raw), context)
   const isThere = typeof about === "string" && context.objects.get(about) !== undefined
   return {

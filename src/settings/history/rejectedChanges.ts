@@ -4,7 +4,7 @@ import { queuedSql } from "#data/store/dataStore.ts"
 import { idList, inIds } from "#data/store/rowReads.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import {
-  type RejectedChangeRow,
+  type RejectedChangeRecord,
   type RejectedChangeView,
   type RejectedContext,
   toRejectedChangeView,
@@ -14,7 +14,7 @@ import {
 export const loadRejectedChanges = async (
   objects: RejectedContext["objects"],
 ): Promise<readonly RejectedChangeView[]> => {
-  const rows = await queuedSql.rows<RejectedChangeRow>(
+  const rows = await queuedSql.rows<RejectedChangeRecord>(
     `SELECT id, table_name, row_id, payload, reason, created_at FROM rejected_changes
      WHERE resolved_at IS NULL ORDER BY created_at DESC`,
   )
