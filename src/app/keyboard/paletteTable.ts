@@ -29,7 +29,7 @@ import { currentNote } from "#core/navigation/notes/currentNote.ts"
 import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
-import { togglePanelEvenSplit } from "#core/navigation/tabs/panel.ts"
+import { makeColumnsEven, openPanelTool } from "#core/navigation/tabs/panel.ts"
 import { isDark, isHighContrast, toggleHighContrast } from "#core/navigation/theme/themeStore.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { openFlyMode } from "#graph/view/openFlyMode.ts"
@@ -151,7 +151,9 @@ const rows: readonly CommandRow[] = [
     label: "searchDialog.openThisNoteSStructureTree",
     icon: ListTree,
     words: ["tree", "思维导图", "大纲", "outline"],
-    ...page("pageTree"),
+    shortcut: "pageTree",
+    // In the form that the user chose; the key always shows the map.
+    run: () => openPanelTool("tree"),
   },
   {
     id: "shortcuts",
@@ -303,7 +305,7 @@ const rows: readonly CommandRow[] = [
     label: "rightPanel.evenColumns",
     icon: Columns2,
     words: ["split", "even", "equal", "平分", "等宽", "两栏", "右侧"],
-    run: togglePanelEvenSplit,
+    run: makeColumnsEven,
   },
   {
     id: "zen",

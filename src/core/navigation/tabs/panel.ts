@@ -13,6 +13,7 @@ import { navigateToObject } from "../routes/router.ts"
 import {
   defaultSplitTotal,
   evenOrDefaultRatio,
+  evenRatio,
   measurePanelSplit,
   storedPanelRatio,
 } from "./panelWidth.ts"
@@ -275,14 +276,19 @@ export const closePanelOnPhoneWeb = (): void => {
 
 export const setPanelRatio = (ratio: number): void => setState({ ratio })
 
-/** Equal columns; once more for the default width. */
-export const togglePanelEvenSplit = (): void => {
+/** With the panel open. */
+const splitEvenly = (ratioFor: (ratio: number, total: number) => number): void => {
   const split = measurePanelSplit()
   setState(state => ({
     ...(!state.open && { open: true, active: openingActive(state) }),
-    ratio: split ? evenOrDefaultRatio(state.ratio, split.total) : 0.5,
+    ratio: split ? ratioFor(state.ratio, split.total) : 0.5,
   }))
 }
+
+export const makeColumnsEven = (): void => splitEvenly((_, total) => evenRatio(total))
+
+/** Equal columns; once more for the default width. */
+export const togglePanelEvenSplit = (): void => splitEvenly(evenOrDefaultRatio)
 
 // Watching
 

@@ -46,9 +46,11 @@ export const dragPanelRatio = (
   return { ratio: ratioOfWidth(snapped ? even : width, total), snapped }
 }
 
+export const evenRatio = (total: number): number => ratioOfWidth(evenWidth(total), total)
+
 /** Equal columns, or the default width where the columns are equal already. */
 export const evenOrDefaultRatio = (ratio: number, total: number): number => {
-  const even = ratioOfWidth(evenWidth(total), total)
+  const even = evenRatio(total)
   return Math.abs(ratio - even) * total < 2 ? defaultRatio(total) : even
 }
 

@@ -23,6 +23,7 @@ import {
   activePanelTab,
   closeMissingPanelTabs,
   closePanelTab,
+  makeColumnsEven,
   movePanelTab,
   openInPanel,
   panelStore,
@@ -30,6 +31,7 @@ import {
   parsePanelState,
   selectPanelView,
   togglePanel,
+  togglePanelEvenSplit,
   togglePinPanelTab,
   watchPanel,
 } from "./panel.ts"
@@ -266,6 +268,21 @@ test("the panel replaces its current note and keeps one tab for each", async () 
   togglePanel()
   togglePanel()
   expect(panelStore.getState()).toMatchObject({ open: true, tabs: [], active: "tree" })
+})
+
+test("equal columns stay equal when they are asked for again, and only a double click undoes them", () => {
+  document.body.innerHTML =
+    '<main data-slot="sidebar-inset"></main><aside data-right-panel></aside>'
+  const boxes = vi.spyOn(Element.prototype, "getBoundingClientRect")
+  boxes.mockReturnValue(new DOMRect(0, 0, 500, 800))
+  const ratioAfter = (split: () => void) => {
+    split()
+    return panelStore.getState().ratio
+  }
+  expect([makeColumnsEven, makeColumnsEven, togglePanelEvenSplit].map(ratioAfter)).toEqual([
+    0.5, 0.5, 0.38,
+  ])
+  boxes.mockRestore()
 })
 
 test("a stored panel opens on something that there is", () => {
