@@ -35,6 +35,7 @@ import { guideModalStore } from "#settings/guides/guideModalStore.ts"
 import { historyDialogStore } from "#settings/history/historyDialog.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { printDialogStore } from "#settings/print/printDialogStore.ts"
+import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
@@ -205,12 +206,16 @@ export const panelTools: Readonly<Record<PanelTool, PanelToolView>> = {
   ),
   tree: lazyComponent<{ readonly objectId: string; readonly mainId: string | null }>(
     async () => (await import("#graph/tree/TreeView.tsx")).TreeView,
-    null,
+    <LoadingView />,
     { onDemand: true },
   ),
-  graph: lazyComponent(async () => (await import("#graph/view/GraphView.tsx")).LocalGraph, null, {
-    onDemand: true,
-  }),
+  graph: lazyComponent(
+    async () => (await import("#graph/view/GraphView.tsx")).LocalGraph,
+    <LoadingView />,
+    {
+      onDemand: true,
+    },
+  ),
 }
 
 /** Dialogs and popups that show themselves. These wait while a merge runs … */

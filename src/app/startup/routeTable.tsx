@@ -1,4 +1,4 @@
-import { lazyRoute } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { lazyComponent, lazyRoute } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
   createRouter,
@@ -12,6 +12,7 @@ import {
   searchQuery,
 } from "#core/navigation/routes/routes.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
+import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
 import { noteRoute } from "../frame/noteRoute.ts"
 import { ObjectScreen } from "../frame/ObjectScreen.tsx"
@@ -30,7 +31,11 @@ const places: RouteTable = {
   },
   "/calendar": toJournal,
   "/graph": {
-    screen: lazyRoute(() => import("#graph/view/GraphView.tsx"), "GraphScreen", { onDemand: true }),
+    screen: lazyComponent(
+      async () => (await import("#graph/view/GraphView.tsx")).GraphScreen,
+      <LoadingView />,
+      { onDemand: true },
+    ),
   },
   "/health-check": {
     screen: lazyRoute(() => import("#settings/health/HealthCheckPage.tsx"), "HealthCheckPage"),

@@ -27,6 +27,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import GlobalCanvas from "../canvas2d/GlobalCanvas.tsx"
 import type { NodeRequest } from "../shared/graphCanvas.ts"
@@ -210,9 +211,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
       onFlyEnd={stopFly}
     />
   ) : (
-    <p className="m-auto text-compact text-muted-foreground">
-      {translate("graphTools.loadingView")}
-    </p>
+    <LoadingView />
   )
 
   const count = ready

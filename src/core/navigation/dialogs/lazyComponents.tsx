@@ -213,9 +213,8 @@ export const lazyInBackground = <Props,>(
 export const lazyRoute = <Name extends string>(
   loader: () => Promise<{ readonly [Export in Name]: ComponentType }>,
   exportName: Name,
-  options?: LazyOptions,
 ): (() => ReactNode) & { readonly preload: () => Promise<void> } => {
-  const module = lazyModule(async () => (await loader())[exportName], options)
+  const module = lazyModule(async () => (await loader())[exportName])
   const View = lazyView(module)
   return Object.assign(() => <View />, { preload: module.preload })
 }
