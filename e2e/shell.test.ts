@@ -562,9 +562,10 @@ describe.concurrent("the desktop application", () => {
     expect(await account("recheckSignOut")).toBe(0)
     expect(await account("finishSignOut", 0)).toEqual({ signedOut: true, pending: 0 })
     await page.reload()
-    await page.locator("[data-login]").waitFor()
-    // Nobody's notes are left, so anybody may come.
+    // Nobody's notes are left, so anybody may come. The shell asks before the sign-in page is there.
+    await page.waitForFunction(() => "morviAccount" in globalThis)
     expect(await account("canUseAccount", "somebody else")).toBe(true)
+    await page.locator("[data-login]").waitFor()
     expect(await account("prepareSignOut")).toEqual({ ready: true, pending: 0 })
   })
 })

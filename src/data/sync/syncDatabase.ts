@@ -74,10 +74,11 @@ export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
   },
 })
 
-/** Other tabs may want it. The next use opens it again. */
+/** Other tabs may want it. The next use opens it again; whoever is reading now still gets an answer. */
 export const closeSyncDatabase = async (): Promise<void> => {
   const database = opened
   opened = null
+  await database?.writeLock(async () => {})
   await database?.close()
 }
 
