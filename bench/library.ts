@@ -132,7 +132,6 @@ export const run = async (): Promise<Figure[]> => {
     seedTasks(store, fromSpace)
     await seedPictures(store, from, fromSpace)
     const file = store.db.name
-    await server.restart("own process")
     const db = new Database(file, { readonly: true })
     const figures: Figure[] = []
 
@@ -150,6 +149,8 @@ export const run = async (): Promise<Figure[]> => {
       }
     }
     const measure = async (name: string, limit: number, work: () => Promise<unknown>) => {
+      // A server keeps memory for a while that it no longer needs.
+      await server.restart("own process")
       const before = await memoryOf(server)
       const end = watchServer(server, other)
       const value = await elapsed(work)

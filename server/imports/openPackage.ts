@@ -5,7 +5,7 @@
 import { createReadStream, fstatSync, openSync, readSync } from "node:fs"
 import type { Readable } from "node:stream"
 import { crc32, inflateRawSync } from "node:zlib"
-import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
+import { Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
 import type { ImportReason } from "#settings/import/importSources.ts"
 
 /** Why a package can't be imported, in a code for which devices have a text. */
@@ -107,6 +107,23 @@ const readWhole = async (zip: ZipFile, reader: PackageReader, entry: Entry): Pro
   throw new PackageRefused("bad_zip")
 }
 
+/** What reading a file takes. Whoever makes a package can put gigabytes into the other fields. */
+const placeOf = ({
+  relativeOffsetOfLocalHeader,
+  compressionMethod,
+  compressedSize,
+  uncompressedSize,
+  crc32: sum,
+}: Entry): Entry =>
+  Object.assign(new Entry(), {
+    relativeOffsetOfLocalHeader,
+    compressionMethod,
+    compressedSize,
+    uncompressedSize,
+    crc32: sum,
+    generalPurposeBitFlag: 0,
+  })
+
 const listFiles = async (
   zip: ZipFile,
   reader: PackageReader,
@@ -125,12 +142,13 @@ const listFiles = async (
     if (entry.isEncrypted()) throw new PackageRefused("bad_zip")
     const path = fileName.normalize("NFC")
     if (files.has(path)) continue
+    const place = placeOf(entry)
     files.set(path, {
       path,
       size,
       changedAt: entry.getLastModDate().getTime(),
-      chunks: () => readEntry(zip, entry),
-      read: () => readWhole(zip, reader, entry),
+      chunks: () => readEntry(zip, place),
+      read: () => readWhole(zip, reader, place),
     })
   }
   return files
