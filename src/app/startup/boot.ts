@@ -3,6 +3,7 @@ import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
+import { desktopBridge } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isPrerendering } from "./prerendering.ts"
 import { createAppRouter } from "./routeTable.tsx"
@@ -57,8 +58,8 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
   if (context.blocked) {
     run("boot", "gate")
     if (context.blocked.gate === "login") await prepareDatabase()
-    // At a gate nobody may use it.
-    await closeSyncDatabase()
+    // At a gate nobody may use it. The desktop application has to ask it who may come in.
+    if (!desktopBridge()?.signOut) await closeSyncDatabase()
     return
   }
   fillSlotRegistries()

@@ -144,8 +144,12 @@ const readMeta = async (): Promise<Map<string, string>> => {
 /** Makes the tables of a database that is still nobody's; one that has any is left alone. */
 export const prepareSyncDatabase = async (): Promise<void> => {
   await syncDatabase.waitForReady()
-  await runStatements(metaStatements)
-  if ((await readMeta()).size === 0) await syncDatabase.writeTransaction(writeSchema)
+  // In one step: half of the tables would look like somebody's notes.
+  await syncDatabase.writeTransaction(async tx => {
+    await executeAll(tx, metaStatements)
+    const isNew = (await tx.getOptional("SELECT 1 FROM local_meta LIMIT 1")) === null
+    if (isNew) await writeSchema(tx)
+  })
 }
 
 const open = async (userId: string, firstId: string) => {
