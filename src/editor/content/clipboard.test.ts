@@ -150,6 +150,11 @@ test("links by title become links to objects, or text again", () => {
   expect(resolved("#[[any thing]]", false)).toEqual(text("#[[any thing]]"))
 })
 
+test("other programs get formulas as TeX", () => {
+  const line = { content: text("5* or $\\sqrt{a} * \\{b\\}$, $5 and *$6") }
+  expect(blocksToMarkdownDocument([line])).toBe("5\\* or $\\sqrt{a} * \\{b\\}$, $5 and \\*$6")
+})
+
 test("a note is written as a document or in sections", () => {
   const specs: BlockSpec[] = [
     { content: text("p") },

@@ -47,3 +47,14 @@ export const splitMath = (text: string): MathPiece[] => {
   if (plainFrom < text.length || !pieces.length) pieces.push({ text: text.slice(plainFrom) })
   return pieces
 }
+
+/** Between the dollar signs of two prices or variables; formulas have indices "**" and quotes "``". */
+const neverInFormula = /\[\[|\]\(\w+:|(?<![*^])\*\*(?!\**\})|(?<![\\`])`(?!`[^`$]*'')/
+/** As our own writer leaves a text; in any other formula every sign counts. */
+const isEscaped = /^(?:[^\\*`~]|\\[\\*`~])*$/
+
+/** The text that a formula in Markdown stands for; null when it can't be one. */
+export const readFormula = (source: string): string | null => {
+  if (neverInFormula.test(source)) return null
+  return isEscaped.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source
+}

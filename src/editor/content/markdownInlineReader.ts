@@ -8,7 +8,7 @@ import type {
 } from "#model/content/inlineContent.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
-import { formulaAt } from "./formulas.ts"
+import { formulaAt, readFormula } from "./formulas.ts"
 import { withMarks } from "./markRuns.ts"
 import {
   addressStops,
@@ -90,10 +90,6 @@ const escaped = /\\(?!\.[\w.])([!-/:-@[-`{-~])/y
 const windowsPath = /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+)\\(?![\s\\*`~[\]])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
-/** Between the dollar signs of two prices or variables; formulas have indices "**" and quotes "``". */
-const neverInFormula = /\[\[|\]\(\w+:|(?<![*^])\*\*(?!\**\})|(?<![\\`])`(?!`[^`$]*'')/
-/** As our own writer leaves a text; in any other formula every sign counts. */
-const writtenHere = /^(?:[^\\*`~]|\\[\\*`~])*$/
 const delimiterRun = /\*+|__+|~~+|==+/y
 /** From the colon on. */
 const addressRest = new RegExp(`://[^${addressStops}]*`, "y")
@@ -236,8 +232,9 @@ class PieceReader {
   #readFormula(at: number): number {
     const { rawLength } = formulaAt(this.#text, at) ?? { rawLength: 0 }
     const source = this.#text.slice(at, at + rawLength)
-    if (!source || neverInFormula.test(source)) return 0
-    this.#addText(writtenHere.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source)
+    const formula = source && readFormula(source)
+    if (!formula) return 0
+    this.#addText(formula)
     return rawLength
   }
 

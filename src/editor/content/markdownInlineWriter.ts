@@ -3,10 +3,22 @@ import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { tagMarkup, wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
+import { readFormula, splitMath } from "./formulas.ts"
 import { linkHref } from "./linkRuns.ts"
 import { splitHighlightRuns, withoutMarks } from "./markRuns.ts"
 
-export const escapeMarkdown = (text: string): string => text.replace(/[\\*`~]/g, "\\$&")
+const escapeSigns = (text: string): string => text.replace(/[\\*`~]/g, "\\$&")
+
+/** Formulas stay as they are: in other programs too, a backslash in them belongs to TeX. */
+export const escapeMarkdown = (text: string): string => {
+  let at = 0
+  return splitMath(text)
+    .map(piece => {
+      const source = text.slice(at, (at += "tex" in piece ? piece.rawLength : piece.text.length))
+      return "tex" in piece && readFormula(source) === source ? source : escapeSigns(source)
+    })
+    .join("")
+}
 
 /** Inside the text of a link, a bracket would end it. */
 export const escapeBrackets = (text: string): string => text.replace(/[[\]]/g, "\\$&")

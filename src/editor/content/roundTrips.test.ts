@@ -43,6 +43,8 @@ const words = [
   "a\\|b",
   "<i>",
   "&amp;",
+  "$\\sqrt{a} * \\{b\\}$",
+  "$a \\\\ b$",
 ]
 const marks: readonly InlineMark[] = [
   { type: "bold" },
