@@ -1,12 +1,12 @@
 import { syncedTables } from "#data/schema/syncedTables.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
-/** A block that matched: its row, its plain text, and the note that it stands in. */
+/** A block that matched: its row, its text as people read it, and the note that it stands in. */
 export type BlockHit = Row & {
   readonly text: string
   readonly title: string
@@ -25,9 +25,16 @@ const selectBlock = perStore(({ db }) =>
   ),
 )
 
+const selectTitle = perStore(({ db }) =>
+  db
+    .prepare<[string, SqlValue], string>("SELECT title FROM objects WHERE id = ? AND space_id = ?")
+    .pluck(),
+)
+
 export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit => {
   const row = selectBlock(store).get(blockId)!
-  const text = contentSearchText(readContent(row.content))
+  const titleOf = (id: string) => selectTitle(store).get(id, row.space_id ?? null)
+  const text = contentSearchText(readContent(row.content), titleOf)
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 

@@ -1,4 +1,5 @@
-import { contentSearchText } from "#model/content/contentText.ts"
+import { contentSearchText, linkLabel } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
 import { createTurns } from "../fairness/turns.ts"
@@ -8,10 +9,22 @@ import { perStore } from "../store/perStore.ts"
 import { liveNotesOf } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
-/** A block with text: in lower case, on one line. */
+/** A block that reads as something. */
 export interface BlockText {
   readonly id: string
+  /** In lower case, on one line, without the titles of what it links to. */
   readonly text: string
+  /** The ids of the objects whose titles stand in it, which may change at any time. */
+  readonly titled: readonly string[]
+}
+
+const none: readonly string[] = []
+
+const titledIn = (content: InlineContent): readonly string[] => {
+  const ids = content.flatMap(node =>
+    node.type === "wikiLink" && !linkLabel(node.attrs) ? [node.attrs.id] : [],
+  )
+  return ids.length > 0 ? ids : none
 }
 
 /**
@@ -33,8 +46,10 @@ const cacheOf = perStore(store => {
   })
   const read = (objectId: string): readonly BlockText[] =>
     blocks.all(objectId).flatMap(({ id, content }) => {
-      const text = contentSearchText(readContent(content)).toLowerCase()
-      return text ? [{ id, text }] : []
+      const nodes = readContent(content)
+      const text = contentSearchText(nodes).toLowerCase()
+      const titled = titledIn(nodes)
+      return text || titled.length > 0 ? [{ id, text, titled }] : []
     })
   return { texts, read }
 })

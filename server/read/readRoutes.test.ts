@@ -185,6 +185,24 @@ test("only live notes of the account are found", async () => {
   expect((await ask("related", { objectId: foreign.id, limit: 10 })).status).toBe("not_applicable")
 })
 
+test("the title of a linked note is found where people read it", async () => {
+  const clara = writeNote("Clara Sato", [])
+  const linking = writeNote("Memory", [
+    [text("Contradicts the finding of "), link(clara.id)],
+    [text("Asked "), link(clara.id, "her")],
+    [link(clara.id)],
+  ])
+  const found = async (query: string) => textsOf(await ask("search", { query, limit: 24 }))
+  expect(await found("finding sato")).toEqual(["Contradicts the finding of Clara Sato"])
+  expect(await found("clara sato")).toHaveLength(2)
+  const within = { query: "sato", objectIds: [linking.id], perNote: 50 }
+  expect(textsOf(await ask("search-in", within))).toHaveLength(2)
+
+  writeNote("Clara Weber", [], { id: clara.id })
+  expect(await found("sato")).toEqual([])
+  expect(await found("finding weber")).toEqual(["Contradicts the finding of Clara Weber"])
+})
+
 test("searches follow edits, moves and deletes", async () => {
   const from = writeNote("From", ["first words"])
   const to = writeNote("To", [])

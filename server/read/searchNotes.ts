@@ -16,10 +16,27 @@ const mostWords = 50
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
 
+interface Word {
+  readonly text: string
+  /** The ids of the notes with the word in their titles: a link to one of them shows it. */
+  readonly titled: ReadonlySet<string>
+}
+
+const inTitlesOf = (notes: readonly LiveNote[]) => {
+  const titles = notes.map(({ id, title }) => ({ id, title: title.toLowerCase() }))
+  return (text: string): Word => {
+    const having = titles.filter(({ title }) => title.includes(text))
+    return { text, titled: new Set(having.map(({ id }) => id)) }
+  }
+}
+
+const holds = ({ text, titled }: BlockText, word: Word): boolean =>
+  text.includes(word.text) || (word.titled.size > 0 && titled.some(id => word.titled.has(id)))
+
 /** The blocks of a note that hold all the words, the last changed first. */
-const hitsIn = (store: Store, note: LiveNote, words: readonly string[]): readonly BlockText[] =>
+const hitsIn = (store: Store, note: LiveNote, words: readonly Word[]): readonly BlockText[] =>
   words.length > 0
-    ? textsOf(store, note.id).filter(({ text }) => words.every(word => text.includes(word)))
+    ? textsOf(store, note.id).filter(block => words.every(word => holds(block, word)))
     : []
 
 /**
@@ -38,15 +55,16 @@ export const searchBlocks = async (
   const notes = liveNotesOf(reader)
   await readTexts(store, notes)
   const chosen = new Map<string, LiveNote>()
-  const choose = (words: readonly string[], perNote: number) => {
+  const choose = (words: readonly Word[], perNote: number) => {
     for (const note of notes) {
       if (chosen.size >= limit) return
       for (const { id } of hitsIn(store, note, words).slice(0, perNote)) chosen.set(id, note)
     }
   }
-  const words = wordsOf(query)
+  const toWord = inTitlesOf(notes)
+  const words = wordsOf(query).map(toWord)
   const phrase = phraseOf(query)
-  if (phrase.includes(" ")) choose([phrase], firstHits)
+  if (phrase.includes(" ")) choose([toWord(phrase)], firstHits)
   choose(words, firstHits)
   choose(words, limit)
   return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))
@@ -56,8 +74,8 @@ export const countHits = async (
   reader: Reader,
   query: string,
 ): Promise<{ object_id: string; n: number }[]> => {
-  const words = wordsOf(query)
   const notes = liveNotesOf(reader)
+  const words = wordsOf(query).map(inTitlesOf(notes))
   await readTexts(reader.store, notes)
   return notes.flatMap(note => {
     const n = hitsIn(reader.store, note, words).length
@@ -66,12 +84,13 @@ export const countHits = async (
 }
 
 export const searchInNotes = async (
-  { store }: Reader,
+  reader: Reader,
   notes: readonly LiveNote[],
   query: string,
   perNote: number,
 ): Promise<HitsInContext> => {
-  const words = wordsOf(query)
+  const { store } = reader
+  const words = wordsOf(query).map(inTitlesOf(liveNotesOf(reader)))
   await readTexts(store, notes)
   const rows = notes.flatMap(note =>
     hitsIn(store, note, words)
