@@ -143,7 +143,8 @@ export const TreeMindMap = ({
       await state.done
       if (map.current !== made || state.number !== number) return
       if (state.fitted !== fitKey) {
-        state.fitted = fitKey
+        // A title alone doesn't show how much room its branches will need.
+        state.fitted = root.children.length ? fitKey : ""
         await made.fit()
       }
       const node = selected ? findDrawn(made.state.data, selected) : undefined
