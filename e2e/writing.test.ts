@@ -79,6 +79,17 @@ test("one goes on writing behind a pasted table", async () => {
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
 })
 
+test("a press anywhere below a short text goes on with it", async () => {
+  const note = { title: "Note", properties: { layout: "document" }, lines: ["one"] }
+  const { device, ids } = await openWithNotes(app, "Hugo", [note])
+  const page = await openNote(device, ids.Note)
+  const text = (await page.getByText("one").boundingBox())!
+  await page.mouse.click(text.x + 40, text.y + 250)
+  // "d" would delete a selected line.
+  await page.keyboard.type("done")
+  await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "done"])
+})
+
 const linkNewPage = async ({ keyboard }: Page): Promise<void> => {
   await keyboard.press("End")
   await keyboard.type(" /subpage")

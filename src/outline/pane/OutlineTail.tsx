@@ -1,8 +1,10 @@
-import type { MouseEvent } from "react"
+import { type MouseEvent, type RefObject, useEffect, useRef } from "react"
 import { flushSync } from "react-dom"
 import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
 import { rereadMarks } from "#data/notes/bodyMarks.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
+import { currentPref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
@@ -31,8 +33,35 @@ const writeAtEnd = (pane: string): void => {
   })
 }
 
+const standsAlone = (tail: Element, page: Element): boolean => {
+  for (let at = tail; at !== page; at = at.parentElement!) if (at.nextElementSibling) return false
+  return true
+}
+
+/** The rest of a page with nothing else below its text belongs to the text, however short that is. */
+const usePageFoot = (pane: string, tailRef: RefObject<Element | null>): void => {
+  useEffect(() => {
+    const tail = tailRef.current
+    const page = tail?.closest(".note-scroll")
+    if (!tail || !page) return
+    const onClick = (event: Event) => {
+      const { target, clientX, clientY, button } = event as globalThis.MouseEvent
+      const { left, right, bottom } = tail.getBoundingClientRect()
+      const isBelow = clientY >= bottom && clientX >= left && clientX < right
+      // The release of a selection is a click, too.
+      const isFree = (target as Element).contains(tail) && getSelection()?.isCollapsed !== false
+      if (button !== 0 || !isBelow || !isFree || currentPref(readingModePref)) return
+      if (standsAlone(tail, page)) writeAtEnd(pane)
+    }
+    page.addEventListener("click", onClick)
+    return () => page.removeEventListener("click", onClick)
+  }, [pane, tailRef])
+}
+
 /** The free space under an outline. It lies over what follows and takes up no room. */
 export const OutlineTail = ({ pane }: { readonly pane: string }) => {
+  const ref = useRef<HTMLDivElement>(null)
+  usePageFoot(pane, ref)
   const onMouseDown = (event: MouseEvent) => {
     if (!isPlainPress(event)) return
     event.preventDefault()
@@ -40,6 +69,7 @@ export const OutlineTail = ({ pane }: { readonly pane: string }) => {
   }
   return (
     <div
+      ref={ref}
       aria-hidden
       data-outline-tail=""
       className="-mb-10 h-10 cursor-text"
