@@ -25,6 +25,22 @@ const touchedObjects = ({ quiet }: Upload, blocks: readonly RowChange[]): Set<st
   return touched
 }
 
+/**
+ * Merging two notes names the one that stays wherever properties of others named the other, and its
+ * undo names that one again. Nobody worked on those notes.
+ */
+const relinkedBy = ({ rows }: Upload): ((change: RowChange) => boolean) => {
+  const merged = new Set(
+    rows.changes("object_redirects").flatMap(({ after }) => [after.id, String(after.target_id)]),
+  )
+  return ({ before, after }) =>
+    merged.size > 0 &&
+    !merged.has(after.id) &&
+    Object.keys(after).every(
+      column => column === "properties" || after[column] === before?.[column],
+    )
+}
+
 const historyOf = (
   table: "objects" | "blocks",
   { before, after }: RowChange,
@@ -74,12 +90,13 @@ export const commitDraft = (upload: Upload): void => {
   const blocks = rows.changes("blocks").filter(isDifferent)
   const objects = rows.changes("objects").filter(isDifferent)
   const touched = touchedObjects(upload, blocks)
+  const isRelinked = relinkedBy(upload)
   const byUser: HistoryEntry[] = []
   const byServer: HistoryEntry[] = []
 
   for (const change of objects) {
     const { before, after, author } = change
-    const isEdit = author === "user" && !quiet
+    const isEdit = author === "user" && !quiet && !isRelinked(change)
     const row = stamp(after, isEdit || touched.has(after.id))
     touched.delete(after.id)
     store.writeRow("objects", row)

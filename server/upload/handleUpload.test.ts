@@ -316,6 +316,37 @@ const unmerge = (device: SimulatedDevice) =>
     .update("blocks", "two", { object_id: "note", parent_id: null })
     .commit({ atomic: true })
 
+test("a merged tag leaves the notes that had it as old as they were", () => {
+  const carrier = () => read("objects", "carrier")!
+  a.note("old", "to-read", { class_id: "RootTag" })
+    .note("kept", "to read", { class_id: "RootTag" })
+    .note("carrier", "Carrier", { properties: '{"tags":["old"]}' })
+    .sync()
+  const { updated_at } = carrier()
+  const isLater = (id: string) => read("objects", id)!.updated_at! > updated_at!
+  while (new Date().toISOString() <= String(updated_at)) {}
+
+  a.remove("objects", "old")
+    .update("objects", "kept", { properties: '{"aliases":["to-read"]}' })
+    .update("objects", "carrier", { properties: '{"tags":["kept"]}' })
+    .insert("object_redirects", "old", { target_id: "kept" })
+    .commit({ atomic: true })
+    .sync()
+  expect(carrier()).toMatchObject({ properties: '{"tags":["kept"]}', updated_at })
+  expect(isLater("kept")).toBe(true)
+
+  a.remove("object_redirects", "old")
+    .note("old", "to-read", { class_id: "RootTag" })
+    .update("objects", "kept", { properties: "{}" })
+    .update("objects", "carrier", { properties: '{"tags":["old"]}' })
+    .commit({ atomic: true })
+    .sync()
+  expect(carrier()).toMatchObject({ properties: '{"tags":["old"]}', updated_at })
+
+  a.update("objects", "carrier", { properties: '{"tags":[]}' }).sync()
+  expect(isLater("carrier")).toBe(true)
+})
+
 test("what two pages of one device write in one line is kept, whatever becomes of the line", () => {
   const { store, account } = server
   const contentOf = (text: string) => ({ content: textContent(text) })
