@@ -1,4 +1,4 @@
-import { contentSearchText, linkLabel } from "#model/content/contentText.ts"
+import { contentSearchText, linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
@@ -9,22 +9,30 @@ import { perStore } from "../store/perStore.ts"
 import { liveNotesOf } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
-/** A block that reads as something. */
+/** A block that reads as something: its text in lower case, on one line. */
 export interface BlockText {
   readonly id: string
-  /** In lower case, on one line, without the titles of what it links to. */
+  /** Without the titles of what it links to. */
   readonly text: string
-  /** The ids of the objects whose titles stand in it, which may change at any time. */
-  readonly titled: readonly string[]
+  /** As people read it, for a block that shows such titles. They may change at any time. */
+  readonly textWithTitles?: (titleOf: TitleOf) => string
 }
 
-const none: readonly string[] = []
-
-const titledIn = (content: InlineContent): readonly string[] => {
+/** Every search asks for the text, but few titles change in between. */
+const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => {
   const ids = content.flatMap(node =>
     node.type === "wikiLink" && !linkLabel(node.attrs) ? [node.attrs.id] : [],
   )
-  return ids.length > 0 ? ids : none
+  if (ids.length === 0) return undefined
+  let titles: readonly (string | undefined)[] | undefined
+  let text = ""
+  return titleOf => {
+    if (!titles || ids.some((id, at) => titleOf(id) !== titles![at])) {
+      titles = ids.map(titleOf)
+      text = contentSearchText(content, titleOf).toLowerCase()
+    }
+    return text
+  }
 }
 
 /**
@@ -48,8 +56,9 @@ const cacheOf = perStore(store => {
     blocks.all(objectId).flatMap(({ id, content }) => {
       const nodes = readContent(content)
       const text = contentSearchText(nodes).toLowerCase()
-      const titled = titledIn(nodes)
-      return text || titled.length > 0 ? [{ id, text, titled }] : []
+      const withTitles = textWithTitles(nodes)
+      if (withTitles) return [{ id, text, textWithTitles: withTitles }]
+      return text ? [{ id, text }] : []
     })
   return { texts, read }
 })

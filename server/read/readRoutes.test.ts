@@ -198,6 +198,11 @@ test("the title of a linked note is found where people read it", async () => {
   const within = { query: "sato", objectIds: [linking.id], perNote: 50 }
   expect(textsOf(await ask("search-in", within))).toHaveLength(2)
 
+  const town = writeNote("城市更新", [])
+  writeNote("日记", [[text("看了"), link(town.id), text("的案例")]])
+  expect(await found("更新的案")).toEqual(["看了城市更新的案例"])
+  expect(await found("了城市")).toEqual(["看了城市更新的案例"])
+
   writeNote("Clara Weber", [], { id: clara.id })
   expect(await found("sato")).toEqual([])
   expect(await found("finding weber")).toEqual(["Contradicts the finding of Clara Weber"])

@@ -1,4 +1,4 @@
-import { collapseSpace } from "#model/content/contentText.ts"
+import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
 import type { Store } from "../store/openStore.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
@@ -11,32 +11,28 @@ const mostWords = 50
 
 /**
  * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
- * same rule.
+ * same rule. The titles that its links show are part of the text, as for whoever reads it.
  */
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
 
-interface Word {
-  readonly text: string
-  /** The ids of the notes with the word in their titles: a link to one of them shows it. */
-  readonly titled: ReadonlySet<string>
+const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
+  const titles = new Map(notes.map(({ id, title }) => [id, title]))
+  return id => titles.get(id)
 }
-
-const inTitlesOf = (notes: readonly LiveNote[]) => {
-  const titles = notes.map(({ id, title }) => ({ id, title: title.toLowerCase() }))
-  return (text: string): Word => {
-    const having = titles.filter(({ title }) => title.includes(text))
-    return { text, titled: new Set(having.map(({ id }) => id)) }
-  }
-}
-
-const holds = ({ text, titled }: BlockText, word: Word): boolean =>
-  text.includes(word.text) || (word.titled.size > 0 && titled.some(id => word.titled.has(id)))
 
 /** The blocks of a note that hold all the words, the last changed first. */
-const hitsIn = (store: Store, note: LiveNote, words: readonly Word[]): readonly BlockText[] =>
+const hitsIn = (
+  store: Store,
+  note: LiveNote,
+  words: readonly string[],
+  titleOf: TitleOf,
+): readonly BlockText[] =>
   words.length > 0
-    ? textsOf(store, note.id).filter(block => words.every(word => holds(block, word)))
+    ? textsOf(store, note.id).filter(block => {
+        const text = block.textWithTitles?.(titleOf) ?? block.text
+        return words.every(word => text.includes(word))
+      })
     : []
 
 /**
@@ -54,17 +50,18 @@ export const searchBlocks = async (
   const { store } = reader
   const notes = liveNotesOf(reader)
   await readTexts(store, notes)
+  const titleOf = titlesOf(notes)
   const chosen = new Map<string, LiveNote>()
-  const choose = (words: readonly Word[], perNote: number) => {
+  const choose = (words: readonly string[], perNote: number) => {
     for (const note of notes) {
       if (chosen.size >= limit) return
-      for (const { id } of hitsIn(store, note, words).slice(0, perNote)) chosen.set(id, note)
+      for (const { id } of hitsIn(store, note, words, titleOf).slice(0, perNote))
+        chosen.set(id, note)
     }
   }
-  const toWord = inTitlesOf(notes)
-  const words = wordsOf(query).map(toWord)
+  const words = wordsOf(query)
   const phrase = phraseOf(query)
-  if (phrase.includes(" ")) choose([toWord(phrase)], firstHits)
+  if (phrase.includes(" ")) choose([phrase], firstHits)
   choose(words, firstHits)
   choose(words, limit)
   return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))
@@ -74,11 +71,12 @@ export const countHits = async (
   reader: Reader,
   query: string,
 ): Promise<{ object_id: string; n: number }[]> => {
+  const words = wordsOf(query)
   const notes = liveNotesOf(reader)
-  const words = wordsOf(query).map(inTitlesOf(notes))
   await readTexts(reader.store, notes)
+  const titleOf = titlesOf(notes)
   return notes.flatMap(note => {
-    const n = hitsIn(reader.store, note, words).length
+    const n = hitsIn(reader.store, note, words, titleOf).length
     return n > 0 ? [{ object_id: note.id, n }] : []
   })
 }
@@ -90,10 +88,11 @@ export const searchInNotes = async (
   perNote: number,
 ): Promise<HitsInContext> => {
   const { store } = reader
-  const words = wordsOf(query).map(inTitlesOf(liveNotesOf(reader)))
+  const words = wordsOf(query)
   await readTexts(store, notes)
+  const titleOf = titlesOf(liveNotesOf(reader))
   const rows = notes.flatMap(note =>
-    hitsIn(store, note, words)
+    hitsIn(store, note, words, titleOf)
       .slice(0, perNote)
       .map(({ id }) => readHit(store, id, note)),
   )
