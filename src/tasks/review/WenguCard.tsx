@@ -45,8 +45,8 @@ interface WenguGroupProps {
   readonly objects: readonly ObjectRecord[]
 }
 
-/** An import makes thousands in a day: more than these are shown only when asked for. */
-const mostUnasked = 200
+/** The day's text stands below: more notes than these, as an import makes, are shown when asked for. */
+const mostUnasked = 30
 
 const WenguGroup = ({ group, objects }: WenguGroupProps) => {
   const [wasFolded] = useState(foldPrefs[group].read)
