@@ -86,7 +86,8 @@ const bodyOf = (objectId: string): string[] => {
       .filter(row => row.parent_id === parent)
       .flatMap(row => {
         const text = JSON.parse(row.content!)
-          .map((node: { text?: string; attrs?: { id: string; label?: string } }) => {
+          .map((node: { type: string; text?: string; attrs?: { id: string; label?: string } }) => {
+            if (node.type === "hardBreak") return "\n"
             const target = node.attrs && server.store!.readRow("objects", node.attrs.id)
             return node.text ?? `<${node.attrs?.label ?? target?.title ?? node.attrs?.id}>`
           })
@@ -349,7 +350,8 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   const ann = await createAccount(server, "graph")
   const id = "65a1f0aa-1111-4222-8333-444455556666"
   const graph = await folderOf("logseq", {
-    "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n- DONE sweep`,
+    "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n\t  logseq.order-list-type:: number\n- DONE sweep\n- ![](../assets/cat.png){:height 9, :width 9}`,
+    "assets/cat.png": png,
     "journals/2024_01_05.md": `- see ((${id})) in [[House]] on [[Friday, 05.01.2024]]`,
     "logseq/config.edn":
       ';; :journal/page-title-format "E"\n{:journal/page-title-format "EEEE, dd.MM.yyyy"}',
@@ -357,7 +359,7 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   await importAll(ann, "logseq", graph)
   const notes = notesOf(ann)
   const home = notes.find(({ title }) => title === "Area/Home")!
-  expect(bodyOf(home.id)).toEqual(["todo paint", "  text blue", "done sweep"])
+  expect(bodyOf(home.id)).toEqual(["todo paint", "  numbered blue", "done sweep", "image "])
   const paint = server
     .store!.db.prepare("SELECT id FROM blocks WHERE object_id = ? AND kind = 'todo'")
     .pluck()
@@ -365,6 +367,30 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   const day = notes.find(({ title }) => title === "2024-01-05")!
   expect(day.class_id).toBe("RootDailyNote")
   expect(bodyOf(day.id)).toEqual([`text see <${paint}> in <House> on <Friday, 05.01.2024>`])
+})
+
+test("callouts and quotes are one block with all their lines", async () => {
+  const ann = await createAccount(server, "quotes")
+  const vault = await folderOf("obsidian", {
+    "a.md":
+      "> [!warning]- Lease\n> It **ends**.\n>\n> - [ ] call\n\n> [!tip]\n> Use jam\n> and salt\n\n> One\n> Two\n\n```\n> [!tip] a\n> b\n```",
+  })
+  await importAll(ann, "obsidian", vault)
+  const graph = await folderOf("logseq", {
+    "pages/b.md":
+      "- #+BEGIN_QUOTE\n  One\n  Two\n  #+END_QUOTE\n- #+BEGIN_TIP\n  Jam\n  #+END_TIP\n- > a\n  > b",
+  })
+  await importAll(ann, "logseq", graph)
+  const [a, b] = ["a", "b"].map(title => notesOf(ann).find(note => note.title === title)!)
+  expect(bodyOf(a!.id)).toEqual([
+    "callout Lease\nIt ends.",
+    "  todo call",
+    "callout Use jam\nand salt",
+    "quote One",
+    "quote Two",
+    "code > [!tip] a\n> b",
+  ])
+  expect(bodyOf(b!.id)).toEqual(["quote One\nTwo", "callout Jam", "quote a\nb"])
 })
 
 test("drawings keep their pictures, also those of Markdown files", async () => {

@@ -8,6 +8,8 @@ import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inl
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { isImagePath } from "#settings/import/importSources.ts"
+import { joinCallouts } from "./calloutLines.ts"
+import { changeTextLines } from "./textLines.ts"
 
 export interface ImportedImage {
   readonly assetId: string
@@ -31,7 +33,6 @@ export interface NoteLinks {
 
 const picture =
   /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|([^()\s]{1,1000}))(?: "[^"\n]{0,300}")?\)/g
-const fence = /^(?:[-*+]\s+|\d{1,3}[.)]\s+)?(`{3,}|~{3,})(?![`~])[^`]*$/
 const listMark = /^\s*(?:[-*+]|\d{1,3}[.)])\s+/
 
 /** Pictures are blocks, so each one within a line gets a line of its own behind it. */
@@ -57,21 +58,8 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
   return [rest.trimEnd(), ...pictures.map(text => below + text)]
 }
 
-const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) => {
-  let open: string | null = null
-  return body
-    .split("\n")
-    .flatMap(line => {
-      const text = line.trim()
-      if (open !== null) {
-        if (text === open) open = null
-        return [line]
-      }
-      open = fence.exec(text)?.[1] ?? null
-      return open === null && line.includes("![") ? placePictures(line, links, found) : [line]
-    })
-    .join("\n")
-}
+const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) =>
+  changeTextLines(body, line => (line.includes("![") ? placePictures(line, links, found) : [line]))
 
 const hrefOf = ({ marks }: InlineNode): string | null => {
   const link = marks?.find(mark => mark.type === "link")
@@ -130,7 +118,10 @@ export const noteBlocks = (
   options: { readonly bullets: boolean },
 ): BlockSpec[] => {
   const images = new Map<string, ImportedImage>()
-  const specs = markdownToBlocks(withPictures(body, links, images), { ...options, tags: true })
+  const specs = markdownToBlocks(withPictures(joinCallouts(body), links, images), {
+    ...options,
+    tags: true,
+  })
   const linked = (content: InlineContent) => content.map(node => linkNode(node, links))
   const finish = (spec: BlockSpec): BlockSpec => {
     const children = spec.children && { children: spec.children.map(finish) }

@@ -3,6 +3,7 @@ import { exportFileName } from "#model/kinds/svgImages.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import type { Drawing } from "./drawings.ts"
 import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
+import { outlineText } from "./outlineText.ts"
 
 export interface NoteText {
   readonly title: string
@@ -111,29 +112,6 @@ const decodeName = (name: string): string => {
   } catch {
     return name
   }
-}
-
-const states: readonly (readonly [RegExp, string])[] = [
-  [/^(\s*- )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
-  [/^(\s*- )(?:DONE|CANCELED|CANCELLED) /, "$1[x] "],
-  // What would look like tags.
-  [/#(?=\+(?:BEGIN|END)_\w)/i, "\\#"],
-  [/\[#(?=[A-C]\])/, "[\\#"],
-  [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
-]
-
-const outlineText = (lines: readonly string[]): string => {
-  let isLog = false
-  return lines
-    .filter(line => {
-      const text = line.trim()
-      if (text === ":LOGBOOK:") isLog = true
-      const isShown = !isLog && text !== "collapsed:: true"
-      if (text === ":END:") isLog = false
-      return isShown
-    })
-    .map(line => states.reduce((text, [mark, plain]) => text.replace(mark, plain), line))
-    .join("\n")
 }
 
 const pageProperty = /^(?:- )?([\w-]+):: ?(.*)$/
