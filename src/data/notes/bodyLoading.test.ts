@@ -78,6 +78,17 @@ test("a body that isn't here yet shows an empty line, and then itself", async ()
   await waitUntil(() => !data.rereadMarks.getState().ids.has(note), "the mark to go")
 })
 
+test("a missing body is told of when its note is opened, not when a hit shows a line of it", async () => {
+  const { b, note } = await openPair()
+  const toasts = toastsOf(b)
+  b.goOffline()
+  await b.data.loadBody(note, { isExcerpt: true })
+  expect(linesOf(b, note)).toEqual([""])
+  expect(toasts).toEqual([])
+  await b.data.openNote(note)
+  await waitUntil(() => toasts.length > 0, "the message")
+})
+
 test("what was written in place of a missing body stays, behind it", async () => {
   const { a, b, note } = await openPair()
   b.goOffline()

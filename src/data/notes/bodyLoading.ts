@@ -73,9 +73,28 @@ const placeholderBody = (): BlockTree => {
   return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: keyOfMoment(now) }) }
 }
 
-export const loadBody = async (objectId: string): Promise<void> => {
+const notCachedToast = "body-not-cached"
+
+/** The notes whose text has yet to come to this device. */
+const missingBodies = new Set<string>()
+
+const tellIfMissing = (objectId: string): void => {
+  if (!missingBodies.has(objectId)) return
+  showToast(translate("errors.bodyNotCached"), { kind: "info", id: notCachedToast })
+}
+
+interface LoadBodyOptions {
+  /** Only a line of the note is shown, among those of others: nobody asked for the note itself. */
+  readonly isExcerpt?: boolean
+}
+
+export const loadBody = async (
+  objectId: string,
+  { isExcerpt = false }: LoadBodyOptions = {},
+): Promise<void> => {
   await pendingCreations.get(objectId)?.catch(() => {})
   if (isLoaded(objectId)) {
+    if (!isExcerpt) tellIfMissing(objectId)
     dataStore.keepBody({ objectId }).catch(() => {})
     countBodyOpen("memory")
     return
@@ -92,9 +111,8 @@ export const loadBody = async (objectId: string): Promise<void> => {
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
   await inBodyLoadChain(() => readBody(objectId, bodyUnknown))
+  if (!isExcerpt) tellIfMissing(objectId)
 }
-
-const notCachedToast = "body-not-cached"
 
 const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {
   if (!isObject(objectId) || isLoaded(objectId)) return
@@ -113,9 +131,7 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
     if (!isHere) void scheduleReread(objectId, true)
     return
   }
-  if (bodyUnknown) {
-    showToast(translate("errors.bodyNotCached"), { kind: "info", id: notCachedToast })
-  }
+  if (bodyUnknown) missingBodies.add(objectId)
   if (!createdHere.has(objectId) || seededHere.has(objectId)) {
     void scheduleReread(objectId, bodyUnknown || createdHere.has(objectId))
   }
@@ -138,6 +154,7 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
 
 const rereadPlaceholder = (objectId: string) =>
   inBodyLoadChain(async () => {
+    missingBodies.delete(objectId)
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
     if (!tree) return

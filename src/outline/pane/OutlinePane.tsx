@@ -90,9 +90,10 @@ export const OutlinePane = ({
   part = "notes",
   nested = false,
 }: OutlinePaneProps) => {
+  const isExcerpt = nested && scope !== null
   useEffect(() => {
-    loadBody(objectId).catch(() => {})
-  }, [objectId])
+    loadBody(objectId, { isExcerpt }).catch(() => {})
+  }, [objectId, isExcerpt])
   // Before the page is painted: the rows and the caret need the pane.
   useLayoutEffect(() => {
     const owner = {}
