@@ -65,6 +65,9 @@ const fillLibrary = async () => {
       content: "[]",
       props: JSON.stringify({ assetId }),
     }),
+    block("b4", "n1", {
+      content: JSON.stringify([{ type: "blockRef", attrs: { id: "b1" } }]),
+    }),
     block("b3", "n2", { kind: "text", content: textContent("old") }),
   ]
   await ask(ada, "POST", "/api/sync/upload", JSON.stringify({ operationId: "a:1", ops }))
@@ -116,6 +119,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
   expect(rowsOf("blocks").slice(1)).toMatchObject([
     { id: "b1", object_id: "n1", content: [{ type: "text", text: "Week" }] },
     { id: "b2", parent_id: "b1", props: { assetId } },
+    { id: "b4", content: [{ type: "blockRef", attrs: { id: "b1" } }] },
     { id: "b3", object_id: "n2" },
   ])
   expect(files.get(`notes/assets/${assetId}.png`)).toBe(image)
@@ -128,6 +132,8 @@ type: Page
 ## Week
 
 - ![](assets/${assetId}.png)
+
+- [[A/B: plans|Week]]
 `)
   expect(files.has("notes/Thrown away.md")).toBe(false)
 })

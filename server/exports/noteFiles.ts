@@ -8,7 +8,10 @@ import {
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { contentDisplayText } from "#model/content/contentText.ts"
+import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -58,8 +61,21 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
     const titleOf = (other: string) => objects.get(other)?.title
     return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, titleOf)
   }
+  const titleOf = (id: string): string => objects.get(id)?.title ?? id
+  const referenced = db.prepare<[string, string], { object_id: string; content: string }>(
+    "SELECT object_id, content FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
+  )
+  /** Other programs know no ids: they get the text, as a link to the note that it stands in. */
+  const writeReference = (id: string): string => {
+    const block = referenced.get(id, spaceId)
+    if (!block) return `((${id}))`
+    const text = contentDisplayText(readStoredContent(block.content), titleOf)
+    const label = text.replace(/\s+/g, " ").trim()
+    return wikiLinkMarkup({ id: block.object_id, ...(label && { label }) }, titleOf)
+  }
   const options: MarkdownOptions = {
-    objectTitle: id => objects.get(id)?.title ?? id,
+    objectTitle: titleOf,
+    blockRef: writeReference,
     isTag: id => objects.get(id)?.class_id === classIds.tag,
     fileName: id => files.get(id) ?? id,
   }
