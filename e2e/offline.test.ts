@@ -79,6 +79,14 @@ test("the application opens without its server, and what is written then arrives
     expect(lines.map(text => text.trim())).toEqual(["A day", "begun offline"])
     expect(await offline.locator("[data-offline-uncached-notice]").count()).toBe(0)
   }
+  const nextDay = await device.newPage()
+  await nextDay.clock.install({ time: Date.now() + 86_400_000 })
+  await nextDay.goto("/app/?debug#/journal")
+  await nextDay.locator("[data-start-writing]").waitFor()
+  await nextDay.keyboard.type("The server is still away")
+  await nextDay.locator(outline).getByText("The server is still away").waitFor()
+  await waitUntilSaved(nextDay)
+  await nextDay.close()
 
   await app.server.restart()
   await other.getByText("Written offline").waitFor()

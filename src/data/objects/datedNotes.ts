@@ -97,11 +97,13 @@ const wasRemovedElsewhere = (date: string): boolean => {
 }
 
 /**
- * The day's note, made only after the device has learned what the others did. Undefined when the
- * note was removed elsewhere: it isn't made again behind the user's back.
+ * The day's note, made only after the device has learned what the others did, or once it is `needed`: the
+ * server may be away for days. Undefined when the note was removed elsewhere: it isn't made again behind
+ * the user's back.
  */
 export const ensureTodayOnceCaughtUp = (
   date: string = todayString(),
+  needed?: Promise<unknown>,
 ): Promise<string | undefined> => {
   const loaded = findDailyNote(date)
   if (loaded !== undefined) {
@@ -113,7 +115,8 @@ export const ensureTodayOnceCaughtUp = (
   const attempt = async () => {
     try {
       if (wasRemovedElsewhere(date)) return undefined
-      await dataStore.caughtUp()
+      const caughtUp = dataStore.caughtUp()
+      await (needed ? Promise.race([caughtUp, needed]) : caughtUp)
       if (wasRemovedElsewhere(date)) return undefined
       const id = await ensureDailyNote(date)
       answeredIds.set(date, id)

@@ -73,6 +73,10 @@ export const expectCaret = (
 
 export const isCaretExpected = (): boolean => field !== null
 
+/** Resolves when something is typed for the expected caret. */
+export const typedAhead = (): Promise<unknown> =>
+  new Promise(resolve => field?.addEventListener("input", resolve, { once: true }))
+
 /** For a block without text, and for a page that is left: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
 

@@ -3,10 +3,11 @@ import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { expectCaret, isCaretExpected } from "#editor/surface/typeAhead.ts"
+import { expectCaret, isCaretExpected, typedAhead } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { writeOrKeep } from "#objects/page/writingDrafts.ts"
+import { pause } from "#shared/lib/pause.ts"
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */
 const isIdle = (): boolean =>
@@ -16,6 +17,14 @@ const isIdle = (): boolean =>
 const isAfterFirstDownload = (): boolean =>
   firstSyncStore.getState().startedAt !== null &&
   (isIdle() || document.activeElement?.closest("[data-first-sync]") != null)
+
+/** How long whoever writes may wait for what the other devices did: the letters show only in the note. */
+const longestWait = 1000
+
+const writingWaits = async (): Promise<void> => {
+  await typedAhead()
+  await pause(longestWait)
+}
 
 /**
  * Makes today's note where it is missing, the only one that is made without being asked for; after a
@@ -31,7 +40,6 @@ export const useTodaysNote = (
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    const creation = ensureTodayOnceCaughtUp(day)
     const keepText = writeOrKeep(day, async () => {
       const noteId = await creation
       if (!noteId) throw new Error("the day's note was removed on another device")
@@ -41,6 +49,7 @@ export const useTodaysNote = (
       page.current && isIdle()
         ? expectCaret(page.current, keepText, translate("journal.startWriting"))
         : null
+    const creation = ensureTodayOnceCaughtUp(day, leaveCaret ? writingWaits() : undefined)
     creation.then(
       noteId => {
         const isNew = noteId !== undefined && createdHere.has(noteId)
