@@ -4,9 +4,16 @@ import { translate } from "#model/i18n/translate.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 
+interface AwaitedModule {
+  /** Settles when there is something to show, be it a failure. */
+  readonly preload: () => Promise<void>
+  readonly loaded: () => unknown
+  /** What was typed for it when it could not be loaded. */
+  leftText: string
+}
+
 interface HeldKeysProps {
-  /** Settles when there is something to show. */
-  readonly ready: () => Promise<unknown>
+  readonly module: AwaitedModule
   /** Draws what takes the focus, in place of this. */
   readonly show: () => void
   /** It remembers where the focus was and gives it back as it closes. */
@@ -49,7 +56,7 @@ const pressEnter = async (field: Element): Promise<void> => {
  * Stands in for something that one types into while its code still loads: a field out of sight has
  * the focus, so that letters are text and no commands, and hands them on.
  */
-export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
+export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
   const input = useRef<HTMLInputElement>(null)
   const [goBack] = useState(keepFocusPlace)
   const isComposing = useRef(false)
@@ -58,17 +65,21 @@ export const HeldKeys = ({ ready, show, isDialog = false }: HeldKeysProps) => {
 
   useLayoutEffect(() => {
     const field = input.current!
+    field.value = module.leftText
     field.focus({ preventScroll: true })
     let isOver = false
     const returnFocus = () => {
       if (isDialog && document.activeElement === field) goBack()
     }
     const handOver = async () => {
-      await ready()
+      await module.preload()
+      // The failure may be that of the last time.
+      if (!module.loaded()) await module.preload()
       await wordEnd(field, () => isComposing.current)
       if (isOver) return
       isOver = true
       const { value } = field
+      module.leftText = module.loaded() ? "" : value
       returnFocus()
       // Together with its effects, which focus it: no key can come in between.
       flushSync(show)

@@ -133,3 +133,26 @@ test("what is typed before a dialog has loaded is for its field, and closing it 
   expect(insert).toHaveBeenCalledWith("insertText", false, "note")
   expect(document.activeElement?.id).toBe("field")
 })
+
+test("what was typed for a form that could not be loaded is for its field the next time", async () => {
+  document.body.replaceChildren(container)
+  const insert = vi.fn(() => true)
+  Object.assign(document, { execCommand: insert })
+  const gone = new Error("Failed to fetch dynamically imported module: /app/assets/x.js")
+  let refuse = () => {}
+  const refused = new Promise<never>((_, reject) => {
+    refuse = () => reject(gone)
+  })
+  const loader = vi.fn(async () => Field).mockReturnValue(refused)
+  const Form = lazyComponentKeepLoaded(loader, null, { typed: true })
+  await draw(<Form key="first" />)
+  const held = document.activeElement as HTMLInputElement
+  held.value = "note"
+  await act(async () => refuse())
+  const hasFailed = () => expect(container.querySelector("[data-module-load-error]")).toBeTruthy()
+  await act(() => vi.waitFor(hasFailed))
+  loader.mockResolvedValue(Field)
+  await draw(<Form key="second" />)
+  await act(() => vi.waitFor(() => expect(insert).toHaveBeenCalled()))
+  expect(insert).toHaveBeenCalledWith("insertText", false, "note")
+})

@@ -55,6 +55,7 @@ interface LazyModule<Props> {
   readonly forgetFailure: (promise: Promise<ComponentType<Props>>) => Promise<void>
   readonly preload: () => Promise<void>
   readonly loaded: () => ComponentType<Props> | null
+  leftText: string
 }
 
 interface LazyOptions {
@@ -81,7 +82,7 @@ const lazyModule = <Props,>(
   }
   const preload = () => forgetFailure(load())
   if (!onDemand) registerPreload(preload)
-  return { load, forgetFailure, preload, loaded: () => component }
+  return { load, forgetFailure, preload, loaded: () => component, leftText: "" }
 }
 
 interface AwaitedProps<Props> {
@@ -147,7 +148,7 @@ export const lazyComponentKeepLoaded = <Props,>(
     // Not changed later on, since that would draw the component anew and lose its state.
     const [Shown, setShown] = useState(() => module.loaded() ?? (typed ? null : View))
     if (Shown) return <Shown {...(props as Props & object)} />
-    return <HeldKeys ready={module.preload} show={() => setShown(() => module.loaded() ?? View)} />
+    return <HeldKeys module={module} show={() => setShown(() => module.loaded() ?? View)} />
   }
 }
 
@@ -165,7 +166,7 @@ export const lazyWhenOpened = <Props,>(
     const show = () => setShown(() => module.loaded() ?? View)
     if (Shown) return <Shown {...(props as Props & object)} />
     if (!isOpen) return null
-    if (typed && !module.loaded()) return <HeldKeys isDialog ready={module.preload} show={show} />
+    if (typed && !module.loaded()) return <HeldKeys isDialog module={module} show={show} />
     show()
     return null
   }
