@@ -1,11 +1,14 @@
+import type { BrowserContext, Page } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { Reply } from "../server/http/exchange.ts"
 import {
   accessProblems,
   openApp,
   openPage,
+  outline,
   signIn,
   type TestApp,
+  titleField,
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
@@ -51,6 +54,47 @@ const openWithStorage = async (
   return openPage(device)
 }
 
+/** Browsers run no page ahead while a test drives them. */
+const openBehindSignIn = async (device: BrowserContext) => {
+  await device.addInitScript(() => {
+    let isAhead = !sessionStorage.shown
+    Object.defineProperty(document, "prerendering", { get: () => isAhead })
+    addEventListener("focusin", () => {
+      isAhead = false
+      sessionStorage.shown = "1"
+      document.dispatchEvent(new Event("prerenderingchange"))
+    })
+  })
+  const page = await openPage(device)
+  await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
+  return page
+}
+
+/** The server says who has signed in only when it is told to. */
+const holdAccount = async (device: BrowserContext) => {
+  let isAway = false
+  let end = () => {}
+  const held = new Promise<void>(resolve => {
+    end = resolve
+  })
+  await device.route("**/api/auth/me", async route => {
+    await held
+    await (isAway ? route.abort() : route.continue())
+  })
+  const goOn = (away: boolean) => () => {
+    isAway = away
+    end()
+  }
+  return { answer: goOn(false), fail: goOn(true) }
+}
+
+const beginNote = async (page: Page) => {
+  await page.evaluate(() => dispatchEvent(new Event("focusin")))
+  await page.getByRole("button", { name: "New note" }).first().click()
+  await page.getByRole("dialog").getByRole("textbox").fill("Written at once")
+  await page.keyboard.press("Enter")
+}
+
 describe("before the notes open", () => {
   test("whoever is signed out signs in and comes back to new notes", async () => {
     const device = await app.openDevice(null)
@@ -87,33 +131,38 @@ describe("before the notes open", () => {
     const device = await app.openDevice(name)
     const asked: string[] = []
     device.on("request", request => asked.push(new URL(request.url()).pathname))
-    let endWriting = () => {}
-    const written = new Promise<void>(resolve => {
-      endWriting = resolve
-    })
-    await device.route("**/api/auth/me", route => written.then(() => route.continue()))
-    // Browsers run no page ahead while a test drives them.
-    await device.addInitScript(() => {
-      let isAhead = !sessionStorage.shown
-      Object.defineProperty(document, "prerendering", { get: () => isAhead })
-      addEventListener("focusin", () => {
-        isAhead = false
-        sessionStorage.shown = "1"
-        document.dispatchEvent(new Event("prerenderingchange"))
-      })
-    })
-    const page = await openPage(device)
-    await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
+    const server = await holdAccount(device)
+    const page = await openBehindSignIn(device)
     await page.waitForTimeout(500)
     expect(asked.filter(path => path.startsWith("/api/"))).toEqual([])
-    await page.evaluate(() => dispatchEvent(new Event("focusin")))
-    await page.getByRole("button", { name: "New note" }).first().click()
-    await page.getByRole("dialog").getByRole("textbox").fill("Written at once")
-    await page.keyboard.press("Enter")
-    endWriting()
+    await beginNote(page)
+    server.answer()
     await page.locator(sign).first().waitFor()
     await device.close()
   })
+
+  test.for([
+    ["once the line is back", "Ada"],
+    ["after a reload", "Alma"],
+  ] as const)(
+    "when the line breaks right after a sign-in, what was typed is there %s",
+    async ([end, name]) => {
+      const device = await app.openDevice(name)
+      const server = await holdAccount(device)
+      const page = await openBehindSignIn(device)
+      await beginNote(page)
+      await page.keyboard.type("Its first")
+      server.fail()
+      await page.locator('[data-first-sync="offline"]').waitFor()
+      await page.keyboard.type(" line")
+      if (end === "after a reload") await page.reload()
+      server.answer()
+      if (end === "after a reload") await page.getByRole("button", { name: "Try again" }).click()
+      await page.locator(outline).getByText("Its first line").waitFor()
+      expect(await titleField(page).inputValue()).toBe("Written at once")
+      await device.close()
+    },
+  )
 
   test.for([
     ["nobody was here before", {}, "Can’t reach the server"],

@@ -1,4 +1,5 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
+import { isCaretExpected } from "#editor/surface/typeAhead.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { resumeWriting } from "#model/store/resumeWriting.ts"
@@ -38,7 +39,8 @@ const useBlocking = (
     const caret = captureCaret(outlineStore.getState())
     const endInert = makeSiblingsInert(outermost)
     const endKeys = stopKeysOutside(element)
-    if (!element.contains(document.activeElement)) element.focus()
+    // What is typed for a note that has yet to come stays typed for it.
+    if (!element.contains(document.activeElement) && !isCaretExpected()) element.focus()
     return () => {
       endKeys()
       endInert()

@@ -56,6 +56,8 @@ export const connectOnce = (): void => {
 
 export const reconnectSync = async (): Promise<void> => {
   reconnectFirstSync()
+  // The server has yet to say whose database it is.
+  if (!opening) return
   retryUploadNow()
   connected = true
   await connect()

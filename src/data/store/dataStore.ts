@@ -45,7 +45,7 @@ import {
 } from "./objectRows.ts"
 import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import type { LeftWrite } from "./writeJournal.ts"
+import { type LeftWrite, signNotedWrites } from "./writeJournal.ts"
 
 interface OpenArgs {
   /** The note that the address names, if any. */
@@ -56,6 +56,7 @@ interface OpenArgs {
 
 const open = async ({ firstId, letIn }: OpenArgs): Promise<{ sqliteVersion: string }> => {
   await letIn
+  signNotedWrites()
   await openSyncDatabase(currentAccount()?.user.id ?? "", firstId)
   await readSpaceAndUser()
   return syncDatabase.get("SELECT sqlite_version() AS sqliteVersion")

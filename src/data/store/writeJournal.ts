@@ -4,6 +4,7 @@
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { currentUserId } from "../sync/currentSpace.ts"
 
@@ -71,13 +72,27 @@ export const setPageLeft = (left: boolean): void => {
   if (left) for (const note of unnoted.values()) note()
 }
 
+/** Right after a sign-in the server has yet to name the person, who may write already. */
+const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
+
+/** How to note again what was written by nobody known, by the ids of the writes. */
+const unsigned = new Map<string, () => void>()
+
+/** To be called once the account is known. */
+export const signNotedWrites = (): void => {
+  for (const note of unsigned.values()) note()
+}
+
 export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
-  const about = { userId: currentUserId(), at: Date.now(), count, name }
+  const about = { at: Date.now(), count, name }
   const note = () => {
     unnoted.delete(id)
-    const text = JSON.stringify({ ...about, args: plainArgs(args) })
+    const userId = writerId()
+    if (userId) unsigned.delete(id)
+    else unsigned.set(id, note)
+    const text = JSON.stringify({ userId, ...about, args: plainArgs(args) })
     attempt(() => storage?.setItem(prefix + id, text))
   }
   if (isLarge(args) && !isLeft) unnoted.set(id, note)
@@ -87,18 +102,23 @@ export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
     forget: () => {
       if (isFrozen) return
       unnoted.delete(id)
+      unsigned.delete(id)
       attempt(() => storage?.removeItem(prefix + id))
     },
   }
 }
 
-/** What other pages of this user have noted, in the order in which they were asked for it. */
+/**
+ * What other pages of this user have noted, in the order in which they were asked for it. What nobody has
+ * signed was written right after a sign-in whose page never got further, and is for who comes in next.
+ */
 export const leftWrites = (): LeftWrite[] => {
   const storage = safeLocalStorage()
   const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
   const notes = keys.filter(isLeftKey).flatMap(key => {
     const note = parseJsonText(storage?.getItem(key) ?? null)
-    if (!isRecord(note) || !isRecord(note.args) || note.userId !== currentUserId()) return []
+    if (!isRecord(note) || !isRecord(note.args)) return []
+    if (note.userId !== "" && note.userId !== currentUserId()) return []
     const [at, order] = [Number(note.at), Number(note.count)]
     const id = key.slice(prefix.length)
     const forget = () => attempt(() => storage?.removeItem(key))

@@ -65,6 +65,7 @@ export const expectCaret = (
   )
   // Whoever comes back to the window goes on in it.
   made.addEventListener("blur", () => document.hasFocus() && leaveMade())
+  addEventListener("pagehide", leaveMade, { once: true })
   document.body.append(made)
   field = made
   made.focus({ preventScroll: true })

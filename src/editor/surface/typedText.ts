@@ -1,5 +1,8 @@
 import { loadPart } from "#data/notes/bodyLoading.ts"
+import { notesRows } from "#data/objects/seedBody.ts"
+import { dataStore } from "#data/store/dataStore.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
@@ -14,22 +17,29 @@ export const writeTypedText = async (
   text: string,
   part: ObjectPart = "notes",
 ): Promise<void> => {
-  await loadPart(objectId, part)
+  const lines = text.split("\n").map(line => ({ content: textToContent(line) }))
   const key = treeKey(objectId, part)
+  const { saveState, trees: loaded } = outlineStore.getState()
+  if (saveState === "loading" && !loaded.has(key)) {
+    // The notes may take days to come to a new device, and the page may be closed long before.
+    const upserts = notesRows(objectId, treeFromSpecs(lines, Date.now()))
+    await dataStore.apply({ objectId, upserts, deletes: [] })
+    return
+  }
+  await loadPart(objectId, part)
   const tree = outlineStore.getState().trees.get(key)
   const [first] = tree ? childrenOf(tree, null) : []
   if (!tree || first === undefined) return
-  const lineCount = text.split("\n").length
   const isEmpty = isPlainEmpty(tree.blocks.get(first)!)
-  const blocks = text.split("\n").map(line => ({ content: textToContent(line) }))
+  const blocks = isEmpty ? lines.slice(1) : lines
   if (isEmpty) {
-    dispatch({ type: "setContent", id: first, ...blocks.shift()! }, undefined, { objectId, part })
+    dispatch({ type: "setContent", id: first, ...lines[0]! }, undefined, { objectId, part })
   }
   if (blocks.length) {
     dispatch({ type: "insertAfter", afterId: first, blocks }, undefined, { objectId, part })
   }
   const { editing, selection, trees } = outlineStore.getState()
-  const last = childrenOf(trees.get(key)!, null)[isEmpty ? lineCount - 1 : lineCount]
+  const last = childrenOf(trees.get(key)!, null)[blocks.length]
   const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
   if (pane && last) setEditing({ pane, id: last, caret: "end" })
 }

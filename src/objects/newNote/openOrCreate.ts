@@ -13,12 +13,14 @@ import { openAndWrite } from "../page/openAndWrite.ts"
  * event itself, since what is typed from then on is its text.
  */
 export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
-  const { objects } = outlineStore.getState()
+  const { objects, saveState } = outlineStore.getState()
+  // On a new device it is written only after the first download, and what is typed needs a place before.
+  const isInstant = createsInstantly(title, classId) || saveState === "loading"
   let leaveCaret: (() => void) | null = null
   // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
   flushSync(() => {})
   try {
-    const creation = createsInstantly(title, classId)
+    const creation = isInstant
       ? Promise.resolve(resolveOrCreateId(title, classId))
       : findOrCreateTitled(title, classId).then(({ id }) => id)
     leaveCaret = expectCaret(
