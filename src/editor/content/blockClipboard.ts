@@ -16,6 +16,7 @@ import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { clipboardHtmlHasTable, htmlToBlocks } from "../foreign/htmlReader.ts"
 import { showTablePasteCut } from "../foreign/htmlTables.ts"
 import { detectPastedTables, type PastedRows } from "../foreign/pastedTables.ts"
+import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { readBlockSpecs } from "./blockSpecReader.ts"
 import { blocksToHtml } from "./htmlWriter.ts"
 import { markdownToBlocks } from "./markdownBlockReader.ts"
@@ -214,7 +215,8 @@ export const htmlClipboardSpecs = (
   const specs = htmlToBlocks(html, data.getData("text/plain"), schema, options)
   if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
   // Where only the plain text has several lines, it may have more words, too.
-  return htmlHasLines(specs, html) || html.includes(domAttributes.wikiLink) ? specs : null
+  const saysMore = html.includes(domAttributes.wikiLink) || hasWebFormulas(html)
+  return saysMore || htmlHasLines(specs, html) ? specs : null
 }
 
 /** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */

@@ -32,6 +32,28 @@ const read = (html: string, text = "", bullets = false): string[] =>
 const link = '<a href="https://e.com/">e</a>'
 const written = "[e](https://e.com/)"
 
+test("formulas of web pages arrive as TeX", () => {
+  const math = (inner: string) => `<math><semantics><mrow>${inner}</mrow></semantics></math>`
+  const katex = (inner: string) =>
+    `<span class="katex"><span class="katex-mathml">${math(inner)}</span><span class="katex-html" aria-hidden="true">drawn</span></span>`
+  const square = "<msup><mi>c</mi><mn>2</mn></msup>"
+  const sum =
+    '<munderover><mo>∑</mo><mrow><mi>i</mi><mo>=</mo><mn>1</mn></mrow><mi>n</mi></munderover><mfrac><mi mathvariant="double-struck">R</mi><msqrt><mi>sin</mi><mo>\u2061</mo><mi>x</mi></msqrt></mfrac>'
+  const cases: [string, string][] = [
+    [`<p>so ${katex(`<mi>E</mi><mo>=</mo><mi>m</mi>${square}`)} is</p>`, "so $E=mc^{2}$ is"],
+    [
+      `<p><span class="katex-display">${katex(sum)}</span></p>`,
+      "$$∑_{i=1}^{n}\\frac{\\mathbb{R}}{\\sqrt{\\sin x}}$$",
+    ],
+    [
+      '<math><semantics><mi>x</mi><annotation encoding="application/x-tex">\\xi</annotation></semantics></math>',
+      "$\\xi$",
+    ],
+    ['<p>a <img class="mwe" alt="{\\displaystyle E=mc^{2}}" src="x.svg"></p>', "a $E=mc^{2}$"],
+  ]
+  for (const [html, text] of cases) expect(read(html)).toEqual([text])
+})
+
 test("lists, headings and code arrive as what they were", () => {
   const cases: [string, string, string[]][] = [
     [

@@ -17,6 +17,7 @@ import {
 } from "./htmlTables.ts"
 import { isBlank, isText, readLooks } from "./pageLooks.ts"
 import { withoutListMarks } from "./pastedTables.ts"
+import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
 import { restoreWordLists } from "./wordLists.ts"
 
 // Parsing
@@ -48,6 +49,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   const { body } = new DOMParser().parseFromString(html, "text/html")
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
   if (!htmlMatchesText(body, text)) return null
+  restoreFormulas(body)
   readLooks(body)
   restoreWordLists(body)
   return body
@@ -252,14 +254,16 @@ export const htmlToBlocks = (
   schema: Schema,
   { bullets = false }: { readonly bullets?: boolean } = {},
 ): readonly BlockSpec[] | null => {
-  if (!/<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|mso-list|white-space: pre;/i.test(html))
-    return null
+  const hasFormulas = hasWebFormulas(html)
+  const mayHaveMore = /<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|mso-list|white-space: pre;/i
+  if (!hasFormulas && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
   // Read as Markdown, code would lose its indents, underscores and comments.
   const hasCode = root.querySelector("pre code")
-  if (!hasLinks && !hasCode && !hasFilledCell(root) && !isMarkedList(root, text)) return null
+  const saysMore = hasFormulas || hasLinks || hasCode || hasFilledCell(root)
+  if (!saysMore && !isMarkedList(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null
 }

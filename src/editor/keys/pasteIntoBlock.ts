@@ -29,6 +29,7 @@ import {
   specsHaveTable,
 } from "../content/blockClipboard.ts"
 import { editorSchema } from "../content/schema.ts"
+import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
@@ -67,6 +68,7 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
       specsHaveTable(html) ||
       // The plain text has the same lines, but none of their links, and code is no Markdown.
       htmlHasLines(html, clipboard.getData("text/html")) ||
+      hasWebFormulas(clipboard.getData("text/html")) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
 }
