@@ -4,7 +4,7 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { prefersReducedMotion } from "#shared/lib/platform.ts"
+import { usePrefersReducedMotion } from "#shared/lib/usePlatform.ts"
 import { MatrixIntro } from "./MatrixIntro.tsx"
 import { MatrixRain } from "./MatrixRain.tsx"
 import { matrixRainPref, matrixThemeId } from "./matrixPrefs.ts"
@@ -20,7 +20,7 @@ const MatrixRainTrigger = () => {
     const wait = () => {
       setRaining(false)
       clearTimeout(timer)
-      timer = setTimeout(() => setRaining(!prefersReducedMotion()), idleTime)
+      timer = setTimeout(setRaining, idleTime, true)
     }
     wait()
     const listening = new AbortController()
@@ -39,10 +39,11 @@ export const MatrixEffects = () => {
   const isMatrix = useStateStore(themeStore, ({ theme }) => theme === matrixThemeId)
   const isZen = useStateStore(zenStore, ({ on }) => on)
   const wantsRain = usePref(matrixRainPref)
+  const isCalm = usePrefersReducedMotion()
   return (
     <>
       <MatrixIntro />
-      {isMatrix && isZen && wantsRain && <MatrixRainTrigger />}
+      {isMatrix && isZen && wantsRain && !isCalm && <MatrixRainTrigger />}
     </>
   )
 }

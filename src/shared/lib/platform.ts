@@ -81,7 +81,8 @@ export const hasFinePointer = (): boolean => mediaQuery(finePointerQuery)?.match
 export const hasCoarsePointerOnly = (): boolean =>
   matches("(pointer: coarse)") && !matches(finePointerQuery)
 
-const lessMotion = mediaQuery("(prefers-reduced-motion: reduce)")
+export const reducedMotionQuery = "(prefers-reduced-motion: reduce)"
+const lessMotion = mediaQuery(reducedMotionQuery)
 
 /** Moving pictures make some people sick. */
 export const prefersReducedMotion = (): boolean => lessMotion?.matches ?? false

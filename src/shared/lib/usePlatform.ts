@@ -1,5 +1,12 @@
 import { useSyncExternalStore } from "react"
-import { finePointerQuery, hasFinePointer, mediaQuery, phoneWidthQuery } from "./platform.ts"
+import {
+  finePointerQuery,
+  hasFinePointer,
+  mediaQuery,
+  phoneWidthQuery,
+  prefersReducedMotion,
+  reducedMotionQuery,
+} from "./platform.ts"
 
 const follow = (query: string) => (listener: () => void) => {
   const list = mediaQuery(query)
@@ -9,9 +16,13 @@ const follow = (query: string) => (listener: () => void) => {
 
 const followPhoneWidth = follow(phoneWidthQuery)
 const followFinePointer = follow(finePointerQuery)
+const followReducedMotion = follow(reducedMotionQuery)
 const isNarrow = () => window.innerWidth < 768
 
 export const useIsPhoneWidth = (): boolean => useSyncExternalStore(followPhoneWidth, isNarrow)
 
 export const useHasFinePointer = (): boolean =>
   useSyncExternalStore(followFinePointer, hasFinePointer)
+
+export const usePrefersReducedMotion = (): boolean =>
+  useSyncExternalStore(followReducedMotion, prefersReducedMotion)
