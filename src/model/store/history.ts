@@ -45,6 +45,7 @@ export const recordEdit = (
   result: OpResult,
   now: number,
 ): Stacks => {
+  if (op.type === "commitTask") return joinCommit(state, op.id, treeKey(objectId, part), result)
   const mergeKey = mergeKeyOf(op, objectId)
   const newest = state.undoStack.at(-1)
   if (mergeKey && newest?.mergeKey === mergeKey && now - newest.time < mergeWindow) {
@@ -59,6 +60,33 @@ export const recordEdit = (
   const change = changeOfPart(part, result)
   const before = caretBefore(state, op, tree, result.tree)
   return pushEntry(state, { objectId, ...change, before, after: null, mergeKey, time: now })
+}
+
+/**
+ * A draft becomes a task when the caret has left it. Nobody does that, so it is no step of its own: it
+ * is undone with the one that left the draft, or changed it last.
+ */
+const joinCommit = (
+  { undoStack, redoStack }: Stacks,
+  id: string,
+  tree: string,
+  result: OpResult,
+): Stacks => {
+  const at = undoStack.findLastIndex(
+    ({ objectId, part, before, patches }) =>
+      treeKey(objectId, normalizePart(part)) === tree &&
+      (before?.editing?.id === id ||
+        patches.some(patch => patch.type !== "children" && patch.id === id)),
+  )
+  const entry = undoStack[at]
+  if (!entry) return { undoStack, redoStack }
+  const joined: HistoryEntry = {
+    ...entry,
+    patches: joinPatches(entry.patches, result.patches),
+    inversePatches: joinPatches(result.inversePatches, entry.inversePatches),
+    mergeKey: null,
+  }
+  return { undoStack: undoStack.with(at, joined), redoStack }
 }
 
 /** The stacks after one action that changed several parts of an object. */

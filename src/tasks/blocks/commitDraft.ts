@@ -9,7 +9,7 @@ import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
-import { setTaskConflict } from "./taskBlockStores.ts"
+import { setTaskConflict, undoneTasks } from "./taskBlockStores.ts"
 
 const inFlight = new Set<string>()
 
@@ -31,8 +31,20 @@ const defaultsIn = (objectId: string): ObjectProperties => {
   return page && !isTask(page) ? { [taskRelatedProperty.id]: [objectId] } : {}
 }
 
+/** An undo made a draft of it, which nobody changed: it keeps its dates and notes. */
+const undoneTaskOf = ({ id, content }: Block): string | null => {
+  const undone = undoneTasks.get(id)
+  const task = undone?.text === content && outlineStore.getState().objects.get(undone.taskId)
+  return task && isTask(task) ? task.id : null
+}
+
 const createTask = async (tree: string, block: Block, title: string): Promise<void> => {
   const { objectId, part } = parseTreeKey(tree)
+  const undone = undoneTaskOf(block)
+  if (undone) {
+    dispatch({ type: "commitTask", id: block.id, objectId: undone }, undefined, { objectId, part })
+    return
+  }
   // Links and line breaks would be lost in a title; they stay in the notes of the task.
   const specs = keepsFirstBlock(block.content) ? [{ content: block.content }] : undefined
   const { task, conflict } = await createTaskObject(title, defaultsIn(objectId), specs)

@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
+import { taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
@@ -109,4 +110,45 @@ test("a task goes with the last block that shows it, and comes back with it", as
   data.redo()
   await waitUntil(() => isTrashed(client, "Water"))
   expect(isTrashed(client, "Weeds")).toBe(false)
+})
+
+test("an undo leads back to the text of a task, and leaving that brings the same task back", async () => {
+  const client = await openDevice()
+  const { data } = client
+  data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft(""))
+  await openNote(client, note)
+  const [id = ""] = topBlocks(client, note)
+  data.setEditing({ id, caret: "end", pane: note })
+  const text = line("Water").content!
+  data.dispatch({ type: "setContent", id, content: text }, undefined, note)
+  data.dispatchAndFocus({ type: "split", id, before: text, after: [] }, undefined, note)
+  const next = stateOf(client).editing!
+  expect(next.id).not.toBe(id)
+  data.dispatch(
+    { type: "setContent", id: next.id, content: line("Rain").content! },
+    undefined,
+    note,
+  )
+  await areLinked(client, note, 1)
+  const task = taskNamed(client, "Water")!
+  data.undo()
+  expect(blocksOf(client, note)).toHaveLength(2)
+  expect(stateOf(client).editing!.id).toBe(next.id)
+  data.undo()
+  await waitUntil(() => isTrashed(client, "Water"))
+  expect(blocksOf(client, note)).toMatchObject([{ kind: "task", content: text }])
+  expect(stateOf(client).editing!.id).toBe(id)
+
+  data.setEditing(null)
+  await areLinked(client, note, 1)
+  await waitUntil(() => !isTrashed(client, "Water"))
+  expect(taskLinkTarget(blocksOf(client, note)[0]!.content)).toBe(task.id)
+  data.redo()
+  data.redo()
+  expect(blocksOf(client, note)).toHaveLength(2)
+  data.undo()
+  data.undo()
+  data.undo()
+  expect(blocksOf(client, note)).toMatchObject([{ kind: "task", content: [] }])
 })
