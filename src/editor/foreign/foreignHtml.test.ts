@@ -49,6 +49,10 @@ test("formulas of web pages arrive as TeX", () => {
       '<math><semantics><mi>x</mi><annotation encoding="application/x-tex">\\xi</annotation></semantics></math>',
       "$\\xi$",
     ],
+    [
+      math('<mo fence="true">{</mo><mfrac><mi>a</mi><mi>b</mi></mfrac><mo fence="true"></mo>'),
+      "$\\left\\{\\frac{a}{b}\\right.$",
+    ],
     ['<p>a <img class="mwe" alt="{\\displaystyle E=mc^{2}}" src="x.svg"></p>', "a $E=mc^{2}$"],
   ]
   for (const [html, text] of cases) expect(read(html)).toEqual([text])

@@ -61,6 +61,14 @@ const writers: Readonly<Record<string, (parts: readonly string[]) => string>> = 
   mtable: rows => `\\begin{matrix}${rows.join(" \\\\ ")}\\end{matrix}`,
 }
 
+/** Brackets as high as what is in them; one that isn't drawn is a full stop. */
+const fencedToTex = (open: Element, parts: readonly string[]): string | null => {
+  const close = open.parentElement!.lastElementChild!
+  const isFenced = [open, close].every(each => each.getAttribute("fence") === "true")
+  if (!isFenced || open === close) return null
+  return `\\left${parts[0] || "."}${parts.slice(1, -1).join("")}\\right${parts.at(-1) || "."}`
+}
+
 const toTex = (element: Element): string => {
   const tag = element.localName.toLowerCase()
   if (tag === "mi") return nameToTex(element)
@@ -69,7 +77,9 @@ const toTex = (element: Element): string => {
   if (tag === "mspace") return " "
   // The others say the same in another language.
   const parts = [...element.children].slice(0, tag === "semantics" ? 1 : undefined).map(toTex)
-  return writers[tag]?.(parts) ?? parts.join("")
+  const fenced =
+    tag === "mrow" && parts.length > 0 && fencedToTex(element.firstElementChild!, parts)
+  return fenced || (writers[tag]?.(parts) ?? parts.join(""))
 }
 
 const sourceOf = (math: Element): string =>
