@@ -22,9 +22,11 @@ import type { SectionProps } from "./TasksPage.tsx"
 
 type Tasks = readonly ObjectRecord[]
 
-export const EmptyNote = ({ children }: { readonly children: ReactNode }) => (
-  <p className="tasks-empty">{children}</p>
-)
+export const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
+  // Until the notes are there, nobody knows that there is nothing to do.
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  return isLoading ? null : <p className="tasks-empty">{children}</p>
+}
 
 interface FoldGroupProps {
   readonly title: string
