@@ -1,4 +1,4 @@
-import { changeTextLines } from "./textLines.ts"
+import { beginsBlock, changeTextLines, fenceOf } from "./textLines.ts"
 
 const quoteLine = /^([ \t]*)([-*+][ \t]+|\d{1,3}[.)][ \t]+)?>[ \t]?(.*)$/
 /** Other applications write behind it whether it is folded. */
@@ -9,28 +9,45 @@ const calloutHead = /^\[!([^\]]+)\][-+]?[ \t]*(.*)$/
  * a list. Here they go on as the lines of a list item do, and all of it becomes one block.
  */
 export const joinCallouts = (body: string): string => {
-  /** What the next line of the open quote begins with. */
-  let next: string | null = null
-  let below = ""
-  return changeTextLines(body, line => {
+  /** The mark of a callout without a title, which waits for its first line. */
+  let head: string | null = null
+  /** What the further lines of the open quote begin with. */
+  let below: string | null = null
+  /** What ends the code that is open in it. */
+  let codeEnd: string | null = null
+  /** The mark that still waits, or the end of code that lacks its own and would go on below. */
+  const takeRest = (): string[] => {
+    const rest = codeEnd === null ? head : below + codeEnd
+    head = null
+    codeEnd = null
+    return rest === null ? [] : [rest]
+  }
+  const joined = changeTextLines(body, line => {
     const [whole, blanks = "", marker, text = ""] = quoteLine.exec(line) ?? []
+    const goesOn = whole !== undefined && marker === undefined && below !== null
+    if (goesOn && codeEnd !== null) {
+      if (text.trim() === codeEnd) codeEnd = null
+      return [below + text]
+    }
     const [, type, title = ""] = calloutHead.exec(text) ?? []
     if (type !== undefined) {
+      const before = takeRest()
       below = `${blanks}  `
       const name = /^(?:quote|cite)$/i.test(type) ? "" : `[!${type}] `
-      const head = `${blanks}${marker ?? "- "}> ${name}`
-      next = title ? below : head
-      return title ? [head + title] : []
+      const mark = `${blanks}${marker ?? "- "}> ${name}`
+      if (title) return [...before, mark + title]
+      head = mark
+      return before
     }
-    if (whole === undefined || marker !== undefined) {
-      below = `${blanks}  `
-      next = whole === undefined ? null : below
-      return [line]
+    if (!goesOn) {
+      const before = takeRest()
+      below = marker === undefined ? null : `${blanks}  `
+      return [...before, line]
     }
-    if (next === null) return [line]
     if (!text.trim()) return []
-    const begin = next
-    next = below
-    return [begin + text]
+    const mark = takeRest()
+    codeEnd = fenceOf(text)
+    return mark.length && !beginsBlock(text) ? [mark + text] : [...mark, below + text]
   })
+  return [joined, ...takeRest()].join("\n")
 }

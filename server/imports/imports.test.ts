@@ -374,14 +374,19 @@ test("callouts and quotes are one block with all their lines", async () => {
   const vault = await folderOf("obsidian", {
     "a.md":
       "> [!warning]- Lease\n> It **ends**.\n>\n> - [ ] call\n\n> [!tip]\n> Use jam\n> and salt\n\n> One\n> Two\n\n```\n> [!tip] a\n> b\n```",
+    "c.md":
+      "> [!tip]\n> ```\n> x\n>\n> y\n> ```\n\nBetween\n\n> [!tip]\n> - one\n> - two\n\n> [!Check this]\n\n> [!tip]\n> ```\n> open\n\nAfter",
   })
   await importAll(ann, "obsidian", vault)
   const graph = await folderOf("logseq", {
+    "pages/d.md": "- #+BEGIN_TIP\n  ```\n  x\n  ```\n  #+END_TIP\n- after",
     "pages/b.md":
       "- #+BEGIN_QUOTE\n  One\n  Two\n  #+END_QUOTE\n- #+BEGIN_TIP\n  Jam\n  #+END_TIP\n- > a\n  > b",
   })
   await importAll(ann, "logseq", graph)
-  const [a, b] = ["a", "b"].map(title => notesOf(ann).find(note => note.title === title)!)
+  const [a, b, c, d] = ["a", "b", "c", "d"].map(
+    title => notesOf(ann).find(note => note.title === title)!,
+  )
   expect(bodyOf(a!.id)).toEqual([
     "callout Lease\nIt ends.",
     "  todo call",
@@ -391,6 +396,19 @@ test("callouts and quotes are one block with all their lines", async () => {
     "code > [!tip] a\n> b",
   ])
   expect(bodyOf(b!.id)).toEqual(["quote One\nTwo", "callout Jam", "quote a\nb"])
+  expect(bodyOf(c!.id)).toEqual([
+    "callout ",
+    "  code x\n\ny",
+    "text Between",
+    "callout ",
+    "  bullet one",
+    "  bullet two",
+    "quote [!Check this] ",
+    "callout ",
+    "  code open",
+    "text After",
+  ])
+  expect(bodyOf(d!.id)).toEqual(["callout ", "  code x", "text after"])
 })
 
 test("drawings keep their pictures, also those of Markdown files", async () => {

@@ -1,5 +1,6 @@
 /** Turns what only outliners write in a page's text into Markdown. */
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
+import { beginsBlock } from "./textLines.ts"
 
 const marks: readonly (readonly [RegExp, string])[] = [
   [/^(\s*(?:-|1\.) )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
@@ -49,7 +50,8 @@ export const outlineText = (lines: readonly string[]): string => {
       shown[item] = shown[item]!.replace("- ", "1. ")
     } else {
       if (head || isListItem.test(line)) item = shown.length
-      shown.push(head && text ? head + text : line)
+      if (head && beginsBlock(text)) shown.push(head, line)
+      else shown.push(head && text ? head + text : line)
       if (text) head = ""
     }
   }
