@@ -90,3 +90,21 @@ test("the palette makes a task of the line that is written in", async () => {
   expect(errors).toEqual([])
   await device.close()
 })
+
+test("a task that is still being typed when the page is closed is on the lists afterwards", async () => {
+  const device = await app.openDevice("Closing")
+  const page = await openReady(device)
+  const errors = collectErrors(page)
+  // What makes the task loads when the page is idle.
+  await writeLine(page, "/task")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Call the dentist")
+  await page.keyboard.press("Enter")
+  await rowIn(page, card, "Call the dentist").waitFor()
+  await page.keyboard.type("Renew the passport")
+  await page.reload()
+  await rowIn(page, card, "Renew the passport").waitFor()
+  await rowIn(page, block, "Renew the passport").getByRole("checkbox").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+})

@@ -1,12 +1,15 @@
 /** A task is written as the text of a block, and becomes an object when the caret leaves it. */
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
-import { createTaskObject } from "#data/objects/byTitle.ts"
+import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
+import { createInBackground } from "#data/objects/createObject.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
 import { setTaskConflict, undoneTasks } from "./taskBlockStores.ts"
@@ -56,6 +59,18 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
   if (!draft || titleOf(draft) !== title) await trashObject(task.id)
   else
     dispatch({ type: "commitTask", id: block.id, objectId: task.id }, undefined, { objectId, part })
+}
+
+/** The page is being closed: both writes are noted at once, and the next page finishes them. */
+export const commitDraftWhileLeaving = (tree: string, blockId: string): void => {
+  const block = draftIn(tree, blockId)
+  if (!block || inFlight.has(blockId) || keepsFirstBlock(block.content)) return
+  const title = titleOf(block)
+  if (!title || taskTitleConflict(title) !== undefined) return
+  const { objectId, part } = parseTreeKey(tree)
+  const task = newObjectRecord(title, classIds.task, defaultsIn(objectId))
+  const id = undoneTaskOf(block) ?? createInBackground(task)
+  dispatch({ type: "commitTask", id: blockId, objectId: id }, undefined, { objectId, part })
 }
 
 export const commitDraftTaskBlock = async (tree: string, blockId: string): Promise<void> => {

@@ -94,7 +94,19 @@ const followLinks = (trees: Trees, previous: Trees): void => {
   for (const id of added) restoreLinked(id).catch(showSaveFailure)
 }
 
-const loadCommit = () => import("./commitDraft.ts")
+let commits: typeof import("./commitDraft.ts") | undefined
+const loadCommit = async () => {
+  commits = await import("./commitDraft.ts")
+  return commits
+}
+
+/** The task that is typed last has no next line to which the caret would go. */
+const commitWhileLeaving = (): void => {
+  const state = outlineStore.getState()
+  const { editing } = state
+  const place = editing && resolvePane(state, editing.pane)
+  if (place) commits?.commitDraftWhileLeaving(treeKey(place.objectId, place.part), editing.id)
+}
 
 /** The caret has left a block; what it held may be a new task. */
 const followCaret = ({ editing }: OutlineState, previous: OutlineState): void => {
@@ -129,4 +141,6 @@ export const installTaskBlockSync = (): void => {
   isInstalled = true
   registerPreload(loadCommit)
   outlineStore.subscribe(syncTaskBlocks)
+  // Before the page writes what is left to be saved.
+  globalThis.addEventListener?.("pagehide", commitWhileLeaving, { capture: true })
 }
