@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { showServerBusy } from "#data/api/apiClient.ts"
 import type { HitsInContext, ServerHit } from "#data/api/readEndpoints.ts"
+import { openedBodyArrives } from "#data/bodies/bodySubscriptions.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
@@ -54,6 +55,7 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
     let timer: ReturnType<typeof setTimeout>
     const read = async (isRepeated = false) => {
       await running.current
+      await openedBodyArrives(objectId)
       // The server knows only what has reached it: an edit just made, or undone, is still missing.
       const isBehind = (await pendingChangeCount().catch(() => 0)) > 0
       if (!isWanted) return

@@ -39,6 +39,8 @@ const evictionDelayMs = 3000
 const defaultWaitMs = 25_000
 /** While the browser knows of no network, a body can only come from another tab. */
 const offlineWaitMs = 1000
+/** How long other bodies stand back for the one of an opened note. */
+const openedBodyMs = 10_000
 const retryMs = 30_000
 
 interface BodyOptions {
@@ -192,6 +194,16 @@ const completesWithin = (
         resolve(complete)
       })
   })
+
+/**
+ * Resolves once the text of a note that was opened is here, or late. The sync client starts its stream
+ * anew for every further body, so the text would come after all that is asked for meanwhile.
+ */
+export const openedBodyArrives = async (objectId: string): Promise<void> => {
+  const body = bodySubscriptions.get(objectId)
+  if (!body || bodyStreamHasSynced(objectId) || !isBrowserOnline()) return
+  await bodyCompletes(objectId, body.handle, AbortSignal.timeout(openedBodyMs)).catch(() => {})
+}
 
 /** True when all of them have arrived. */
 export const waitForBodies = async (

@@ -1,6 +1,6 @@
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
-import { waitForBodies } from "../bodies/bodySubscriptions.ts"
+import { openedBodyArrives, waitForBodies } from "../bodies/bodySubscriptions.ts"
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { blockColumns, blockRowFromSql, type HitBlockRow } from "../rows/rowMappers.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
@@ -152,12 +152,15 @@ const backlinkRows = async (
 }
 
 /** A tag asks for its child tags as well. */
-export const backlinks = ({
+export const backlinks = async ({
   objectId,
   alsoIds = [],
 }: {
   objectId: string
   alsoIds?: readonly string[]
-}) => backlinkRows("object", [objectId, ...alsoIds])
+}) => {
+  await openedBodyArrives(objectId)
+  return backlinkRows("object", [objectId, ...alsoIds])
+}
 
 export const blockBacklinks = ({ blockId }: { blockId: string }) => backlinkRows("block", [blockId])
