@@ -84,10 +84,18 @@ test("a press anywhere below a short text goes on with it", async () => {
   const { device, ids } = await openWithNotes(app, "Hugo", [note])
   const page = await openNote(device, ids.Note)
   const text = (await page.getByText("one").boundingBox())!
-  await page.mouse.click(text.x + 40, text.y + 250)
+  await page.mouse.click(text.x + 40, text.y + 200)
   // "d" would delete a selected line.
   await page.keyboard.type("done")
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "done"])
+
+  // Lines that are selected by a drag to there stay selected.
+  await page.mouse.move(text.x + 5, text.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(text.x + 40, text.y + 200, { steps: 8 })
+  await page.mouse.up()
+  await page.keyboard.press("Delete")
+  await expect.poll(() => storedLines(ids.Note!)).toEqual([""])
 })
 
 const linkNewPage = async ({ keyboard }: Page): Promise<void> => {

@@ -8,6 +8,7 @@ import { readingModePref } from "#data/prefs/readingMode.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { isPlainPress } from "./startEditing.ts"
 
 /** What is still on its way from the server would push aside the first text of a note. */
@@ -44,17 +45,30 @@ const usePageFoot = (pane: string, tailRef: RefObject<Element | null>): void => 
     const tail = tailRef.current
     const page = tail?.closest(".note-scroll")
     if (!tail || !page) return
-    const onClick = (event: Event) => {
-      const { target, clientX, clientY, button } = event as globalThis.MouseEvent
+    const isFoot = (event: Event): boolean => {
+      const { target, clientX, clientY } = event as globalThis.MouseEvent
       const { left, right, bottom } = tail.getBoundingClientRect()
       const isBelow = clientY >= bottom && clientX >= left && clientX < right
-      // The release of a selection is a click, too.
-      const isFree = (target as Element).contains(tail) && getSelection()?.isCollapsed !== false
-      if (button !== 0 || !isBelow || !isFree || currentPref(readingModePref)) return
-      if (standsAlone(tail, page)) writeAtEnd(pane)
+      return isBelow && (target as Element).contains(tail)
     }
+    // Lines are selected by dragging from their text, which mostly ends below it and is a click, too.
+    let beganHere = false
+    const onPress = (event: Event) => {
+      // With a menu open, the press only closes that.
+      beganHere = isFoot(event) && !isOverlayOpen(["menu", "dialog"])
+    }
+    const onClick = (event: Event) => {
+      const isFree = beganHere && isFoot(event) && getSelection()?.isCollapsed !== false
+      if ((event as globalThis.MouseEvent).button !== 0 || !isFree) return
+      if (!currentPref(readingModePref) && standsAlone(tail, page)) writeAtEnd(pane)
+    }
+    // Before the menu hears of it.
+    addEventListener("pointerdown", onPress, true)
     page.addEventListener("click", onClick)
-    return () => page.removeEventListener("click", onClick)
+    return () => {
+      removeEventListener("pointerdown", onPress, true)
+      page.removeEventListener("click", onClick)
+    }
   }, [pane, tailRef])
 }
 
