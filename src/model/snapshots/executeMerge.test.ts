@@ -127,7 +127,10 @@ test("names, properties, links and favourites of both notes end up in one", () =
     [maturityProperty.id]: ["p2"],
     [authorProperty.id]: [],
   })
-  expect(after.objects.get("task")!.properties).toEqual({ [taskRelatedProperty.id]: ["target"] })
+  expect(after.objects.get("task")).toEqual({
+    ...before.objects.get("task"),
+    properties: { [taskRelatedProperty.id]: ["target"] },
+  })
   expect(after.objects.get("bystander")).toBe(before.objects.get("bystander"))
   expect(after.objects.has("source")).toBe(false)
   expect(after.favorites).toEqual(["target", "bystander"])

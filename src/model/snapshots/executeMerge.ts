@@ -104,9 +104,8 @@ const mergedObjects = (
     if (isTag(target) && tags.includes(source.id)) {
       properties = { ...properties, tags: replaced(tags, source.id, target.id) }
     }
-    if (properties !== object.properties) {
-      next.set(object.id, { ...object, properties, lastUpdated: now })
-    }
+    // Nobody worked on the others: they stay as old as they are.
+    if (properties !== object.properties) next.set(object.id, { ...object, properties })
   }
   if (isTag(target)) {
     for (const { id, title } of movedTagTitles(objects, next.finish(), source, target)) {
