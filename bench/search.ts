@@ -36,16 +36,20 @@ const sentences = (seed: number) => {
 
 const fill = (store: Store, spaceId: string): void => {
   const sentence = sentences(7)
+  const ids = Array.from({ length: noteCount }, () => randomUUID())
   for (let note = 0; note < noteCount; note++) {
     const at = new Date(1.7e12 + note * 60_000).toISOString()
     const stamps = { space_id: spaceId, version: note, created_at: at, updated_at: at }
-    const objectId = randomUUID()
+    const objectId = ids[note]!
     const title = `Note ${note}`
     store.transaction(() => {
       const object = { id: objectId, title, class_id: "RootPage", properties: "{}", ...stamps }
       store.writeRow("objects", object)
       for (let line = 0; line < blocksPerNote; line++) {
-        const content = JSON.stringify([{ type: "text", text: sentence() }])
+        const text = { type: "text", text: sentence() }
+        const link = { type: "wikiLink", attrs: { id: ids[(note * 7 + line * 13) % noteCount] } }
+        // Every second line links to another note.
+        const content = JSON.stringify(line % 2 ? [text, link] : [text])
         const place = { object_id: objectId, part: "notes", kind: "text", sort_key: `a${line}` }
         store.writeRow("blocks", { id: randomUUID(), content, ...place, ...stamps })
       }

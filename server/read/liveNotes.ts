@@ -1,3 +1,4 @@
+import type { TitleOf } from "#model/content/contentText.ts"
 import type { Account } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -27,6 +28,12 @@ const selectNotes = perStore(({ db }) =>
 /** The last edited first. */
 export const liveNotesOf = ({ store, account }: Reader): LiveNote[] =>
   selectNotes(store).all(account.id)
+
+/** For links between the notes, which show the titles. */
+export const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
+  const titles = new Map(notes.map(({ id, title }) => [id, title]))
+  return id => titles.get(id)
+}
 
 export const chosenNotes = (reader: Reader, ids: readonly string[]): LiveNote[] => {
   const wanted = new Set(ids)

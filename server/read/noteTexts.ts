@@ -6,7 +6,7 @@ import { createTurns } from "../fairness/turns.ts"
 import { bodyBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import { liveNotesOf } from "./liveNotes.ts"
+import { liveNotesOf, titlesOf } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
 /** A block that reads as something: its text in lower case, on one line. */
@@ -77,6 +77,7 @@ export const textsOf = (store: Store, objectId: string): readonly BlockText[] =>
 export const readTexts = async (
   store: Store,
   notes: readonly { readonly id: string }[],
+  titleOf: TitleOf,
 ): Promise<void> => {
   const { texts } = cacheOf(store)
   const takeBreak = createBreaks()
@@ -84,7 +85,7 @@ export const readTexts = async (
     if (texts.has(id)) continue
     await takeBreak()
     if (!store.db.open) return
-    textsOf(store, id)
+    for (const { textWithTitles } of textsOf(store, id)) textWithTitles?.(titleOf)
   }
 }
 
@@ -119,7 +120,9 @@ export const keepTextsFor = (store: Store, account: Account): void => {
   // One after another: after a restart all devices come at once.
   turns
     .take("reading", async () => {
-      if (store.db.open) await readTexts(store, liveNotesOf({ store, account }))
+      if (!store.db.open) return
+      const notes = liveNotesOf({ store, account })
+      await readTexts(store, notes, titlesOf(notes))
     })
     // A search meets the fault again and answers it. Unheard, it would end the server.
     .catch(error => console.error("texts", account.id, error))

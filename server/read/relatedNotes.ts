@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { perStore } from "../store/perStore.ts"
-import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
 import { readTexts, textsOf } from "./noteTexts.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
@@ -121,7 +121,7 @@ export const relatedNotes = async (
   for (const id of tags) {
     share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
   }
-  await readTexts(store, notes)
+  await readTexts(store, notes, titlesOf(notes))
   for (const word of words.slice(0, mostWords)) {
     const having = notes.filter(({ id }) =>
       textsOf(store, id).some(({ text }) => text.includes(word)),

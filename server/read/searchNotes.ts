@@ -1,7 +1,7 @@
 import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
 import type { Store } from "../store/openStore.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
-import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { type BlockText, readTexts, textsOf } from "./noteTexts.ts"
 
 const phraseOf = (query: string): string => collapseSpace(query.toLowerCase())
@@ -15,11 +15,6 @@ const mostWords = 50
  */
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
-
-const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
-  const titles = new Map(notes.map(({ id, title }) => [id, title]))
-  return id => titles.get(id)
-}
 
 /** The blocks of a note that hold all the words, the last changed first. */
 const hitsIn = (
@@ -49,8 +44,8 @@ export const searchBlocks = async (
 ): Promise<BlockHit[]> => {
   const { store } = reader
   const notes = liveNotesOf(reader)
-  await readTexts(store, notes)
   const titleOf = titlesOf(notes)
+  await readTexts(store, notes, titleOf)
   const chosen = new Map<string, LiveNote>()
   const choose = (words: readonly string[], perNote: number) => {
     for (const note of notes) {
@@ -73,8 +68,8 @@ export const countHits = async (
 ): Promise<{ object_id: string; n: number }[]> => {
   const words = wordsOf(query)
   const notes = liveNotesOf(reader)
-  await readTexts(reader.store, notes)
   const titleOf = titlesOf(notes)
+  await readTexts(reader.store, notes, titleOf)
   return notes.flatMap(note => {
     const n = hitsIn(reader.store, note, words, titleOf).length
     return n > 0 ? [{ object_id: note.id, n }] : []
@@ -89,8 +84,8 @@ export const searchInNotes = async (
 ): Promise<HitsInContext> => {
   const { store } = reader
   const words = wordsOf(query)
-  await readTexts(store, notes)
   const titleOf = titlesOf(liveNotesOf(reader))
+  await readTexts(store, notes, titleOf)
   const rows = notes.flatMap(note =>
     hitsIn(store, note, words, titleOf)
       .slice(0, perNote)
