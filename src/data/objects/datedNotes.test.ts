@@ -3,6 +3,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -100,4 +101,15 @@ test("a note that another device removed is not made again", async () => {
   data.removeObject(id!)
   await data.syncDatabase.execute("DELETE FROM objects WHERE id = ?", [id])
   expect(await data.ensureTodayOnceCaughtUp()).toBeUndefined()
+})
+
+test("while the server is away, the day's note waits until the first who needs it", async () => {
+  const { data } = await openDevice()
+  await data.syncDatabase.disconnect()
+  const unasked = data.ensureTodayOnceCaughtUp()
+  await pause(50)
+  expect(data.findDailyNote(today)).toBeUndefined()
+  const id = await data.ensureTodayOnceCaughtUp(today, Promise.resolve())
+  expect(id).toBe(data.findDailyNote(today))
+  expect(await unasked).toBe(id)
 })

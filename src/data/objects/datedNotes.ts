@@ -88,7 +88,14 @@ export const dailyNoteIdNow = (date: string = todayString()): string =>
   findDailyNote(date) ?? createInBackground(newDailyNote(date))
 
 const answeredIds = new Map<string, string>()
-const attempts = new Map<string, Promise<string | undefined>>()
+
+interface Attempt {
+  readonly note: Promise<string | undefined>
+  /** Somebody needs the note now. */
+  readonly hurry: () => void
+}
+
+const attempts = new Map<string, Attempt>()
 
 /** The note that this page showed for the day was removed on another device. */
 const wasRemovedElsewhere = (date: string): boolean => {
@@ -110,13 +117,20 @@ export const ensureTodayOnceCaughtUp = (
     answeredIds.set(date, loaded)
     return Promise.resolve(loaded)
   }
-  const running = attempts.get(date)
-  if (running) return running
-  const attempt = async () => {
+  const running = attempts.get(date) ?? beginAttempt(date)
+  needed?.then(running.hurry)
+  return running.note
+}
+
+const beginAttempt = (date: string): Attempt => {
+  let hurry = () => {}
+  const hurried = new Promise<void>(resolve => {
+    hurry = resolve
+  })
+  const make = async () => {
     try {
       if (wasRemovedElsewhere(date)) return undefined
-      const caughtUp = dataStore.caughtUp()
-      await (needed ? Promise.race([caughtUp, needed]) : caughtUp)
+      await Promise.race([dataStore.caughtUp(), hurried])
       if (wasRemovedElsewhere(date)) return undefined
       const id = await ensureDailyNote(date)
       answeredIds.set(date, id)
@@ -125,9 +139,9 @@ export const ensureTodayOnceCaughtUp = (
       attempts.delete(date)
     }
   }
-  const started = attempt()
-  attempts.set(date, started)
-  return started
+  const attempt = { note: make(), hurry }
+  attempts.set(date, attempt)
+  return attempt
 }
 
 // Periods
