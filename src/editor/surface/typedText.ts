@@ -1,8 +1,9 @@
 import { loadPart } from "#data/notes/bodyLoading.ts"
-import { notesRows } from "#data/objects/seedBody.ts"
+import { blockToRow } from "#data/rows/rowMappers.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
@@ -22,7 +23,13 @@ export const writeTypedText = async (
   const { saveState, trees: loaded } = outlineStore.getState()
   if (saveState === "loading" && !loaded.has(key)) {
     // The notes may take days to come to a new device, and the page may be closed long before.
-    const upserts = notesRows(objectId, treeFromSpecs(lines, Date.now()))
+    const now = Date.now()
+    const tree = treeFromSpecs(lines, now)
+    // The note may have lines elsewhere, which these follow and are not mixed with.
+    const upserts = childrenOf(tree, null).map((id, index) => {
+      const sortKey = keyOfMoment(now + index)
+      return blockToRow({ ...tree.blocks.get(id)!, sortKey }, objectId, part)
+    })
     await dataStore.apply({ objectId, upserts, deletes: [] })
     return
   }
