@@ -104,5 +104,9 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("Enter")
   await page.locator(outline).getByText("A line").waitFor()
   expect(page.url()).toContain(ids.Bread)
+  // The next Enter goes into the note, and not to the button that asked for a title.
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Rye: ")
+  await page.locator(outline).getByText("Rye: ").waitFor()
   await device.close()
 })

@@ -1,5 +1,5 @@
 import { Plus, Search } from "lucide-react"
-import { useEffect } from "react"
+import { useEffect, useRef } from "react"
 import { openSearchDialog } from "#collections/search/searchDialogStore.ts"
 import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -22,6 +22,7 @@ const iconOnlyClass = "w-8 justify-center px-0 touch:w-11"
 const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
   useEffect(hostNewNote, [])
+  const hasLed = useRef(false)
   const label = translate("appSidebar.newNote")
   const keys = shortcutHint("pageNew")
   const trigger = (
@@ -47,8 +48,23 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
       <SidebarHint label={iconOnly && label} keys={keys}>
         {trigger}
       </SidebarHint>
-      <PopoverContent label={label} side={iconOnly ? "right" : "bottom"} className="w-80">
-        <NewNoteForm onLeave={closeSidebarSheet} openQuickAdd={openQuickAdd} />
+      <PopoverContent
+        label={label}
+        side={iconOnly ? "right" : "bottom"}
+        className="w-80"
+        onCloseAutoFocus={event => {
+          // On the button, the next Enter would ask for another note instead of going into this one.
+          if (hasLed.current) event.preventDefault()
+          hasLed.current = false
+        }}
+      >
+        <NewNoteForm
+          onLeave={() => {
+            hasLed.current = true
+            closeSidebarSheet()
+          }}
+          openQuickAdd={openQuickAdd}
+        />
       </PopoverContent>
     </Popover>
   )
