@@ -84,17 +84,17 @@ const tellIfMissing = (objectId: string): void => {
 }
 
 interface LoadBodyOptions {
-  /** Only a line of the note is shown, among those of others: nobody asked for the note itself. */
-  readonly isExcerpt?: boolean
+  /** It shows within something else, as a hit, an embed or a preview: nobody opened the note itself. */
+  readonly isNested?: boolean
 }
 
 export const loadBody = async (
   objectId: string,
-  { isExcerpt = false }: LoadBodyOptions = {},
+  { isNested = false }: LoadBodyOptions = {},
 ): Promise<void> => {
   await pendingCreations.get(objectId)?.catch(() => {})
   if (isLoaded(objectId)) {
-    if (!isExcerpt) tellIfMissing(objectId)
+    if (!isNested) tellIfMissing(objectId)
     dataStore.keepBody({ objectId }).catch(() => {})
     countBodyOpen("memory")
     return
@@ -111,7 +111,7 @@ export const loadBody = async (
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
   await inBodyLoadChain(() => readBody(objectId, bodyUnknown))
-  if (!isExcerpt) tellIfMissing(objectId)
+  if (!isNested) tellIfMissing(objectId)
 }
 
 const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {

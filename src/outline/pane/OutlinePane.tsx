@@ -90,10 +90,9 @@ export const OutlinePane = ({
   part = "notes",
   nested = false,
 }: OutlinePaneProps) => {
-  const isExcerpt = nested && scope !== null
   useEffect(() => {
-    loadBody(objectId, { isExcerpt }).catch(() => {})
-  }, [objectId, isExcerpt])
+    loadBody(objectId, { isNested: nested }).catch(() => {})
+  }, [objectId, nested])
   // Before the page is painted: the rows and the caret need the pane.
   useLayoutEffect(() => {
     const owner = {}

@@ -49,7 +49,7 @@ const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
   const isAwaited = useIsBodyLoading(objectId)
   useEffect(() => {
     let isWanted = true
-    loadBody(objectId).then(
+    loadBody(objectId, { isNested: true }).then(
       () => isWanted && setLoaded(true),
       // The notice tells why there is nothing.
       () => {},
