@@ -46,8 +46,8 @@ test("formulas of web pages arrive as TeX", () => {
       "$$∑_{i=1}^{n}\\frac{\\mathbb{R}}{\\sqrt{\\sin x}}$$",
     ],
     [
-      '<math><semantics><mi>x</mi><annotation encoding="application/x-tex">\\xi</annotation></semantics></math>',
-      "$\\xi$",
+      '<math><semantics><mi>x</mi><annotation encoding="application/x-tex">\\xi % a\n + 5\\%</annotation></semantics></math>',
+      "$\\xi + 5\\%$",
     ],
     [
       math('<mo fence="true">{</mo><mfrac><mi>a</mi><mi>b</mi></mfrac><mo fence="true"></mo>'),

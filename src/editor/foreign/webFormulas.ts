@@ -87,6 +87,8 @@ const sourceOf = (math: Element): string =>
 
 const put = (formula: Element, source: string, isDisplay: boolean): void => {
   const tex = source
+    // On one line, a comment would take the rest with it.
+    .replace(/(?<!\\)((?:\\\\)*)%.*/g, "$1")
     .trim()
     .replace(/^\{\\(?:display|text)style (.*)\}$/s, "$1")
     .replace(/\s+/g, " ")
