@@ -78,9 +78,27 @@ const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? 
 /** How to note again what was written by nobody known, by the ids of the writes. */
 const unsigned = new Map<string, () => void>()
 
-/** To be called once the account is known. */
+/** What other pages have noted, by its keys. */
+const otherPagesNotes = (): [key: string, note: Readonly<Record<string, unknown>>][] => {
+  const storage = safeLocalStorage()
+  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+  return keys.filter(isLeftKey).flatMap(key => {
+    const note = parseJsonText(storage?.getItem(key) ?? null)
+    return isRecord(note) ? [[key, note]] : []
+  })
+}
+
+/**
+ * To be called once the account is known. What an earlier page has left unsigned is this person's, too, who
+ * may still give the device back to somebody else.
+ */
 export const signNotedWrites = (): void => {
   for (const note of unsigned.values()) note()
+  const userId = writerId()
+  for (const [key, note] of userId ? otherPagesNotes() : []) {
+    if (note.userId !== "") continue
+    attempt(() => safeLocalStorage()?.setItem(key, JSON.stringify({ ...note, userId })))
+  }
 }
 
 export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
@@ -113,15 +131,12 @@ export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
  * signed was written right after a sign-in whose page never got further, and is for who comes in next.
  */
 export const leftWrites = (): LeftWrite[] => {
-  const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  const notes = keys.filter(isLeftKey).flatMap(key => {
-    const note = parseJsonText(storage?.getItem(key) ?? null)
-    if (!isRecord(note) || !isRecord(note.args)) return []
+  const notes = otherPagesNotes().flatMap(([key, note]) => {
+    if (!isRecord(note.args)) return []
     if (note.userId !== "" && note.userId !== currentUserId()) return []
     const [at, order] = [Number(note.at), Number(note.count)]
     const id = key.slice(prefix.length)
-    const forget = () => attempt(() => storage?.removeItem(key))
+    const forget = () => attempt(() => safeLocalStorage()?.removeItem(key))
     return [{ id, order, at, name: String(note.name), args: note.args, forget }]
   })
   return notes.sort((a, b) => a.at - b.at || a.order - b.order)
