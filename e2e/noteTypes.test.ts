@@ -104,6 +104,7 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("Enter")
   await page.locator(outline).getByText("A line").waitFor()
   expect(page.url()).toContain(ids.Bread)
+  await title.waitFor({ state: "detached" })
   // The next Enter goes into the note, and not to the button that asked for a title.
   await page.keyboard.press("Enter")
   await page.keyboard.type("Rye: ")
