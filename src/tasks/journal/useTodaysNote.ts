@@ -3,6 +3,7 @@ import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
+import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { expectCaret, isCaretExpected, typedAhead } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -20,10 +21,18 @@ const isAfterFirstDownload = (): boolean =>
 
 /** How long whoever writes may wait for what the other devices did: the letters show only in the note. */
 const longestWait = 1000
+/** While the server answers: a day that was planned on another device would get a second note. */
+const longestDownload = 5000
 
 const writingWaits = async (): Promise<void> => {
   await typedAhead()
+  const start = Date.now()
   await pause(longestWait)
+  const isServerThere = () => {
+    const { connected, connecting } = syncStatusStore.getState()
+    return connected || connecting
+  }
+  while (isServerThere() && Date.now() < start + longestDownload) await pause(100)
 }
 
 /**
