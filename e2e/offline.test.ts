@@ -92,6 +92,33 @@ test("the application opens without its server, and what is written then arrives
   await other.getByText("Written offline").waitFor()
 })
 
+test("on a slow line, what is typed first goes into the note that was planned elsewhere", async () => {
+  const device = await app.openDevice("Slow", tall)
+  const evening = await openPage(device)
+  await waitUntilSaved(evening)
+  await evening.close()
+  const tomorrow = Date.now() + 86_400_000
+  const day = new Date(tomorrow).toLocaleDateString("sv", { timeZone: "Asia/Shanghai" })
+  const other = await openPage(await app.openDevice("Slow", tall), `/journal/${day}`)
+  await other.locator("[data-start-writing]").click()
+  await other.locator(outline).waitFor()
+  await other.keyboard.type("Planned")
+  await waitUntilSaved(other)
+
+  await device.route("**/api/auth/powersync/token*", async route => {
+    await new Promise(done => setTimeout(done, 2000))
+    await route.continue()
+  })
+  const morning = await device.newPage()
+  await morning.clock.install({ time: tomorrow })
+  await morning.goto("/app/?debug#/journal")
+  await morning.locator("[data-start-writing]").waitFor()
+  await morning.keyboard.type("Begun at once")
+  await morning.locator(outline).getByText("Begun at once").waitFor()
+  await morning.locator(outline).getByText("Planned").waitFor()
+  await device.close()
+})
+
 test("a note that isn't here says so until it is, whatever is written in it", async () => {
   const notes = [
     { title: "Near", lines: ["Near line"] },
