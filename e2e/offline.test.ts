@@ -86,6 +86,12 @@ test("the application opens without its server, and what is written then arrives
   await nextDay.keyboard.type("The server is still away")
   await nextDay.locator(outline).getByText("The server is still away").waitFor()
   await waitUntilSaved(nextDay)
+  await nextDay.clock.setSystemTime(Date.now() + 2 * 86_400_000)
+  await nextDay.reload()
+  await nextDay.locator("[data-start-writing]").waitFor()
+  await nextDay.keyboard.type("A word in passing")
+  await nextDay.reload()
+  await nextDay.locator(outline).getByText("A word in passing").waitFor()
   await nextDay.close()
 
   await app.server.restart()

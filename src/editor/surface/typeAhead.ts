@@ -19,11 +19,11 @@ let leave: (() => void) | null = null
 
 /**
  * To be called in the event itself. Answers how to leave, for when no caret will come. What was typed
- * by then, or when the user goes elsewhere, is for `keepText`.
+ * by then, or when the user goes elsewhere, is for `keepText`, which has no time left once the page is left.
  */
 export const expectCaret = (
   beside: Element,
-  keepText: (text: string) => Promise<void>,
+  keepText: (text: string, isPageLeft: boolean) => Promise<void>,
   label: string | null = beside.textContent,
 ): (() => void) => {
   leave?.()
@@ -49,11 +49,12 @@ export const expectCaret = (
   made.addEventListener("compositionend", () => {
     isComposing = false
   })
-  const leaveMade = () => {
+  const leaveFor = (isPageLeft: boolean) => {
     if (field !== made) return
     drop()
-    if (made.value) keepText(made.value).catch(error => console.error(error))
+    if (made.value) keepText(made.value, isPageLeft).catch(error => console.error(error))
   }
+  const leaveMade = () => leaveFor(false)
   leave = leaveMade
   // Another text that is pressed takes the caret, but not what was typed for this one.
   const endPresses = onOutsidePress(
@@ -65,7 +66,7 @@ export const expectCaret = (
   )
   // Whoever comes back to the window goes on in it.
   made.addEventListener("blur", () => document.hasFocus() && leaveMade())
-  addEventListener("pagehide", leaveMade, { once: true })
+  addEventListener("pagehide", () => leaveFor(true), { once: true })
   document.body.append(made)
   field = made
   made.focus({ preventScroll: true })

@@ -9,6 +9,27 @@ import { textToContent } from "#model/content/contentText.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
+const linesOf = (text: string) => text.split("\n").map(line => ({ content: textToContent(line) }))
+
+/**
+ * Adds it to a note that has yet to be read, at once: that may take days on a new device, and the page may
+ * be closed long before.
+ */
+export const writeUnread = async (
+  objectId: string,
+  text: string,
+  part: ObjectPart = "notes",
+): Promise<void> => {
+  const now = Date.now()
+  const tree = treeFromSpecs(linesOf(text), now)
+  // The note may have lines elsewhere, which these follow and are not mixed with.
+  const upserts = childrenOf(tree, null).map((id, index) => {
+    const sortKey = keyOfMoment(now + index)
+    return blockToRow({ ...tree.blocks.get(id)!, sortKey }, objectId, part)
+  })
+  await dataStore.apply({ objectId, upserts, deletes: [] })
+}
+
 /**
  * Puts what was typed for a note before it was there into its first lines. A caret that stands there
  * goes behind it, as it does when that line took none and was selected.
@@ -18,19 +39,11 @@ export const writeTypedText = async (
   text: string,
   part: ObjectPart = "notes",
 ): Promise<void> => {
-  const lines = text.split("\n").map(line => ({ content: textToContent(line) }))
+  const lines = linesOf(text)
   const key = treeKey(objectId, part)
   const { saveState, trees: loaded } = outlineStore.getState()
   if (saveState === "loading" && !loaded.has(key)) {
-    // The notes may take days to come to a new device, and the page may be closed long before.
-    const now = Date.now()
-    const tree = treeFromSpecs(lines, now)
-    // The note may have lines elsewhere, which these follow and are not mixed with.
-    const upserts = childrenOf(tree, null).map((id, index) => {
-      const sortKey = keyOfMoment(now + index)
-      return blockToRow({ ...tree.blocks.get(id)!, sortKey }, objectId, part)
-    })
-    await dataStore.apply({ objectId, upserts, deletes: [] })
+    await writeUnread(objectId, text, part)
     return
   }
   await loadPart(objectId, part)

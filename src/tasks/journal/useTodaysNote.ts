@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useState } from "react"
-import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { dailyNoteIdNow, ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { expectCaret, isCaretExpected, typedAhead } from "#editor/surface/typeAhead.ts"
+import { writeUnread } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { writeOrKeep } from "#objects/page/writingDrafts.ts"
@@ -49,11 +50,13 @@ export const useTodaysNote = (
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    const keepText = writeOrKeep(day, async () => {
+    const writeInNote = writeOrKeep(day, async () => {
       const noteId = await creation
       if (!noteId) throw new Error("the day's note was removed on another device")
       return noteId
     })
+    const keepText = (text: string, isPageLeft: boolean) =>
+      isPageLeft ? writeUnread(dailyNoteIdNow(day), text) : writeInNote(text)
     const leaveCaret =
       page.current && isIdle()
         ? expectCaret(page.current, keepText, translate("journal.startWriting"))
