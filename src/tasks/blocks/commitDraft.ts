@@ -3,6 +3,8 @@ import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
 import { createInBackground } from "#data/objects/createObject.ts"
+import { findNote } from "#data/objects/findObjects.ts"
+import { pendingCreations } from "#data/saving/creations.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -14,7 +16,8 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
 import { setTaskConflict, undoneTasks } from "./taskBlockStores.ts"
 
-const inFlight = new Set<string>()
+/** The blocks whose tasks are being made, with their trees. */
+const inFlight = new Map<string, string>()
 
 const draftIn = (tree: string, blockId: string): Block | null => {
   const block = outlineStore.getState().trees.get(tree)?.blocks.get(blockId)
@@ -55,10 +58,25 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
     setTaskConflict(block.id, conflict?.id ?? null)
     return
   }
+  if (finishedWhileLeaving.has(task.id)) return
   const draft = draftIn(tree, block.id)
   if (!draft || titleOf(draft) !== title) await trashObject(task.id)
   else
     dispatch({ type: "commitTask", id: block.id, objectId: task.id }, undefined, { objectId, part })
+}
+
+const finishedWhileLeaving = new Set<string>()
+
+/** Their tasks are noted already, and would stand beside the drafts on the next page. */
+export const finishDraftsWhileLeaving = (): void => {
+  for (const [blockId, tree] of inFlight) {
+    const block = draftIn(tree, blockId)
+    const task = block && findNote(titleOf(block))
+    if (!task || !isTask(task) || !pendingCreations.has(task.id)) continue
+    finishedWhileLeaving.add(task.id)
+    const { objectId, part } = parseTreeKey(tree)
+    dispatch({ type: "commitTask", id: blockId, objectId: task.id }, undefined, { objectId, part })
+  }
 }
 
 /** The page is being closed: both writes are noted at once, and the next page finishes them. */
@@ -83,7 +101,7 @@ export const commitDraftTaskBlock = async (tree: string, blockId: string): Promi
     dispatch({ type: "setKind", ids: [blockId], kind: null }, undefined, { objectId, part })
     return
   }
-  inFlight.add(blockId)
+  inFlight.set(blockId, tree)
   try {
     await createTask(tree, block, title)
   } catch (error) {

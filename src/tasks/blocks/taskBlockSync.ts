@@ -102,6 +102,7 @@ const loadCommit = async () => {
 
 /** The task that is typed last has no next line to which the caret would go. */
 const commitWhileLeaving = (): void => {
+  commits?.finishDraftsWhileLeaving()
   const state = outlineStore.getState()
   const { editing } = state
   const place = editing && resolvePane(state, editing.pane)

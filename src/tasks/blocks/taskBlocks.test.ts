@@ -9,7 +9,7 @@ import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice } = testDevices()
+const { openDevice, reopen } = testDevices()
 
 const draft = (text: string): BlockSpec => ({ ...line(text), kind: "task" })
 
@@ -151,4 +151,23 @@ test("an undo leads back to the text of a task, and leaving that brings the same
   data.undo()
   data.undo()
   expect(blocksOf(client, note)).toMatchObject([{ kind: "task", content: [] }])
+})
+
+test("a page that is closed while a task is being made leaves the task in its place, not beside a draft", async () => {
+  const client = await openDevice()
+  client.data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft("Water"))
+  await openNote(client, note)
+  const [id = ""] = topBlocks(client, note)
+  client.data.setEditing({ id, caret: "end", pane: note })
+  client.data.setEditing(null)
+  await new Promise<void>(resolve =>
+    client.data.outlineStore.subscribe(() => taskNamed(client, "Water") && resolve()),
+  )
+  client.closeTab()
+  // Nothing else of the page runs after that.
+  expect(taskLinkTarget(blocksOf(client, note)[0]!.content)).toBe(taskNamed(client, "Water")!.id)
+  const next = await reopen(client)
+  await openNote(next, note)
+  expect(taskLinkTarget(blocksOf(next, note)[0]!.content)).toBe(taskNamed(next, "Water")!.id)
 })
