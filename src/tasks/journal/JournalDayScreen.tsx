@@ -19,6 +19,7 @@ import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { DayTitle } from "./DayHeading.tsx"
 import { EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 import { useTodaysNote } from "./useTodaysNote.ts"
@@ -107,7 +108,19 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     if (isShown && hasBody && noteId) void writeDraft(date, noteId)
   }, [isShown, hasBody, noteId, date])
 
-  if (isLoading) return <SkeletonLines label={translate("common.loading")} lines={6} />
+  if (isLoading) {
+    return (
+      <>
+        <div inert>
+          <JournalTimeNav date={date} />
+          <header className="page-head">
+            <DayTitle date={date} />
+          </header>
+        </div>
+        <SkeletonLines label={translate("common.loading")} lines={6} />
+      </>
+    )
+  }
   return (
     <div {...tracking}>
       {noteId === null ? (
