@@ -38,8 +38,8 @@ import { checkLocalDbMarker } from "./localDbMarker.ts"
 
 const uploadPollMs = 1000
 
-const connect = () =>
-  syncDatabase.connect(new SyncConnector(), {
+const connect = (connector = new SyncConnector()) =>
+  syncDatabase.connect(connector, {
     connectionMethod: SyncStreamConnectionMethod.WEB_SOCKET,
     // A change goes out at once; this only gathers what is written in the same moment.
     crudUploadThrottleMs: 20,
@@ -48,10 +48,12 @@ const connect = () =>
 let connected = false
 
 /** Starts the connection and doesn't wait for it: the device may be offline for days. */
-export const connectOnce = (): void => {
+export const connectOnce = ({ isAwaited = false } = {}): void => {
   if (connected) return
   connected = true
-  void connect()
+  const connector = new SyncConnector()
+  if (isAwaited) connector.requestAhead()
+  void connect(connector)
 }
 
 export const reconnectSync = async (): Promise<void> => {
@@ -203,7 +205,7 @@ const open = async (userId: string, firstId: string) => {
     // The first rows can only be stored behind the schema, but it takes time to reach the server.
     if (isNew) {
       followFirstNotes(firstId)
-      connectOnce()
+      connectOnce({ isAwaited: true })
     }
     await written
   }

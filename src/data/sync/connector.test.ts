@@ -14,6 +14,7 @@ import {
 } from "../schema/transactionMarks.ts"
 import { SyncConnector } from "./connector.ts"
 import { flushUploadResults, noticeStore } from "./notices.ts"
+import { setDatabaseFactory } from "./syncDatabase.ts"
 import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-connector-"))
@@ -21,6 +22,7 @@ const schema = new Schema([])
 schema.withRawTables(rawTableStatements)
 const { database } = openLocalDatabase({ schema, folder, name: "connector.sqlite" })
 const toasts: Toast[] = []
+setDatabaseFactory(() => database)
 setToaster({ show: toast => toasts.push(toast), dismiss: () => {} })
 
 const server = vi.fn<(address: string, init: RequestInit) => Response>()
@@ -113,4 +115,19 @@ test.each([
   expect(uploadHeld()).toBe(true)
   await expect(connector.uploadData(database)).rejects.toThrow("upload backing off")
   expect(server).toHaveBeenCalledOnce()
+})
+
+test("a token that was asked for ahead is taken once, and not when it is old", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
+  let given = 0
+  server.mockImplementation(() => Response.json({ endpoint: "here", token: String(++given) }))
+  const connector = new SyncConnector()
+  const token = async () => (await connector.fetchCredentials()).token
+  connector.requestAhead()
+  expect([await token(), await token()]).toEqual(["1", "2"])
+  connector.requestAhead()
+  await vi.waitFor(() => expect(given).toBe(3))
+  vi.advanceTimersByTime(20_000)
+  expect(await token()).toBe("4")
+  vi.useRealTimers()
 })

@@ -123,19 +123,39 @@ const uploadTransaction = async (
   if (quiet) await database.execute("DELETE FROM local_quiet_tx WHERE tx_id = ?", [txId])
 }
 
+const requestCredentials = async (): Promise<PowerSyncCredentials> => {
+  refuseWhenUseless()
+  const response = await apiFetch(
+    `/api/auth/powersync/token?lastOp=${await lastOpToTell(syncDatabase)}`,
+    { credentials: "same-origin" },
+    { onUnauthorized: () => markSessionExpired("credentials") },
+  )
+  if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
+  const answer = (await response.json()) as PowerSyncCredentials
+  await sendLostRows(syncDatabase, answer)
+  return { endpoint: answer.endpoint, token: answer.token }
+}
+
+/** Credentials age, and another tab may be the one that the sync client asks first. */
+const aheadForMs = 10_000
+
 /** What the sync client needs of the application: a token, and someone to take its queue. */
 export class SyncConnector implements PowerSyncBackendConnector {
-  async fetchCredentials(): Promise<PowerSyncCredentials> {
-    refuseWhenUseless()
-    const response = await apiFetch(
-      `/api/auth/powersync/token?lastOp=${await lastOpToTell(syncDatabase)}`,
-      { credentials: "same-origin" },
-      { onUnauthorized: () => markSessionExpired("credentials") },
-    )
-    if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
-    const answer = (await response.json()) as PowerSyncCredentials
-    await sendLostRows(syncDatabase, answer)
-    return { endpoint: answer.endpoint, token: answer.token }
+  private ahead: Promise<PowerSyncCredentials> | null = null
+
+  /** The server answers in less time than the sync client takes until it asks. */
+  requestAhead(): void {
+    this.ahead = requestCredentials()
+    this.ahead.catch(() => {})
+    setTimeout(() => {
+      this.ahead = null
+    }, aheadForMs)
+  }
+
+  fetchCredentials(): Promise<PowerSyncCredentials> {
+    const { ahead } = this
+    this.ahead = null
+    return ahead ?? requestCredentials()
   }
 
   /** Sends the queue in order; the first transaction that fails stops those behind it. */
