@@ -50,10 +50,12 @@ export const expectCaret = (
     isComposing = false
   })
   const leaveFor = (isPageLeft: boolean) => {
+    removeEventListener("pagehide", leavePage)
     if (field !== made) return
     drop()
     if (made.value) keepText(made.value, isPageLeft).catch(error => console.error(error))
   }
+  const leavePage = () => leaveFor(true)
   const leaveMade = () => leaveFor(false)
   leave = leaveMade
   // Another text that is pressed takes the caret, but not what was typed for this one.
@@ -66,7 +68,7 @@ export const expectCaret = (
   )
   // Whoever comes back to the window goes on in it.
   made.addEventListener("blur", () => document.hasFocus() && leaveMade())
-  addEventListener("pagehide", () => leaveFor(true), { once: true })
+  addEventListener("pagehide", leavePage)
   document.body.append(made)
   field = made
   made.focus({ preventScroll: true })
