@@ -59,8 +59,11 @@ const setClockForward = (page: Page, ms: number) =>
     setClockForward(by)
   }, ms)
 
-const waitForDay = (page: Page, day: string) =>
-  page.getByRole("heading", { level: 1, name: day }).waitFor()
+const waitForDay = async (page: Page, day: string) => {
+  await page.getByRole("heading", { level: 1, name: day }).waitFor()
+  // The day stands there while the notes are still being read.
+  await page.locator("main [role=status]").waitFor({ state: "detached" })
+}
 
 const write = async (page: Page, text: string) => {
   await page.locator(`${outline} [data-block-text]`).first().click()

@@ -111,12 +111,10 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
   if (isLoading) {
     return (
       <>
-        <div inert>
-          <JournalTimeNav date={date} />
-          <header className="page-head">
-            <DayTitle date={date} />
-          </header>
-        </div>
+        <JournalTimeNav date={date} />
+        <header className="page-head">
+          <DayTitle date={date} />
+        </header>
         <SkeletonLines label={translate("common.loading")} lines={6} />
       </>
     )
