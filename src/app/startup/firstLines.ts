@@ -1,7 +1,6 @@
 import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { onceState } from "#model/store/stateStore.ts"
+import { notesRead } from "#model/store/notesRead.ts"
 import { pause } from "#shared/lib/pause.ts"
 
 /** A screen without a note has no lines to wait for. */
@@ -21,9 +20,7 @@ export const firstLinesShown = async (): Promise<void> => {
  * takes long in a large library and comes after that.
  */
 export const firstNoteDrawn = async (): Promise<void> => {
-  await new Promise<void>(resolve =>
-    onceState(outlineStore, ({ saveState }) => saveState !== "loading", resolve),
-  )
+  await notesRead()
   // Frames are only drawn where somebody sees them.
   const frame = new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
   await Promise.race([frame, pause(200)])

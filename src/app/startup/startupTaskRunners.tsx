@@ -16,8 +16,8 @@ import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId } from "#data/sync/currentSpace.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
+import { notesRead } from "#model/store/notesRead.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { onceState } from "#model/store/stateStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { watchExportJobs } from "#settings/export/exportJobs.ts"
 import { watchImportJobs } from "#settings/import/importJobs.ts"
@@ -90,12 +90,7 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
 }
 
 /** Its downloads would take the connections that the first note needs. */
-const startOffline = (): void =>
-  onceState(
-    outlineStore,
-    ({ saveState }) => saveState !== "loading",
-    () => void firstLinesShown().then(initServiceWorker),
-  )
+const startOffline = (): void => void notesRead().then(firstLinesShown).then(initServiceWorker)
 
 const loadBlockTouch = async (): Promise<void> => {
   if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()

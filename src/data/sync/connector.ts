@@ -146,10 +146,11 @@ export class SyncConnector implements PowerSyncBackendConnector {
   /** The server answers in less time than the sync client takes until it asks. */
   requestAhead(): void {
     this.ahead = requestCredentials()
-    this.ahead.catch(() => {})
-    setTimeout(() => {
+    const forget = () => {
       this.ahead = null
-    }, aheadForMs)
+    }
+    this.ahead.catch(forget)
+    setTimeout(forget, aheadForMs)
   }
 
   fetchCredentials(): Promise<PowerSyncCredentials> {

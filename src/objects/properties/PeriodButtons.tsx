@@ -13,6 +13,7 @@ import {
 } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { notesRead } from "#model/store/notesRead.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { PropertyRow } from "./PropertyGrid.tsx"
@@ -50,6 +51,8 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
   const open = openObjectFrom(element)
   const { location } = getRouter().store.getState()
   try {
+    // Which of several notes it is, and what a new one begins with, is only known then.
+    await notesRead()
     const noteId = await ensurePeriodNote(period)
     // The user may have gone elsewhere meanwhile.
     if (getRouter().store.getState().location === location) open(noteId)
