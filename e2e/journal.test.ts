@@ -30,6 +30,9 @@ const today = dayFromNow(0)
 /** The lines of a day stand below its review, and those out of sight aren't drawn. */
 const tall = { viewport: { width: 1280, height: 1000 } }
 
+/** The day's title stands there before its notes. */
+const notesRead = (page: Page) => page.locator("main [role=status]").waitFor({ state: "detached" })
+
 const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
   await device.addInitScript(`{
     const RealDate = Date
@@ -48,6 +51,7 @@ const openJournal = async (device: BrowserContext, route = "/journal"): Promise<
   }`)
   const page = await openPage(device, route)
   await page.locator("main h1").waitFor()
+  await notesRead(page)
   // Until it has faded out, no key reaches the page.
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   return page
@@ -61,8 +65,7 @@ const setClockForward = (page: Page, ms: number) =>
 
 const waitForDay = async (page: Page, day: string) => {
   await page.getByRole("heading", { level: 1, name: day }).waitFor()
-  // The day stands there while the notes are still being read.
-  await page.locator("main [role=status]").waitFor({ state: "detached" })
+  await notesRead(page)
 }
 
 const write = async (page: Page, text: string) => {
