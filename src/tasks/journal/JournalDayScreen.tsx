@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from "react"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { isCaretExpected, leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
@@ -47,6 +48,12 @@ const useNoteOfDay = (date: string): string | null => {
   useEffect(() => keep(noteId), [noteId])
   return noteId
 }
+
+/**
+ * Its first download takes a while, and much of the page can be drawn behind the sign-in page. Elsewhere
+ * the notes are there so soon that this would only hold them up.
+ */
+const isNewDevice = readDbOwner() === null
 
 /** The head of the note, while its text is being read. */
 const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: string }) => {
@@ -111,10 +118,14 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
   if (isLoading) {
     return (
       <>
-        <JournalTimeNav date={date} />
-        <header className="page-head">
-          <DayTitle date={date} />
-        </header>
+        {isNewDevice && (
+          <>
+            <JournalTimeNav date={date} />
+            <header className="page-head">
+              <DayTitle date={date} />
+            </header>
+          </>
+        )}
         <SkeletonLines label={translate("common.loading")} lines={6} />
       </>
     )
