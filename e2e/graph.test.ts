@@ -175,10 +175,12 @@ test("two fingers zoom the graph", async () => {
   const { device } = await openWithNotes(app, "Pincher", notes, { hasTouch: true })
   const page = await openPage(device, "/graph")
   await openGraph(page)
+  // A note that still moves would leave the fingers.
+  await places(page)
   // What is found comes to the middle of the picture.
   await page.getByRole("button", { name: "Find" }).click()
   await page.keyboard.type("star")
-  await page.getByRole("option", { name: "Star" }).click()
+  await page.getByRole("option", { name: "Star" }).first().click()
   await page.locator("[data-right-panel]").waitFor()
   const graph = page.getByRole("application")
   const isOnNote = async (distance: number) => {

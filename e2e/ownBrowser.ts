@@ -22,9 +22,12 @@ export interface OwnBrowser {
   close(): Promise<void>
 }
 
-/** What pages say of a missing network, some of it only when it is there again. */
+/**
+ * What pages say of a missing network, some of it only when it is there again. The sync client gives no
+ * reason for a web socket that didn't open.
+ */
 const offlineFault =
-  /net::ERR_|Failed to (fetch|connect)|The web socket closed|Socket closed unexpectedly/
+  /net::ERR_|Failed to (fetch|connect)|The web socket closed|Socket closed unexpectedly|Sync error$/
 
 /** The browser allows half a second for an answer to a key; a busy machine needs more. */
 const watchLayout = `{

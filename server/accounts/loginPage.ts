@@ -52,11 +52,11 @@ const texts = {
 const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 
-/** The application's own letters, which it fetches anyway. */
+/** The application's own letters, which it fetches anyway. If they come late, the form stays as it is. */
 const fontFace = (firstFiles: readonly string[]): string => {
   const font = firstFiles.find(path => path.endsWith(".woff2"))
   return font
-    ? `@font-face{font-family:"Geist Variable";font-weight:100 900;font-display:swap;src:url("${font}") format("woff2");unicode-range:U+0000-00FF,U+2000-206F}`
+    ? `@font-face{font-family:"Geist Variable";font-weight:100 900;font-display:optional;src:url("${font}") format("woff2");unicode-range:U+0000-00FF,U+2000-206F}`
     : ""
 }
 
