@@ -1,7 +1,8 @@
-import { createHash, randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto"
+import { createHash, randomBytes, randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** Who is signed in. `id` is also the id of the account's `users` row. */
@@ -26,28 +27,6 @@ export const nameKey = (name: string): string => name.normalize("NFKC").trim().t
 export const maxNameLength = 80
 export const maxPasswordLength = 1000
 
-const scryptParams = { N: 16384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
-
-const derive = (password: string, salt: Buffer): Promise<Buffer> =>
-  new Promise((resolve, reject) =>
-    scrypt(password.normalize("NFKC"), salt, 32, scryptParams, (error, key) =>
-      error ? reject(error) : resolve(key),
-    ),
-  )
-
-const hashPassword = async (password: string): Promise<string> => {
-  const salt = randomBytes(16)
-  return `${salt.toString("base64")}:${(await derive(password, salt)).toString("base64")}`
-}
-
-const checkPassword = async (password: string, stored: string): Promise<boolean> => {
-  const [salt = "", key = ""] = stored.split(":")
-  return timingSafeEqual(
-    await derive(password, Buffer.from(salt, "base64")),
-    Buffer.from(key, "base64"),
-  )
-}
-
 export type SignInProblem = "missing" | "too_long" | "wrong_password"
 
 /** An account that could be made: nobody has the name yet. */
@@ -69,6 +48,15 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
+const renewHash = async (store: Store, id: string, password: string): Promise<void> => {
+  const renewed = await hashPassword(password)
+  try {
+    store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, id)
+  } catch {
+    // The disk is full, which keeps nobody out. The next sign-in tries again.
+  }
+}
+
 export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
@@ -77,9 +65,9 @@ export const signIn = async (store: Store, name: string, password: string): Prom
   }
   const found = findAccount(store, name)
   if (!found) return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
-  return (await checkPassword(password, found.password))
-    ? { account: { id: found.id, name: found.name } }
-    : { problem: "wrong_password" }
+  if (!(await checkPassword(password, found.password))) return { problem: "wrong_password" }
+  if (isOldHash(found.password)) await renewHash(store, found.id, password)
+  return { account: { id: found.id, name: found.name } }
 }
 
 /** Answers the same account when asked twice; null when someone else has taken the name meanwhile. */
