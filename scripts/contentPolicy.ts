@@ -23,7 +23,9 @@ const hashOf = (script: string): string =>
 /** `scripts` are those that stand in the page itself. */
 const contentPolicy = (scripts: readonly string[], reportingDsn?: string): string =>
   Object.entries({
-    "default-src": ["'none'"],
+    // Firefox fetches ahead only what the default allows.
+    "default-src": ["'self'"],
+    "object-src": ["'none'"],
     // The device database, drawings and formulas are WebAssembly.
     "script-src": ["'self'", "'wasm-unsafe-eval'", ...scripts.map(hashOf)],
     "worker-src": ["'self'"],

@@ -40,7 +40,8 @@ const pageReply = (target: string, body: string, status: number): Reply => ({
   headers: {
     "Content-Type": "text/html; charset=utf-8",
     "Cache-Control": "no-store",
-    "Content-Security-Policy": `default-src 'none'; script-src ${signInScriptSources(target)}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
+    // Firefox fetches the application ahead only if the default allows it.
+    "Content-Security-Policy": `default-src 'self'; object-src 'none'; script-src ${signInScriptSources(target)}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
   },
   body,
 })
