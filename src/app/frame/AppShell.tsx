@@ -34,6 +34,7 @@ import { BottomBar } from "./topbar/BottomBar.tsx"
 import { PageToolbar } from "./topbar/PageToolbar.tsx"
 import { TopBar } from "./topbar/TopBar.tsx"
 import { useIsZen } from "./topbar/ZenButton.tsx"
+import { sendPinchAsWheel } from "./trackpadPinch.ts"
 import { useLocationPath } from "./useLocationHref.ts"
 
 const Toaster = lazyInBackground(
@@ -113,6 +114,7 @@ export const AppShell = () => {
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
+  useEffect(sendPinchAsWheel, [])
   return (
     <>
       <DocumentTitle />
