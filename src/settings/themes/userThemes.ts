@@ -177,7 +177,7 @@ export const importThemeFile = async (file: File): Promise<ThemeFileError | null
 export const exportThemeFile = (theme: UserTheme): void => {
   const text = JSON.stringify(toThemeFile(theme), null, 2)
   const name = theme.name.replace(/[\\/:*?"<>|]/g, "_")
-  downloadBlob(new Blob([text], { type: "application/json" }), `${name}.morvi-os-theme.json`, 1000)
+  downloadBlob(new Blob([text], { type: "application/json" }), `${name}.morvi-os-theme.json`)
 }
 
 export const openThemeEditor = (id: string): void => {

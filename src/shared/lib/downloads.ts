@@ -1,5 +1,5 @@
 /** Saves something that the page has made as a file, as a click on a link to it would. */
-export const downloadBlob = (blob: Blob, name: string, keptMs = 60_000): void => {
+export const downloadBlob = (blob: Blob, name: string): void => {
   const address = URL.createObjectURL(blob)
   const link = document.createElement("a")
   link.href = address
@@ -8,9 +8,9 @@ export const downloadBlob = (blob: Blob, name: string, keptMs = 60_000): void =>
   document.body.append(link)
   link.click()
   link.remove()
-  // The browser has begun to read it by then.
-  setTimeout(() => URL.revokeObjectURL(address), keptMs)
+  // Safari reads it only once the user has allowed the page to save files.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
 export const downloadTextFile = (name: string, text: string, type: string): void =>
-  downloadBlob(new Blob([text], { type }), name, 1000)
+  downloadBlob(new Blob([text], { type }), name)
