@@ -34,6 +34,28 @@ test("between blocks the caret keeps its place across the lines that are on the 
   expect(long.length - long.indexOf("!")).toBeLessThan(lineLength * 1.5)
 })
 
+test("where a line wraps, the caret is on the line that was pressed", async () => {
+  const { page, show } = playground
+  const words = "word ".repeat(60).trim()
+  await show([line("a", words), line("b", "x")], "b")
+  const box = (await page.locator("[data-block-id=a] [data-block-text]").boundingBox())!
+  const middle = box.y + 12
+  const offsetAfter = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+    return page.evaluate(() => getSelection()!.focusOffset)
+  }
+  await page.mouse.click(box.x + box.width - 2, middle)
+  const end = await offsetAfter()
+  expect(await offsetAfter("End")).toBe(end)
+  await show([line("a", words), line("b", "x")], "b")
+  await page.mouse.click(box.x + 1, middle + 24)
+  expect(await offsetAfter()).toBe(end)
+  expect(await offsetAfter("End")).toBeGreaterThan(end)
+  // The first line is not left out on the way up.
+  expect(await offsetAfter("Home", "ArrowUp")).toBe(0)
+  expect((await texts())[0]).toBe(words)
+})
+
 test("up and down stop at every line of a block, the empty ones too", async () => {
   const { page, show } = playground
   const poem: BlockSpec["content"] = ["one", "", "two", ""].flatMap((text, index) => [

@@ -23,7 +23,7 @@ import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCo
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
-import { isCaretOnEdgeLine } from "../surface/caret.ts"
+import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
 import { editorHooks } from "../surface/editorHooks.ts"
 import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
@@ -175,7 +175,7 @@ const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
 }
 
 const enterNeighbourLine = (press: KeyPress): void => {
-  const x = press.view.coordsAtPos(press.state.selection.head).left
+  const x = shownCaret(press.view, press.state.selection.head).left
   enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
 }
 

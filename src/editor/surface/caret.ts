@@ -18,22 +18,74 @@ export const positionAtPoint = (view: EditorView, x: number, y: number): number 
   return view.posAtCoords(nearest)?.pos
 }
 
+/** Null for a place that is named by the text. */
+const heightOf = (view: EditorView, place: CaretRequest): number | null => {
+  if (typeof place !== "object") return null
+  if ("back" in place) return heightOf(view, place.back)
+  if ("y" in place) return place.y
+  const edge = place.line === "first" ? textStart : textEnd(view.state.doc)
+  const { top, bottom } = view.coordsAtPos(edge)
+  return (top + bottom) / 2
+}
+
 const positionOf = (view: EditorView, place: CaretRequest): number => {
   const last = textEnd(view.state.doc)
   if (place === "start") return textStart
   if (place === "end") return last
   if (typeof place === "number") return textStart + place
   if ("back" in place) return positionOf(view, place.back)
-  if ("y" in place) return positionAtPoint(view, place.x, place.y) ?? last
-  const edge = place.line === "first" ? textStart : last
-  const { top, bottom } = view.coordsAtPos(edge)
-  return positionAtPoint(view, place.x, (top + bottom) / 2) ?? edge
+  const edge = "line" in place && place.line === "first" ? textStart : last
+  return positionAtPoint(view, place.x, heightOf(view, place)!) ?? edge
 }
 
 export const placeCaret = (view: EditorView, place: CaretRequest): void => {
   const { state } = view
   const caret = TextSelection.create(state.doc, clampTo(state, positionOf(view, place)))
   view.dispatch(state.tr.setSelection(caret))
+}
+
+type Edges = Pick<DOMRect, "left" | "top" | "bottom">
+
+/** Where a line wraps, one position has two places: the end of that line and the start of the next. */
+const placesOfWrap = (
+  view: EditorView,
+  head: number,
+): readonly [end: Edges, start: Edges] | null => {
+  const [before, after] = [view.coordsAtPos(head, -1), view.coordsAtPos(head, 1)]
+  return before.bottom > after.top + 1 ? null : [before, after]
+}
+
+/** The browser alone knows it, and tells by what it does. The caret is where it was afterwards. */
+const isAtLineEnd = (selection: Selection): boolean => {
+  const { focusNode, focusOffset } = selection
+  selection.modify("extend", "backward", "lineboundary")
+  if (selection.focusNode === focusNode && selection.focusOffset === focusOffset) return false
+  selection.modify("extend", "forward", "lineboundary")
+  return true
+}
+
+/**
+ * Once the editor has the focus: where a line wraps, browsers show a caret that a script has set now on
+ * one line and now on the other. A step away and back takes it to the line that was meant.
+ */
+export const keepToLine = (view: EditorView, place: CaretRequest): void => {
+  const y = heightOf(view, place)
+  const places = y === null ? null : placesOfWrap(view, view.state.selection.head)
+  const selection = view.dom.ownerDocument.getSelection()
+  if (!places || !selection?.isCollapsed || !view.dom.contains(selection.focusNode)) return
+  const isEndMeant = y! < places[1].top
+  if (isAtLineEnd(selection) === isEndMeant) return
+  selection.modify("move", isEndMeant ? "backward" : "forward", "character")
+  selection.modify("move", isEndMeant ? "forward" : "backward", "lineboundary")
+}
+
+/** Where the caret is drawn, which the page knows to be at the position. */
+export const shownCaret = (view: EditorView, head: number): Edges => {
+  const places = placesOfWrap(view, head)
+  const selection = view.dom.ownerDocument.getSelection()
+  const isShown = selection !== null && view.dom.contains(selection.focusNode)
+  if (!places || !isShown) return view.coordsAtPos(head)
+  return places[isAtLineEnd(selection) ? 0 : 1]
 }
 
 /**
@@ -91,25 +143,13 @@ export const readDomSelection = (view: EditorView): EditorState => {
   }
 }
 
-type Edges = Pick<DOMRect, "top" | "bottom">
-
-/** Where a line wraps, one position has two places, and only the page knows which one is shown. */
-const shownCaret = (view: EditorView): Edges | null => {
-  const selection = view.dom.ownerDocument.getSelection()
-  if (!selection?.focusNode || !view.dom.contains(selection.focusNode)) return null
-  const range = view.dom.ownerDocument.createRange()
-  range.setStart(selection.focusNode, selection.focusOffset)
-  const rects = range.getClientRects()
-  return rects.length === 1 && rects[0]!.height > 0 ? rects[0]! : null
-}
-
 /** Whether the caret stands on the first line of the block, or on its last one. */
 export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: boolean): boolean => {
   const { head } = state.selection
   const [from, to] = up ? [textStart, head] : [head, textEnd(state.doc)]
   // Code may end with an empty line, whose place the page gives as that of the line before.
   if (state.doc.textBetween(from, to).includes("\n")) return false
-  const caret = shownCaret(view) ?? view.coordsAtPos(head)
+  const caret = shownCaret(view, head)
   return up
     ? caret.top < view.coordsAtPos(textStart, 1).bottom - 1
     : caret.bottom > view.coordsAtPos(textEnd(state.doc), -1).top + 1

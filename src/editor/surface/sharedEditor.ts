@@ -36,7 +36,14 @@ import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { afterComposition } from "./afterComposition.ts"
-import { followText, leaveLink, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import {
+  followText,
+  keepToLine,
+  leaveLink,
+  placeCaret,
+  readDomSelection,
+  renewCaret,
+} from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
 import { composedText } from "./inputRules.ts"
@@ -172,6 +179,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   focusWithKeys(view, () => {
     view.focus()
     forgetFocusTime(view)
+    if (!isGoingOn) keepToLine(view, caret)
     // A line that was pressed stays where the pointer is; keys may have led out of sight.
     const staysPut = typeof caret === "object" && ("y" in caret || "back" in caret)
     if (!staysPut) view.dispatch(view.state.tr.scrollIntoView())
