@@ -142,6 +142,19 @@ test("today is there on a fresh account, and the next day and back moves nothing
   await device.close()
 })
 
+test("a low window opens today at its top, and follows the caret from the first letter on", async () => {
+  const device = await app.openDevice("Low", { viewport: { width: 1280, height: 560 } })
+  const page = await openJournal(device)
+  const line = page.locator(`${outline} [contenteditable]:focus`)
+  await line.waitFor()
+  const scrolled = () => page.evaluate("document.querySelector('[data-scroll]').scrollTop")
+  expect(await scrolled()).toBe(0)
+  await page.keyboard.type("f")
+  await expect.poll(scrolled).toBeGreaterThan(0)
+  expect((await line.boundingBox())!.y).toBeLessThan(560)
+  await device.close()
+})
+
 test("a finger presses what it sees, not the buttons of the page's head", async () => {
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Finger", phone))

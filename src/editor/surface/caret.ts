@@ -21,7 +21,7 @@ export const positionAtPoint = (view: EditorView, x: number, y: number): number 
 /** Null for a place that is named by the text. */
 const heightOf = (view: EditorView, place: CaretRequest): number | null => {
   if (typeof place !== "object") return null
-  if ("back" in place) return heightOf(view, place.back)
+  if ("unscrolled" in place) return heightOf(view, place.unscrolled)
   if ("y" in place) return place.y
   const edge = place.line === "first" ? textStart : textEnd(view.state.doc)
   const { top, bottom } = view.coordsAtPos(edge)
@@ -33,7 +33,7 @@ const positionOf = (view: EditorView, place: CaretRequest): number => {
   if (place === "start") return textStart
   if (place === "end") return last
   if (typeof place === "number") return textStart + place
-  if ("back" in place) return positionOf(view, place.back)
+  if ("unscrolled" in place) return positionOf(view, place.unscrolled)
   const edge = "line" in place && place.line === "first" ? textStart : last
   return positionAtPoint(view, place.x, heightOf(view, place)!) ?? edge
 }

@@ -181,7 +181,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
     forgetFocusTime(view)
     if (!isGoingOn) keepToLine(view, caret)
     // A line that was pressed stays where the pointer is; keys may have led out of sight.
-    const staysPut = typeof caret === "object" && ("y" in caret || "back" in caret)
+    const staysPut = typeof caret === "object" && ("y" in caret || "unscrolled" in caret)
     if (!staysPut) view.dispatch(view.state.tr.scrollIntoView())
   })
 }

@@ -79,8 +79,8 @@ export type CaretRequest =
   | "end"
   | { readonly x: number; readonly y: number }
   | { readonly x: number; readonly line: "first" | "last" }
-  /** A caret that comes back. The page stays where it was scrolled to meanwhile. */
-  | { readonly back: CaretRequest }
+  /** A caret that nobody asks for, or that comes back. The page stays where it is scrolled to. */
+  | { readonly unscrolled: CaretRequest }
 
 export interface EditingState {
   readonly pane: string

@@ -9,6 +9,6 @@ export const resumeWriting = (caret: CaretSnapshot | null): void => {
   const state = outlineStore.getState()
   const editing = state.editing || state.selection ? null : caret?.editing
   if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) {
-    setEditing({ ...editing, caret: { back: editing.caret } })
+    setEditing({ ...editing, caret: { unscrolled: editing.caret } })
   }
 }

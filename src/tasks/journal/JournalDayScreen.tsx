@@ -108,7 +108,10 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     // Somebody may have gone on to write elsewhere, as in the title of a new note.
     if (!isCaretExpected() && isInside(document.activeElement, editableKinds)) return
     const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
-    if (first !== undefined) setEditing({ id: first, caret: "end", pane: "main" })
+    if (first === undefined) return
+    // Today's note comes unasked: whoever only opens the journal sees it from its top.
+    const caret = date === today ? ({ unscrolled: "end" } as const) : "end"
+    setEditing({ id: first, caret, pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])
 
   useEffect(() => {
