@@ -3,6 +3,7 @@ import { useEffect } from "react"
 import { flushSync } from "react-dom"
 import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
+import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
@@ -52,15 +53,19 @@ const offerBlocks = (event: Event): void => {
  * selected blocks are. It is meant only for a text that one points at, not for links and tabs.
  */
 const keepMiddlePaste = (event: MouseEvent): void => {
-  const { button, target } = event
+  const { button, target, type } = event
   const isText =
     target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"))
-  if (button === 1 && !isText) event.preventDefault()
+  // Firefox pastes after the click, with which it also opens links.
+  const isLink = type === "auxclick" && elementOf(target)?.closest("a[href]")
+  if (button === 1 && !isText && !isLink) event.preventDefault()
 }
 
 const installClipboard = (): (() => void) => {
   const listening = new AbortController()
-  document.addEventListener("mouseup", keepMiddlePaste, { signal: listening.signal })
+  for (const type of ["mouseup", "auxclick"] as const) {
+    document.addEventListener(type, keepMiddlePaste, { signal: listening.signal })
+  }
   for (const type of ["copy", "cut", "paste"] as const) {
     document.addEventListener(type, handleClipboard, { signal: listening.signal })
     document.addEventListener(`before${type}`, offerBlocks, { signal: listening.signal })
