@@ -76,22 +76,37 @@ const DateValue = (props: PropertyValueProps) => {
   const stored = storedText(props).slice(0, 10)
   /** Empty as well while a part of it is missing. */
   const [typed, setTyped] = useState<string | null>(null)
+  const isEmpty = !(typed ?? stored)
   return (
-    <input
-      type="date"
-      aria-label={propertyLabel(props.property)}
-      value={typed ?? stored}
-      onChange={({ target: { value, validity } }) => {
-        setTyped(value)
-        const isReady = value ? isWholeYear(value) : !validity.badInput
-        if (isReady) void writePropertyValue(props.object, props.property, value || undefined)
-      }}
-      onBlur={() => setTyped(null)}
-      onKeyDown={event => {
-        if (event.key === "Enter") event.currentTarget.blur()
-      }}
-      className={classNames("field-plain w-fit! tabular-nums", !stored && "text-muted-foreground")}
-    />
+    <span className="relative">
+      <input
+        type="date"
+        aria-label={propertyLabel(props.property)}
+        value={typed ?? stored}
+        data-empty={isEmpty ? "" : undefined}
+        onChange={({ target: { value, validity } }) => {
+          setTyped(value)
+          const isReady = value ? isWholeYear(value) : !validity.badInput
+          if (isReady) void writePropertyValue(props.object, props.property, value || undefined)
+        }}
+        onBlur={() => setTyped(null)}
+        onKeyDown={event => {
+          if (event.key === "Enter") event.currentTarget.blur()
+        }}
+        className={classNames(
+          "field-plain peer w-fit! tabular-nums",
+          !stored && "text-muted-foreground",
+        )}
+      />
+      {isEmpty && (
+        <span
+          aria-hidden
+          className="pointer-events-none absolute inset-y-0 start-1.5 flex items-center text-muted-foreground peer-focus:hidden"
+        >
+          {translate("propertyList.empty")}
+        </span>
+      )}
+    </span>
   )
 }
 
