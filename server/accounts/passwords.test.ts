@@ -26,3 +26,8 @@ test("an account of 2026 still opens by its password alone, and is kept the new 
   }
   expect(await signIn(store, "Ann", "Strasse 1")).toEqual({ problem: "wrong_password" })
 })
+
+test("a damaged password fails its own sign-in, not the server", async () => {
+  createAccount(store, { name: "Bob", password: "" }, "en")
+  await expect(signIn(store, "Bob", "any")).rejects.toThrow()
+})

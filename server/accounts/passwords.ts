@@ -1,5 +1,6 @@
 /** How passwords are kept: salted, and slow to guess. */
-import { scrypt, timingSafeEqual } from "node:crypto"
+import { type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto"
+import { promisify } from "node:util"
 import { hash, verify } from "@node-rs/argon2"
 
 /** `memoryCost` is in KiB. Each guess takes some 20 ms. */
@@ -8,17 +9,15 @@ const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
 export const hashPassword = (password: string): Promise<string> =>
   hash(password.normalize("NFKC"), cost)
 
+const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+
 /** Accounts of 2026 have a salt and a key made by scrypt, until their next sign-in. */
 export const isOldHash = (stored: string): boolean => !stored.startsWith("$")
 
-const checkOldHash = (password: string, stored: string): Promise<boolean> => {
+const checkOldHash = async (password: string, stored: string): Promise<boolean> => {
   const [salt, key] = stored.split(":").map(part => Buffer.from(part, "base64"))
   const params = { N: 16_384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
-  return new Promise((resolve, reject) =>
-    scrypt(password, salt!, 32, params, (error, derived) =>
-      error ? reject(error) : resolve(timingSafeEqual(derived, key!)),
-    ),
-  )
+  return timingSafeEqual(await derive(password, salt!, 32, params), key!)
 }
 
 export const checkPassword = (password: string, stored: string): Promise<boolean> => {
