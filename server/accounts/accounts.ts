@@ -48,15 +48,6 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
-const renewHash = async (store: Store, id: string, password: string): Promise<void> => {
-  const renewed = await hashPassword(password)
-  try {
-    store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, id)
-  } catch {
-    // The disk is full, which keeps nobody out. The next sign-in tries again.
-  }
-}
-
 export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
@@ -66,7 +57,10 @@ export const signIn = async (store: Store, name: string, password: string): Prom
   const found = findAccount(store, name)
   if (!found) return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
   if (!(await checkPassword(password, found.password))) return { problem: "wrong_password" }
-  if (isOldHash(found.password)) await renewHash(store, found.id, password)
+  if (isOldHash(found.password)) {
+    const renewed = await hashPassword(password)
+    store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, found.id)
+  }
   return { account: { id: found.id, name: found.name } }
 }
 
