@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { useRoute, useRouteParams } from "#core/navigation/routes/useRoute.ts"
-import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
+import { leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
 import { setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -40,7 +40,7 @@ export const ObjectScreen = () => {
     if (leadsElsewhere) void getRouter().load()
   }, [leadsElsewhere])
 
-  useEffect(() => leaveExpectedCaret, [objectId])
+  useEffect(() => leaveCaretOfPage, [objectId])
 
   // Before the browser paints: later the note would show whole for a moment, and scroll positions
   // would be saved for the wrong part of it.

@@ -16,6 +16,8 @@ const drop = (): void => {
 }
 
 let leave: (() => void) | null = null
+/** The text to come stands on the page that is being opened. */
+let isForNextPage = false
 
 /**
  * To be called in the event itself. Answers how to leave, for when no caret will come. What was typed
@@ -58,6 +60,7 @@ export const expectCaret = (
   const leavePage = () => leaveFor(true)
   const leaveMade = () => leaveFor(false)
   leave = leaveMade
+  isForNextPage = false
   // Another text that is pressed takes the caret, but not what was typed for this one.
   const endPresses = onOutsidePress(
     () => {
@@ -81,8 +84,21 @@ export const isCaretExpected = (): boolean => field !== null
 export const typedAhead = (): Promise<unknown> =>
   new Promise(resolve => field?.addEventListener("input", resolve, { once: true }))
 
-/** For a block without text, and for a page that is left: the next keys are not for the expected one. */
+/** For a block without text: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
+
+/** `leaveCaret`, from `expectCaret`, tells which caret it is; another may be expected by now. */
+export const takeCaretAlong = (leaveCaret: () => void): void => {
+  isForNextPage = leave === leaveCaret
+}
+
+/**
+ * For a page that is left. The field of a caret that goes along keeps the focus: a phone would put its
+ * keyboard away, and Safari's shows itself again only when it is asked for by a press.
+ */
+export const leaveCaretOfPage = (): void => {
+  if (!isForNextPage) leave?.()
+}
 
 const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
 

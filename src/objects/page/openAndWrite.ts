@@ -2,6 +2,7 @@ import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
+import { takeCaretAlong } from "#editor/surface/typeAhead.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
@@ -25,6 +26,7 @@ export const openAndWrite = async (
   leaveCaret: (() => void) | null,
   { replace = false } = {},
 ): Promise<void> => {
+  if (leaveCaret) takeCaretAlong(leaveCaret)
   try {
     await getRouter().navigate({ href: objectPath(objectId), replace })
     if (leaveCaret) await beginWriting(objectId, leaveCaret)

@@ -3,7 +3,7 @@ import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.t
 import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
-import { isCaretExpected, leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
+import { isCaretExpected, leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -95,7 +95,7 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
     }
   }, [isLoading, noteId])
 
-  useEffect(() => leaveExpectedCaret, [date])
+  useEffect(() => leaveCaretOfPage, [date])
 
   // A block of the same note may have been zoomed into before.
   useLayoutEffect(() => {
