@@ -12,7 +12,7 @@ export const EmptyValue = ({ hint }: { readonly hint?: string }) => (
       {translate("propertyList.empty")}
     </span>
     {hint && (
-      <span className="hidden items-center gap-1 group-hover/value:inline-flex group-focus-visible/value:inline-flex">
+      <span className="hidden items-center gap-1 whitespace-nowrap group-hover/value:inline-flex group-focus-visible/value:inline-flex">
         <Plus aria-hidden className="size-3.5" />
         {hint}
       </span>
