@@ -57,7 +57,7 @@ const MainSheet = ({ children }: { readonly children: ReactNode }) => {
       inert={isCovered}
       className={classNames(
         "sheet flex min-w-0 flex-col",
-        isZen ? "fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",
+        isZen ? "safe-area fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",
         !isZen && panelShare === 0 && "mr-2 max-md:mr-0",
         // There the panel covers it, and no key may lead beneath.
         !isZen && "max-md:[&:has(~[data-right-panel])]:invisible",
@@ -121,7 +121,7 @@ export const AppShell = () => {
       <div
         data-slot="sidebar-wrapper"
         inert={isMerging || isDrawing}
-        className="flex h-dvh overflow-hidden bg-sidebar"
+        className="safe-area flex h-dvh overflow-hidden bg-sidebar"
       >
         <AppSidebar />
         <MainColumn />

@@ -162,7 +162,11 @@ export const TaskDateField = ({ object, property }: TaskDateProps) => {
     return (
       <Dialog>
         <DialogTrigger asChild>{trigger}</DialogTrigger>
-        <SheetContent side="bottom" label={label} className="p-4 pb-6">
+        <SheetContent
+          side="bottom"
+          label={label}
+          className="p-4 pb-[max(1.5rem,env(safe-area-inset-bottom))]"
+        >
           <h2 className="mb-3 font-medium">{label}</h2>
           {picker}
         </SheetContent>

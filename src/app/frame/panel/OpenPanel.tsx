@@ -106,8 +106,8 @@ const PanelSheet = ({ children }: { readonly children: ReactNode }) => {
         "sheet flex min-w-75",
         isCovered && "max-md:hidden",
         isZen
-          ? "fixed inset-0 z-40 rounded-none"
-          : "my-2 mr-2 max-md:fixed max-md:inset-0 max-md:z-40 max-md:m-0 max-md:pt-[env(safe-area-inset-top)] max-md:pb-[env(safe-area-inset-bottom)]",
+          ? "safe-area fixed inset-0 z-40 rounded-none"
+          : "my-2 mr-2 max-md:safe-area max-md:safe-foot max-md:fixed max-md:inset-0 max-md:z-40 max-md:m-0",
       )}
       style={{ flex: `${ratio * 1000} 1 0` }}
     >

@@ -166,7 +166,9 @@ const PhoneSidebar = () => {
   useEffect(closeSidebarSheet, [href])
   return (
     <SidebarSheet>
-      <Content iconOnly={false} onPhone />
+      <div className="safe-area safe-foot flex min-h-0 flex-1 flex-col bg-sidebar">
+        <Content iconOnly={false} onPhone />
+      </div>
     </SidebarSheet>
   )
 }
@@ -180,7 +182,10 @@ const WideSidebar = () => {
       aria-label={translate("appSidebar.sidebar")}
       data-slot="sidebar"
       data-state={iconOnly ? "collapsed" : "expanded"}
-      className={classNames("relative flex flex-none flex-col", iconOnly ? "w-12" : "w-64")}
+      className={classNames(
+        "safe-foot relative flex flex-none flex-col",
+        iconOnly ? "w-12" : "w-64",
+      )}
     >
       <Content iconOnly={iconOnly} onPhone={false} />
       <button

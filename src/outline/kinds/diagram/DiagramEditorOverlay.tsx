@@ -25,7 +25,7 @@ const Overlay = ({ target }: { readonly target: DiagramTarget }) => {
       aria-label={translate("diagram.name")}
       data-diagram-editor=""
       tabIndex={-1}
-      className="fixed inset-0 z-60 flex flex-col bg-background outline-none"
+      className="safe-area safe-foot fixed inset-0 z-60 flex flex-col bg-background outline-none"
       onKeyDown={keepToSelf}
     >
       <DiagramEditor target={target} />
