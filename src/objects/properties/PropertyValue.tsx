@@ -10,6 +10,7 @@ import {
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
+import { useFieldValue } from "#shared/controls/useFieldValue.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
@@ -77,19 +78,26 @@ const DateValue = (props: PropertyValueProps) => {
   /** Empty as well while a part of it is missing. */
   const [typed, setTyped] = useState<string | null>(null)
   const isEmpty = !(typed ?? stored)
+  const field = useFieldValue(typed ?? stored)
+  const save = (day: string) =>
+    void writePropertyValue(props.object, props.property, day || undefined)
   return (
     <span className="relative">
       <input
+        ref={field}
         type="date"
         aria-label={propertyLabel(props.property)}
-        value={typed ?? stored}
         data-empty={isEmpty ? "" : undefined}
         onChange={({ target: { value, validity } }) => {
           setTyped(value)
           const isReady = value ? isWholeYear(value) : !validity.badInput
-          if (isReady) void writePropertyValue(props.object, props.property, value || undefined)
+          if (isReady) save(value)
         }}
-        onBlur={() => setTyped(null)}
+        onBlur={({ target: { validity } }) => {
+          // Browsers tell of the first part that is deleted, not of the others.
+          if (typed === "" && stored && !validity.badInput) save("")
+          setTyped(null)
+        }}
         onKeyDown={event => {
           if (event.key === "Enter") event.currentTarget.blur()
         }}

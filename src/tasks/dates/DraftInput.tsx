@@ -1,5 +1,6 @@
 import { type ComponentProps, useEffect, useRef, useState } from "react"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useFieldValue } from "#shared/controls/useFieldValue.ts"
 
 interface DraftInputProps
   extends Omit<ComponentProps<"input">, "value" | "onChange" | "onFocus" | "onBlur"> {
@@ -23,6 +24,7 @@ export const DraftInput = ({
   ...input
 }: DraftInputProps) => {
   const [draft, setDraft] = useState<string | null>(null)
+  const field = useFieldValue(draft ?? value)
   const unsaved = useRef<string | null>(null)
   const leave = () => {
     const text = unsaved.current
@@ -37,7 +39,7 @@ export const DraftInput = ({
   useEffect(() => () => latest.current(), [])
   return (
     <TextInput
-      value={draft ?? value}
+      ref={field}
       onChange={({ target }) => {
         setDraft(target.value)
         const holds = isSettled(target.value)

@@ -1,0 +1,14 @@
+import { type RefObject, useLayoutEffect, useRef } from "react"
+
+/**
+ * In place of `value` for fields of days, times and numbers: with that, React writes the attribute
+ * too, at which Firefox empties all of a day or time that is half typed.
+ */
+export const useFieldValue = (value: string): RefObject<HTMLInputElement | null> => {
+  const field = useRef<HTMLInputElement>(null)
+  useLayoutEffect(() => {
+    const input = field.current
+    if (input && input.value !== value) input.value = value
+  })
+  return field
+}
