@@ -6,6 +6,7 @@ import {
   parseBuildNumber,
   parseVersionRecord,
 } from "#data/api/clientVersion.ts"
+import { probeOpenPeers } from "#data/open/openPeers.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
@@ -88,6 +89,20 @@ const offerNewVersion = (build: number): void => {
   })
 }
 
+/** By then the page has loaded what it needs at once. */
+const settledMs = 30_000
+
+/**
+ * A build's copy for offline use waits until the build before has no page left. Firefox forgets it when
+ * the browser ends first, and keeps the files of all builds before. So the only page, being of the newest
+ * build, lets it in by itself.
+ */
+const letOwnCopyIn = async (): Promise<void> => {
+  const newest = parseVersionRecord(await fetchLatest().catch(() => null))
+  if (newest?.build !== clientBuild || (await probeOpenPeers()).otherTabs !== 0) return
+  await updateServiceWorkerNow()
+}
+
 let started = false
 
 /** The native shells update themselves. */
@@ -106,4 +121,5 @@ export const startVersionCheck = (): void => {
   }
   document.addEventListener("visibilitychange", () => checkWhenVisible(false))
   setInterval(checkWhenVisible, checkEveryMs, true)
+  setTimeout(letOwnCopyIn, settledMs)
 }
