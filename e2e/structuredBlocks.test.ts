@@ -87,3 +87,22 @@ test("a table, tabs and an embedded note are written in where they stand", async
   await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the second"])
   expect(errors).toEqual([])
 })
+
+test("what one types while new tabs still load is in them", async () => {
+  const { device, ids } = await openWithNotes(app, "Una", [{ title: "Week", lines: ["Start"] }])
+  let letThrough = () => {}
+  const held = new Promise<void>(resolve => {
+    letThrough = resolve
+  })
+  await device.route(/\/TabsBlock-/, async route => {
+    await held
+    await route.continue()
+  })
+  const page = await openNote(device, ids.Week)
+  await writeLine(page, "")
+  await insert(page, "tabs")
+  await page.keyboard.type("in the first")
+  letThrough()
+  const inTab = page.locator("[data-tab-content] [data-block-text]")
+  await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the first"])
+})
