@@ -1,5 +1,5 @@
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { firstSyncOverlayPhase, firstSyncStore } from "#data/sync/firstSync.ts"
 import { isCaretExpected } from "#editor/surface/typeAhead.ts"
@@ -14,7 +14,7 @@ import { firstSyncProgress } from "./firstSyncProgress.ts"
 const FirstSyncScreen = lazyComponentKeepLoaded(
   async () => (await import("./FirstSyncScreen.tsx")).FirstSyncScreen,
   null,
-  readDbOwner() === null ? { after: Promise.resolve() } : {},
+  isNewDevice ? { after: Promise.resolve() } : {},
 )
 
 /** Stands over the application as long as the device fills its database. */

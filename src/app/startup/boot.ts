@@ -1,6 +1,6 @@
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
-import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
@@ -27,7 +27,7 @@ const onStartupError = (error: unknown): void => {
 
 /** A new device makes its tables while somebody signs in. */
 const prepareDatabase = async () => {
-  if (readDbOwner() !== null) return
+  if (!isNewDevice) return
   try {
     await prepareSyncDatabase()
   } catch (error) {

@@ -1,4 +1,4 @@
-import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { notesRead } from "#model/store/notesRead.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -28,7 +28,7 @@ export const firstNoteDrawn = async (): Promise<void> => {
 
 /** Over at once on a device that holds notes already. */
 export const firstDownload = async (): Promise<void> => {
-  if (readDbOwner() !== null) return
+  if (!isNewDevice) return
   await new Promise<void>(resolve => {
     const end = firstSyncStore.subscribe(({ endedAt }) => {
       if (endedAt === null) return

@@ -1,4 +1,4 @@
-import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import { isPrerendering } from "./prerendering.ts"
@@ -19,5 +19,5 @@ const warm = (): void => {
  */
 export const warmDatabase = async (access: Promise<GateResult | null>): Promise<void> => {
   setDatabaseFactory(openWebDatabase)
-  if (readDbOwner() !== null || isPrerendering() || (await access) === null) warm()
+  if (!isNewDevice || isPrerendering() || (await access) === null) warm()
 }

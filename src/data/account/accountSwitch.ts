@@ -27,6 +27,9 @@ const dbOwner = storedJson(ownerKey, (value): DbOwner | null =>
 
 export const readDbOwner = (): DbOwner | null => dbOwner.read()
 
+/** Whether the page has found nobody's notes on the device. Their owner is known before they are there. */
+export const isNewDevice = readDbOwner() === null
+
 export const forgetDbOwner = (): void => {
   dbOwner.remove()
 }

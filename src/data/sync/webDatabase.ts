@@ -1,6 +1,6 @@
 import { LogLevels } from "@powersync/common"
 import { PowerSyncDatabase, WASQLiteVFS } from "@powersync/web"
-import { readDbOwner } from "../account/accountSwitch.ts"
+import { isNewDevice } from "../account/accountSwitch.ts"
 import type { DatabaseFactory } from "./syncDatabase.ts"
 
 /** The device database in the browser's private file system, shared by all tabs. */
@@ -14,6 +14,6 @@ export const openWebDatabase: DatabaseFactory = ({ schema, fileName, logger, wor
   // Private windows take a millisecond for each access to a file, however much it reads or writes:
   // large pages make their first sync three times faster. This counts only for a new file, and only
   // before anything is written to it, so it must be the first thing asked of the connection.
-  if (readDbOwner() === null) database.database.execute("PRAGMA page_size = 32768").catch(() => {})
+  if (isNewDevice) database.database.execute("PRAGMA page_size = 32768").catch(() => {})
   return database
 }

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from "react"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
-import { readDbOwner } from "#data/account/accountSwitch.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { isCaretExpected, leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
@@ -48,12 +48,6 @@ const useNoteOfDay = (date: string): string | null => {
   useEffect(() => keep(noteId), [noteId])
   return noteId
 }
-
-/**
- * Its first download takes a while, and much of the page can be drawn behind the sign-in page. Elsewhere
- * the notes are there so soon that this would only hold them up.
- */
-const isNewDevice = readDbOwner() === null
 
 /** The head of the note, while its text is being read. */
 const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: string }) => {
@@ -121,6 +115,7 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
   if (isLoading) {
     return (
       <>
+        {/* On any other the notes are there so soon that this would only hold them up. */}
         {isNewDevice && (
           <>
             <JournalTimeNav date={date} />
