@@ -46,6 +46,7 @@ import {
 } from "./caret.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { editorHooks } from "./editorHooks.ts"
+import { holdsCode } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { allTriggers } from "./triggerTracker.ts"
@@ -338,6 +339,9 @@ const roomAtEdges = {
   left: 5,
 }
 
+/** The keyboards of phones would correct code as prose, down to its quotation marks. */
+const asTyped = { spellcheck: "false", autocorrect: "off", autocapitalize: "off" }
+
 let theView: EditorView | null = null
 
 /** Made when the first block is edited, and never again. */
@@ -357,7 +361,8 @@ const createView = (): EditorView =>
     clipboardSerializer: editorExtensions.clipboardSerializer,
     domParser: textReader,
     // A browser that translates the page would write its translation into the note.
-    attributes: () => ({
+    attributes: state => ({
+      ...(holdsCode(state) && asTyped),
       class: "outline-none",
       translate: "no",
       role: "textbox",
