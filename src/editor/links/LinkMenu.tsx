@@ -16,6 +16,8 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useChosenRow } from "#shared/controls/useChosenRow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import {
   chooseLinkDisplay,
@@ -42,8 +44,10 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
   const menu = useRef<HTMLDivElement>(null)
   useEffect(() => onOutsidePress(closeLinkMenu, { ref: menu }), [])
   useChosenRow(menu)
-  // At the end of the page the rows would lie below its edge.
-  const top = Math.min(y + 4, innerHeight - options.length * 34 - 18)
+  // At the end of the page the rows would lie below its edge, and on a phone under the keyboard.
+  const rowHeight = hasCoarsePointerOnly() ? 44 : 34
+  const lowest = innerHeight - coveredByKeyboard() - options.length * rowHeight - 18
+  const top = Math.min(y + 4, lowest)
   return (
     <EditorPopup
       ref={menu}
