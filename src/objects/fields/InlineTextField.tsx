@@ -181,6 +181,7 @@ export const InlineTextField = ({
     "aria-invalid": refused !== null || undefined,
     autoComplete: "off",
     enterKeyHint: "done",
+    ...(input.inputMode === "url" && { autoCapitalize: "none", autoCorrect: "off" }),
     ...input,
     onChange: ({ target, nativeEvent }: ChangeEvent<Control>) => {
       if (wrap) joinLines(target)

@@ -44,7 +44,14 @@ export const Field = ({ label, hint, error, className, children }: FieldProps) =
 
 /** The bare box. It needs a name: `aria-label`, or a `Field` around it. */
 export const TextInput = ({ className, type = "text", ...props }: ComponentProps<"input">) => (
-  <input data-slot="input" type={type} className={classNames("field", className)} {...props} />
+  <input
+    data-slot="input"
+    type={type}
+    className={classNames("field", className)}
+    // An address is no sentence, as phones would have it.
+    {...(props.inputMode === "url" && { autoCapitalize: "none", autoCorrect: "off" })}
+    {...props}
+  />
 )
 
 export const TextArea = ({ className, ...props }: ComponentProps<"textarea">) => (
