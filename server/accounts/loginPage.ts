@@ -154,7 +154,7 @@ export const loginPage = (form: LoginForm): string => {
     textOf("hint"),
     `${problem ? `<p class="problem" id="problem" role="alert">${text(problem)}</p>` : ""}
 ${hidden("redirect", redirect)}
-<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" spellcheck="false"${focus("name")}${described}></label>
+<label>${text("name")}<input name="name" value="${escapeHtml(name)}" required maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}></label>
 <label>${text("password")}<input name="password" type="password" required maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}></label>
 <button>${text("submit")}</button>`,
   )
