@@ -34,7 +34,7 @@ dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
   return { written: 0 }
 }
 
-const pageEvents = new Map<string, () => void>()
+const pageEvents = new Map<string, (event?: Event) => void>()
 vi.stubGlobal("addEventListener", (name: string, listener: () => void) =>
   pageEvents.set(name, listener),
 )
@@ -145,6 +145,33 @@ test("after a failure the rest is still to be written", async () => {
   await flushSaves()
   expect(writes).toEqual(["x: x1", "z: -z1", "y: y1"])
   expect(saveState()).toBe("saved")
+})
+
+test("a page is held only while nothing else has what was typed", async () => {
+  const leave = () => {
+    const event = new Event("beforeunload", { cancelable: true })
+    pageEvents.get("beforeunload")!(event)
+    return event.defaultPrevented
+  }
+  let isFull = false
+  vi.stubGlobal("localStorage", {
+    setItem: () => {
+      if (isFull) throw new Error("quota")
+    },
+    removeItem: () => {},
+  })
+  beforeWrite = () => {
+    throw new Error("disk full")
+  }
+  write("x", "x1")
+  await flushSaves()
+  expect(leave()).toBe(false)
+  isFull = true
+  expect(leave()).toBe(true)
+  beforeWrite = () => {}
+  await flushSaves()
+  expect(leave()).toBe(false)
+  vi.unstubAllGlobals()
 })
 
 test("an object that fails every time doesn't hold up one that failed once", async () => {

@@ -21,7 +21,7 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
+import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"
 import { writeFailure } from "./writeFailure.ts"
 
@@ -62,6 +62,7 @@ let endedWrites = 0
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
   globalThis.addEventListener?.("pagehide", saveWhileLeaving)
+  globalThis.addEventListener?.("beforeunload", holdPage)
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "hidden") saveWhileLeaving()
@@ -87,6 +88,13 @@ const saveWhileLeaving = (): void => {
   setPageLeft(true)
   noteDirtyBlocks()
   void flushSaves()
+}
+
+/** On a full disk Firefox has no room for the notes either: then only this page has what was typed. */
+const holdPage = (event: Event): void => {
+  if (hasEnded || outlineStore.getState().saveState !== "error") return
+  noteDirtyBlocks()
+  if (!areWritesNoted()) event.preventDefault()
 }
 
 /** What is marked and not yet asked of the data store, which notes down by itself what it is asked. */

@@ -50,11 +50,13 @@ const plainArgs = (args: object): object =>
     ]),
   )
 
-const attempt = (work: () => unknown): void => {
+const attempt = (work: () => unknown): boolean => {
   try {
     work()
+    return true
   } catch {
     // A storage that is full or switched off keeps nothing. The write itself goes on.
+    return false
   }
 }
 
@@ -70,6 +72,15 @@ let isLeft = false
 export const setPageLeft = (left: boolean): void => {
   isLeft = left
   if (left) for (const note of unnoted.values()) note()
+}
+
+/** The writes under way that local storage had no room for, by their ids. */
+const unkept = new Set<string>()
+
+/** Whether the next page could end all that this one was asked to write. */
+export const areWritesNoted = (): boolean => {
+  for (const note of unnoted.values()) note()
+  return unkept.size === 0
 }
 
 /** Right after a sign-in the server has yet to name the person, who may write already. */
@@ -111,7 +122,8 @@ export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
     if (userId) unsigned.delete(id)
     else unsigned.set(id, note)
     const text = JSON.stringify({ userId, ...about, args: plainArgs(args) })
-    attempt(() => storage?.setItem(prefix + id, text))
+    if (attempt(() => storage!.setItem(prefix + id, text))) unkept.delete(id)
+    else unkept.add(id)
   }
   if (isLarge(args) && !isLeft) unnoted.set(id, note)
   else note()
@@ -121,6 +133,7 @@ export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
       if (isFrozen) return
       unnoted.delete(id)
       unsigned.delete(id)
+      unkept.delete(id)
       attempt(() => storage?.removeItem(prefix + id))
     },
   }
