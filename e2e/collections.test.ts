@@ -68,7 +68,7 @@ test("a link to a related note goes where the caret is", async () => {
   await device.close()
 })
 
-test("a new line of a database that is called like a note leads to that note", async () => {
+test("a new line of a database leads to a note of that name, and a new note is written in at once", async () => {
   const database = { classIds: [classIds.book], filters: [], views: defaultDatabaseViews }
   const { device, ids } = await openWithNotes(app, "Librarian", [
     { title: "Dune" },
@@ -80,6 +80,14 @@ test("a new line of a database that is called like a note leads to that note", a
   await page.keyboard.type("Dune")
   await page.keyboard.press("Enter")
   await page.waitForURL(url => url.hash.includes(ids.Dune!))
+  await page.goBack()
+  await page.locator("[data-row]").first().waitFor()
+  await page.getByRole("button", { name: "New", exact: true }).first().click()
+  await page.getByRole("dialog").getByRole("textbox").fill("Ulysses")
+  await page.keyboard.press("Enter")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await page.keyboard.type("Start with the fourth chapter")
+  await page.locator(outline).getByText("Start with the fourth chapter").waitFor()
   await device.close()
 })
 

@@ -20,6 +20,7 @@ import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
+import { openCreated } from "./openCreated.ts"
 import { openIfThere } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */
@@ -72,7 +73,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
           spec={definition}
           view={view}
           onClose={() => setAdding(false)}
-          onCreated={id => openObjectFrom(frame.current)(id)}
+          onCreated={id => openCreated(frame.current, id)}
         />
       )}
     </div>

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseDefinition } from "#model/views/databaseDefinition.ts"
@@ -31,8 +32,9 @@ export const NewInDatabaseDialog = ({
     setCreating(true)
     try {
       const { id } = await createInDatabase(spec, title.trim(), view)
+      // An open dialog would hold on to the focus.
+      flushSync(onClose)
       onCreated(id)
-      onClose()
     } catch (error) {
       toastFailure(error)
       isBusy.current = false

@@ -1,7 +1,7 @@
 /** A database inside a note: one of its views, and the way to all of it. */
 import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
-import { ObjectLink, openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
@@ -16,6 +16,7 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PreviewRowsMenu } from "../controls/PreviewRowsMenu.tsx"
 import { ViewTabs } from "../controls/ViewTabs.tsx"
 import { NewInDatabaseDialog } from "../database/NewInDatabaseDialog.tsx"
+import { openCreated } from "../database/openCreated.ts"
 import { databaseScope } from "../views/scopeFields.ts"
 import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { pickView } from "../views/viewLists.ts"
@@ -112,7 +113,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
               spec={definition}
               view={view}
               onClose={() => setAdding(false)}
-              onCreated={id => openObjectFrom(frame.current)(id)}
+              onCreated={id => openCreated(frame.current, id)}
             />
           )}
         </>
