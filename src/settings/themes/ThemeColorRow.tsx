@@ -38,7 +38,7 @@ export const ThemeColorRow = ({
         value={opaqueHex(value)}
         // The picker knows no transparency, so the token keeps its own.
         onChange={event => onChange(event.target.value + value.slice(7))}
-        className="size-6 flex-none cursor-pointer rounded-md border-0 bg-transparent p-0"
+        className="size-6 flex-none cursor-pointer rounded-md border-0 bg-transparent p-0 [&::-webkit-color-swatch]:border [&::-webkit-color-swatch]:border-solid [&::-webkit-color-swatch]:border-control"
       />
       <span
         className={classNames(
