@@ -1,5 +1,6 @@
 /** Paints where a query occurs in outlines, without touching what the editor draws. */
 import { useEffect } from "react"
+import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { matchRanges } from "./matchRanges.ts"
 
 /** The ranges of the page that show the query, also across bold and linked text. */
@@ -26,11 +27,8 @@ const hitRanges = (element: Element, query: string): Range[] => {
 /** Views that paint under one name: each repaints the ranges of all. */
 const painted = new Map<string, Map<object, readonly Range[]>>()
 
-const repaint = (name: string): void => {
-  const ranges = [...(painted.get(name)?.values() ?? [])].flat()
-  if (ranges.length) CSS.highlights.set(name, new Highlight(...ranges))
-  else CSS.highlights.delete(name)
-}
+const repaint = (name: string): void =>
+  highlightText(name, [...(painted.get(name)?.values() ?? [])].flat())
 
 const ensureHitHighlightStyle = (name: string): void => {
   if (document.querySelector(`style[data-hit-highlight="${name}"]`)) return
@@ -48,7 +46,7 @@ export const useHitHighlight = (
 ): void => {
   const wanted = queries.filter(query => query.trim()).join("\n")
   useEffect(() => {
-    if (!root || !wanted || !("highlights" in CSS)) return
+    if (!root || !wanted || !textHighlights()) return
     ensureHitHighlightStyle(name)
     const views = painted.get(name) ?? new Map<object, readonly Range[]>()
     painted.set(name, views)

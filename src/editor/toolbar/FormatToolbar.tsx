@@ -27,6 +27,7 @@ import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { hasCoarsePointerOnly, inAppShell } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
+import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { SlashIcon } from "../menus/SlashIcon.tsx"
 import { textEnd } from "../surface/editorText.ts"
@@ -226,13 +227,13 @@ const showHeldSelection = (
   from: number,
   to: number,
 ): (() => void) | undefined => {
-  if (!("highlights" in CSS) || from === to) return
+  if (!textHighlights() || from === to) return
   const range = document.createRange()
   const [start, end] = [view.domAtPos(from), view.domAtPos(to)]
   range.setStart(start.node, start.offset)
   range.setEnd(end.node, end.offset)
-  CSS.highlights.set("held-selection", new Highlight(range))
-  return () => void CSS.highlights.delete("held-selection")
+  highlightText("held-selection", [range])
+  return () => highlightText("held-selection", [])
 }
 
 // Keys

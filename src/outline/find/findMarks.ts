@@ -10,6 +10,7 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
+import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { paneAroundTabs } from "../state/activeTabs.ts"
 import { paneOfPart } from "./findInNote.ts"
 import { rangeInText, textSegments } from "./textSegments.ts"
@@ -30,8 +31,6 @@ const nothingDrawn: DrawnMatch = { range: null, block: null, isReady: false }
 export const findScroller = (side: Side): Element | null =>
   document.querySelector(attributeSelector(side === "main" ? "scroll" : "panelScroll"))
 
-const highlights = (): HighlightRegistry | undefined => globalThis.CSS?.highlights
-
 const clearBoxes = (root: ParentNode): void => {
   for (const box of root.querySelectorAll(attributeSelector("findBlockHit"))) {
     box.removeAttribute(domAttributes.findBlockHit)
@@ -39,8 +38,8 @@ const clearBoxes = (root: ParentNode): void => {
 }
 
 export const clearFindMarks = (): void => {
-  highlights()?.delete(matchName)
-  highlights()?.delete(currentName)
+  highlightText(matchName, [])
+  highlightText(currentName, [])
   clearBoxes(document)
 }
 
@@ -89,23 +88,13 @@ const once = <Key, Value>(make: (key: Key) => Value): ((key: Key) => Value) => {
   }
 }
 
-const put = (name: string, ranges: readonly Range[]): void => {
-  if (!ranges.length) {
-    highlights()?.delete(name)
-    return
-  }
-  const highlight = new Highlight()
-  for (const range of ranges) highlight.add(range)
-  highlights()?.set(name, highlight)
-}
-
 export const drawFindMarks = (
   host: FindHost,
   matches: readonly FindMatch[],
   current: number,
 ): DrawnMatch => {
   const scroller = findScroller(host.side)
-  if (!scroller || !matches.length || !highlights()) {
+  if (!scroller || !matches.length || !textHighlights()) {
     clearFindMarks()
     return nothingDrawn
   }
@@ -131,8 +120,8 @@ export const drawFindMarks = (
     if (isCurrent) drawn = { range, block, isReady: isPicture || range !== null }
     else if (range) ranges.push(range)
   })
-  put(matchName, ranges)
-  put(currentName, drawn.range ? [drawn.range] : [])
+  highlightText(matchName, ranges)
+  highlightText(currentName, drawn.range ? [drawn.range] : [])
   return drawn
 }
 
