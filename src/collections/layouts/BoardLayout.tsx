@@ -6,6 +6,7 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useDropMark } from "#shared/controls/useDropMark.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -105,7 +106,7 @@ interface BoardColumnProps extends BoardProps {
 
 const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) => {
   const { objects, key, label } = group
-  const [isTarget, setTarget] = useState(false)
+  const { isMarked, setMarked, onDragLeave } = useDropMark()
   const scroller = useRef<HTMLDivElement>(null)
   useLanguage()
   const virtualizer = useVirtualizer({
@@ -125,19 +126,17 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
     <section
       aria-label={label}
       data-board-column={key}
-      data-drop-target={isTarget ? "" : undefined}
+      data-drop-target={isMarked ? "" : undefined}
       className="board-column"
       onDragOver={event => {
         if (!accepts(event)) return
         event.preventDefault()
         event.dataTransfer.dropEffect = "move"
-        setTarget(true)
+        setMarked(true)
       }}
-      onDragLeave={event => {
-        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false)
-      }}
+      onDragLeave={onDragLeave}
       onDrop={event => {
-        setTarget(false)
+        setMarked(false)
         if (!accepts(event)) return
         event.preventDefault()
         board.onDrop(draggedCard!, key)

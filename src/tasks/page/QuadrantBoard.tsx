@@ -1,11 +1,12 @@
 /** Open tasks by importance and urgency; dragging one into a quadrant puts it there. */
-import { type CSSProperties, type DragEvent, type ReactNode, useMemo, useState } from "react"
+import { type CSSProperties, type DragEvent, type ReactNode, useMemo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type TaskQuadrant, taskQuadrants } from "#model/tasks/taskModel.ts"
 import { quadrantCells } from "#model/tasks/taskSections.ts"
+import { useDropMark } from "#shared/controls/useDropMark.ts"
 import { setTaskQuadrant } from "../actions/taskWrites.ts"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
@@ -28,9 +29,9 @@ interface CellProps {
 }
 
 const Cell = ({ quadrant, count, children }: CellProps) => {
-  const [isTarget, setTarget] = useState(false)
+  const { isMarked, setMarked, onDragLeave } = useDropMark()
   const drop = (event: DragEvent) => {
-    setTarget(false)
+    setMarked(false)
     const task = outlineStore.getState().objects.get(event.dataTransfer.getData(dragType))
     if (!task) return
     event.preventDefault()
@@ -40,18 +41,16 @@ const Cell = ({ quadrant, count, children }: CellProps) => {
     <section
       aria-label={quadrantLabel(quadrant)}
       data-quadrant={quadrant}
-      data-target={isTarget ? "" : undefined}
+      data-target={isMarked ? "" : undefined}
       className="quadrant"
       style={{ "--quadrant": quadrantColor(quadrant) } as CSSProperties}
       onDragOver={event => {
         if (!event.dataTransfer.types.includes(dragType)) return
         event.preventDefault()
         event.dataTransfer.dropEffect = "move"
-        setTarget(true)
+        setMarked(true)
       }}
-      onDragLeave={event => {
-        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false)
-      }}
+      onDragLeave={onDragLeave}
       onDrop={drop}
     >
       <header className="quadrant-head">
