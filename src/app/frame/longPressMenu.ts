@@ -30,6 +30,9 @@ export const openMenusByLongPress = (): (() => void) => {
     timer = window.setTimeout(() => {
       const press = { ...start, bubbles: true, cancelable: true, button: 2 }
       isTaken = !target.dispatchEvent(new MouseEvent("contextmenu", press))
+      // By then the system has selected the word under the finger, and would show a menu for it too.
+      const selection = document.getSelection()
+      if (isTaken && !selection?.isCollapsed) selection?.removeAllRanges()
     }, pressTime)
   }
   const move = ({ touches }: TouchEvent) => {
