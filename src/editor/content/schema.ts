@@ -41,7 +41,10 @@ const nodes = {
     parseDOM: [{ tag: "pre", preserveWhitespace: "full" }],
     toDOM: () => [
       "pre",
-      { class: "font-mono text-[13px] leading-[1.6] whitespace-pre-wrap break-words" },
+      {
+        class: "font-mono text-[13px] leading-[1.6] whitespace-pre-wrap break-words",
+        spellcheck: "false",
+      },
       ["code", 0],
     ],
   },

@@ -19,9 +19,13 @@ const colours = (doc: Node): DecorationSet => {
   if (!tokens) return DecorationSet.empty
   const decorations: Decoration[] = []
   let from = 1
+  let isAfterBreak = false
   for (const { text, className } of tokens) {
     const to = from + text.length
-    if (className) decorations.push(Decoration.inline(from, to, { class: className }))
+    // Firefox takes a caret between two elements for the end of the line that the first one ends.
+    const start = isAfterBreak ? from - 1 : from
+    if (className) decorations.push(Decoration.inline(start, to, { class: className }))
+    isAfterBreak = !className && text.endsWith("\n")
     from = to
   }
   return DecorationSet.create(doc, decorations)
