@@ -97,8 +97,15 @@ const fetchAndStore = async (event: FetchEvent): Promise<Response> => {
   return response
 }
 
+/** On a full disk Firefox refuses to read its caches, too; the network is still there then. */
+const orNothing = (stored: Promise<Response | undefined>): Promise<Response | undefined> =>
+  stored.catch(() => undefined)
+
 const storedPage = async (): Promise<Response | undefined> =>
   (await openShell()).match(new URL("index.html", scope).href)
+
+const storedAtRunTime = async (request: Request): Promise<Response | undefined> =>
+  (await caches.open(runtimeCache)).match(request)
 
 const answers: Record<Exclude<RequestClass, "pass">, (event: FetchEvent) => Promise<Response>> = {
   navigate: async ({ request }) => {
@@ -106,13 +113,14 @@ const answers: Record<Exclude<RequestClass, "pass">, (event: FetchEvent) => Prom
     const timeout = new Promise<null>(resolve => setTimeout(resolve, navigationTimeoutMs, null))
     const response = await Promise.race([network, timeout]).catch(() => null)
     if (response && response.status < 500) return response
-    return (await storedPage()) ?? response ?? network
+    return (await orNothing(storedPage())) ?? response ?? network
   },
 
-  "cache-first": async event => (await caches.match(event.request)) ?? fetchAndStore(event),
+  "cache-first": async event =>
+    (await orNothing(caches.match(event.request))) ?? fetchAndStore(event),
 
   swr: async event => {
-    const stored = await (await caches.open(runtimeCache)).match(event.request)
+    const stored = await orNothing(storedAtRunTime(event.request))
     const fresh = fetchAndStore(event)
     if (!stored) return fresh
     event.waitUntil(fresh.catch(() => {}))
