@@ -51,7 +51,7 @@ import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
-import { forgetFocusTime, markFocused } from "./viewInternals.ts"
+import { forgetFocusTime, markFocused, takeFastEnter } from "./viewInternals.ts"
 import "./editor.css"
 
 interface ActiveEditor {
@@ -346,7 +346,10 @@ let theView: EditorView | null = null
 
 /** Made when the first block is edited, and never again. */
 const sharedView = (): EditorView => {
-  theView ??= createView()
+  if (!theView) {
+    theView = createView()
+    takeFastEnter(theView)
+  }
   return theView
 }
 

@@ -7,7 +7,7 @@ interface Internals {
     readonly flush: () => void
     readonly stopped: (change: () => void) => void
   }
-  readonly input: { lastFocus: number; lastKeyDispatched: boolean }
+  readonly input: { lastFocus: number; lastKeyDispatched: boolean; compositionEndedAt: number }
   focused: boolean
 }
 
@@ -37,3 +37,16 @@ export const forgetFocusTime = (view: EditorView): void => {
 export const forgetKey = (view: EditorView): void => {
   internalsOf(view).input.lastKeyDispatched = true
 }
+
+/**
+ * In Safari the view leaves out each Enter within 200 ms after an input method has ended, lest it be the
+ * one that ended it. That one has the code 229; any other is meant, however fast one types.
+ */
+export const takeFastEnter = (view: EditorView): void =>
+  view.dom.addEventListener(
+    "keydown",
+    ({ key, keyCode }) => {
+      if (key === "Enter" && keyCode !== 229) internalsOf(view).input.compositionEndedAt = 0
+    },
+    { capture: true },
+  )
