@@ -87,7 +87,6 @@ const DateValue = (props: PropertyValueProps) => {
         ref={field}
         type="date"
         aria-label={propertyLabel(props.property)}
-        data-empty={isEmpty ? "" : undefined}
         onChange={({ target: { value, validity } }) => {
           setTyped(value)
           const isReady = value ? isWholeYear(value) : !validity.badInput
