@@ -20,20 +20,23 @@ test("one goes on writing below a first line that takes no caret", async () => {
   expect([editing, selection]).toEqual([{ pane: "main", id: lines()[1], caret: "end" }, null])
 })
 
-test("what is typed before the notes are here comes behind the lines that its note has elsewhere", async () => {
-  outlineStore.setState({ saveState: "loading" })
-  const apply = vi.spyOn(dataStore, "apply").mockResolvedValue({ written: 2 })
-  await writeTypedText("day", "new\nnewer", "agency")
-  const rows = apply.mock.calls[0]![0].upserts
-  const texts = [...rows]
-    .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
-    .map(({ content, part }) => [JSON.parse(content)[0].text, part])
-  expect(texts).toEqual([
-    ["new", "agency"],
-    ["newer", "agency"],
-  ])
-  const elsewhere = treeFromSpecs([{ content: [] }, { content: [] }, { content: [] }], 0)
-  for (const { sortKey } of elsewhere.blocks.values()) {
-    for (const row of rows) expect(row.sort_key > sortKey).toBe(true)
-  }
-})
+test.each(["loading", "saved"] as const)(
+  "what is typed for a note that isn't read comes behind the lines that it has elsewhere (%s)",
+  async saveState => {
+    outlineStore.setState({ saveState })
+    const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 2 })
+    await writeTypedText("day", "new\nnewer", "agency")
+    const rows = apply.mock.calls[0]![0].upserts
+    const texts = [...rows]
+      .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
+      .map(({ content, part }) => [JSON.parse(content)[0].text, part])
+    expect(texts).toEqual([
+      ["new", "agency"],
+      ["newer", "agency"],
+    ])
+    const elsewhere = treeFromSpecs([{ content: [] }, { content: [] }, { content: [] }], 0)
+    for (const { sortKey } of elsewhere.blocks.values()) {
+      for (const row of rows) expect(row.sort_key > sortKey).toBe(true)
+    }
+  },
+)

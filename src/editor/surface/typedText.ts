@@ -49,7 +49,8 @@ export const writeTypedText = async (
   await loadPart(objectId, part)
   const tree = outlineStore.getState().trees.get(key)
   const [first] = tree ? childrenOf(tree, null) : []
-  if (!tree || first === undefined) return
+  // While notes are being merged none is read.
+  if (!tree || first === undefined) return writeUnread(objectId, text, part)
   const isEmpty = isPlainEmpty(tree.blocks.get(first)!)
   const blocks = isEmpty ? lines.slice(1) : lines
   if (isEmpty) {
