@@ -13,6 +13,7 @@ import { noWaitForOldPages } from "./scripts/noWaitForOldPages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { texEngine } from "./scripts/texEngine.ts"
+import { wholeDatabaseWorker } from "./scripts/wholeDatabaseWorker.ts"
 
 export default defineConfig({
   root: "src/app",
@@ -44,5 +45,5 @@ export default defineConfig({
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
-  worker: { format: "es", plugins: () => [noWaitForOldPages()] },
+  worker: { format: "es", plugins: () => [noWaitForOldPages(), wholeDatabaseWorker()] },
 })

@@ -6,8 +6,7 @@ type BuiltFile = Rollup.OutputAsset | Rollup.OutputChunk
 export const isApplication = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "application"
 
-const databaseParts =
-  /\/(?:worker|OPFSCoopSyncVFS|FacadeVFS|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
+const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 
 /**
  * The worker of the device database asks for its parts one after another. The page has the same parts

@@ -130,11 +130,9 @@ const answers: Record<Exclude<RequestClass, "pass">, (event: FetchEvent) => Prom
 
 worker.addEventListener("install", event => event.waitUntil(precache()))
 
-worker.addEventListener("activate", event => {
-  event.waitUntil(worker.clients.claim())
-  // Until this event is over, workers of the page that is opening can't load their code in Firefox.
-  void removeOldFiles().catch(() => {})
-})
+worker.addEventListener("activate", event =>
+  event.waitUntil(removeOldFiles().then(() => worker.clients.claim())),
+)
 
 worker.addEventListener("message", ({ data }) => {
   if ((data as { type?: unknown } | null)?.type === "SKIP_WAITING") void worker.skipWaiting()

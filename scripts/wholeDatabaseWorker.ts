@@ -1,0 +1,29 @@
+import type { Plugin } from "vite"
+
+/** What the worker of the device database always needs. */
+const parts = [
+  "@journeyapps/wa-sqlite/dist/wa-sqlite.mjs",
+  "@journeyapps/wa-sqlite/src/examples/OPFSCoopSyncVFS.js",
+]
+
+/**
+ * Brings them in the worker's own file. Firefox gives a worker no modules while a new service worker takes
+ * over, and never asks again for one that it has refused: the first start after an update would fail.
+ */
+export const wholeDatabaseWorker = (): Plugin => ({
+  name: "whole-database-worker",
+  apply: "build",
+  transform(code, id) {
+    if (!id.endsWith("/adapters/wa-sqlite/vfs.js")) return null
+    const requests = parts.map(path => `await import('${path}')`)
+    if (!requests.every(request => code.includes(request))) {
+      this.warn("the device database asks for other parts than before")
+    }
+    const imports = parts.map((path, index) => `import * as part${index} from '${path}';\n`)
+    const whole = requests.reduce(
+      (text, request, index) => text.replace(request, `part${index}`),
+      code,
+    )
+    return { code: imports.join("") + whole, map: null }
+  },
+})
