@@ -162,7 +162,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
-    <div data-table-view="" data-picking={picking} className="overflow-x-auto">
+    <div data-table-view="" data-picking={picking} className="overflow-x-auto overflow-y-hidden">
       <table className="database-table" style={{ minWidth }}>
         <thead className="pick-host">
           <tr>
