@@ -120,6 +120,7 @@ const page = (
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <meta name="robots" content="noindex">
 <title>${escapeHtml(title)} · morvi-os</title>
+<link rel="icon" href="/app/favicon.svg" type="image/svg+xml">
 <style>${fontFace(firstFiles)}${style}</style>
 ${firstFiles.map(path => `<link rel="prefetch" crossorigin href="${escapeHtml(path)}">`).join("\n")}
 ${signInScript(redirect)}
