@@ -126,8 +126,8 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
     <section
       aria-label={label}
       data-board-column={key}
-      data-drop-target={isMarked ? "" : undefined}
-      className="board-column"
+      // As tall as the tallest column: a card that is moved sideways is let go of far below a short one.
+      className="flex-none"
       onDragOver={event => {
         if (!accepts(event)) return
         event.preventDefault()
@@ -143,51 +143,53 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
         draggedCard = null
       }}
     >
-      <h3 className="flex h-9 flex-none items-center gap-1.5 px-2.5 font-medium">
-        <GroupIcon preset={group.preset} />
-        <span className="truncate">{label}</span>
-        <span className="text-xs font-normal text-muted-foreground tabular-nums">
-          {formatNumber(objects.length)}
-        </span>
-      </h3>
-      <div ref={scroller} className="board-cards">
-        <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
-          {virtualizer.getVirtualItems().map(({ index, start, key: itemKey }) => {
-            const object = objects[index]
-            if (!object) return null
-            return (
-              <div
-                key={itemKey}
-                className="absolute inset-x-0"
-                style={{ transform: `translateY(${start}px)` }}
-              >
-                <BoardCard
-                  object={object}
-                  draggable={board.draggable && board.canDrag(object)}
-                  columns={board.columns}
-                  skip={board.skip}
-                  titleOf={board.titleOf}
-                  liveTag={board.liveTag}
-                />
-              </div>
-            )
-          })}
+      <div data-drop-target={isMarked ? "" : undefined} className="board-column">
+        <h3 className="flex h-9 flex-none items-center gap-1.5 px-2.5 font-medium">
+          <GroupIcon preset={group.preset} />
+          <span className="truncate">{label}</span>
+          <span className="text-xs font-normal text-muted-foreground tabular-nums">
+            {formatNumber(objects.length)}
+          </span>
+        </h3>
+        <div ref={scroller} className="board-cards">
+          <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+            {virtualizer.getVirtualItems().map(({ index, start, key: itemKey }) => {
+              const object = objects[index]
+              if (!object) return null
+              return (
+                <div
+                  key={itemKey}
+                  className="absolute inset-x-0"
+                  style={{ transform: `translateY(${start}px)` }}
+                >
+                  <BoardCard
+                    object={object}
+                    draggable={board.draggable && board.canDrag(object)}
+                    columns={board.columns}
+                    skip={board.skip}
+                    titleOf={board.titleOf}
+                    liveTag={board.liveTag}
+                  />
+                </div>
+              )
+            })}
+          </div>
         </div>
+        {board.canCreate(group) ? (
+          <div className="p-1.5">
+            <NewItemField
+              wide
+              group={group}
+              active={adding}
+              onStart={() => onAdding(true)}
+              onDone={() => onAdding(false)}
+              onCreate={board.onCreate}
+            />
+          </div>
+        ) : (
+          <div className="h-2" />
+        )}
       </div>
-      {board.canCreate(group) ? (
-        <div className="p-1.5">
-          <NewItemField
-            wide
-            group={group}
-            active={adding}
-            onStart={() => onAdding(true)}
-            onDone={() => onAdding(false)}
-            onCreate={board.onCreate}
-          />
-        </div>
-      ) : (
-        <div className="h-2" />
-      )}
     </section>
   )
 }
@@ -199,7 +201,7 @@ interface BoardLayoutProps extends BoardProps {
 export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
   return (
-    <div data-board="" className="flex items-start gap-2.5 overflow-x-auto pb-3">
+    <div data-board="" className="flex gap-2.5 overflow-x-auto pb-3">
       {groups.map(group => (
         <BoardColumn
           key={group.key}
