@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import { drawSpecs } from "./outlineModel.ts"
-import { openPlayground, type Playground } from "./playground.ts"
+import { asOnMac, openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
@@ -54,6 +54,26 @@ test("where a line wraps, the caret is on the line that was pressed", async () =
   // The first line is not left out on the way up.
   expect(await offsetAfter("Home", "ArrowUp")).toBe(0)
   expect((await texts())[0]).toBe(words)
+})
+
+test("up and down go on from the end of a wrapped line, on a Mac too", async () => {
+  const mac = await openPlayground("", asOnMac)
+  for (const { page, show } of [playground, mac]) {
+    await show([line("a", "word ".repeat(100).trim()), line("b", "x")], "b")
+    const box = (await page.locator("[data-block-id=a] [data-block-text]").boundingBox())!
+    const caretAfter = async (key: string) => {
+      await page.mouse.click(box.x + box.width - 2, box.y + 36)
+      const before = await page.evaluate(() => getSelection()!.focusOffset)
+      await page.keyboard.press(key)
+      return page.evaluate(
+        end => [getSelection()!.isCollapsed, getSelection()!.focusOffset / end],
+        before,
+      )
+    }
+    expect(await caretAfter("ArrowUp")).toEqual([true, 0.5])
+    expect(await caretAfter("ArrowDown")).toEqual([true, 1.5])
+  }
+  await mac.close()
 })
 
 test("up and down stop at every line of a block, the empty ones too", async () => {

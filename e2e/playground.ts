@@ -39,7 +39,13 @@ const inPage = <Argument, Result>(
   argument: Argument,
 ): Promise<Result> => page.evaluate(`(${run})(playground, ${JSON.stringify(argument)})`)
 
-export const openPlayground = async (query = ""): Promise<Playground> => {
+/** Carets and selections move as they do on a Mac. */
+export const asOnMac = ["--blink-settings=editingBehaviorType=0"]
+
+export const openPlayground = async (
+  query = "",
+  browserOptions: string[] = [],
+): Promise<Playground> => {
   // Several test files start at once, and two servers must not prepare packages in one folder.
   const cacheDir = await mkdtemp(join(tmpdir(), "morvi-playground-"))
   const server = await createServer({
@@ -51,7 +57,7 @@ export const openPlayground = async (query = ""): Promise<Playground> => {
     server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
   })
   await server.listen()
-  const browser = await chromium.launch({ executablePath: chromiumPath() })
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: browserOptions })
   const page = await browser.newPage({ locale: "en-US" })
   await page.goto(`${server.resolvedUrls!.local[0]}editor/playground.html${query}`)
   await page.waitForSelector("[data-block-id]")

@@ -175,7 +175,7 @@ const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
 }
 
 const enterNeighbourLine = (press: KeyPress): void => {
-  const x = shownCaret(press.view, press.state.selection.head).left
+  const x = shownCaret(press.view, press.state.selection).left
   enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
 }
 

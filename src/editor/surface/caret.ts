@@ -1,5 +1,5 @@
 import type { Node } from "prosemirror-model"
-import { type EditorState, TextSelection } from "prosemirror-state"
+import { type EditorState, type Selection, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CaretRequest } from "#model/store/outlineState.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -46,21 +46,34 @@ export const placeCaret = (view: EditorView, place: CaretRequest): void => {
 
 type Edges = Pick<DOMRect, "left" | "top" | "bottom">
 
+/** In Safari the letter that begins a line has an empty box at the end of the line before as well. */
+const letterAfter = (view: EditorView, head: number): Edges => {
+  const { node, offset } = view.domAtPos(head, 1)
+  if (!(node instanceof Text) || offset === node.length) return view.coordsAtPos(head, 1)
+  const letter = node.ownerDocument.createRange()
+  letter.setStart(node, offset)
+  letter.setEnd(node, offset + 1)
+  return [...letter.getClientRects()].at(-1) ?? view.coordsAtPos(head, 1)
+}
+
 /** Where a line wraps, one position has two places: the end of that line and the start of the next. */
 const placesOfWrap = (
   view: EditorView,
   head: number,
 ): readonly [end: Edges, start: Edges] | null => {
-  const [before, after] = [view.coordsAtPos(head, -1), view.coordsAtPos(head, 1)]
+  const [before, after] = [view.coordsAtPos(head, -1), letterAfter(view, head)]
   return before.bottom > after.top + 1 ? null : [before, after]
 }
 
-/** The browser alone knows it, and tells by what it does. The caret is where it was afterwards. */
-const isAtLineEnd = (selection: Selection): boolean => {
+/**
+ * The browser alone knows it of a caret, and tells by what it does. The caret is where it was afterwards;
+ * "extend" would leave its line selected on a Mac.
+ */
+const isAtLineEnd = (selection: globalThis.Selection): boolean => {
   const { focusNode, focusOffset } = selection
-  selection.modify("extend", "backward", "lineboundary")
+  selection.modify("move", "backward", "lineboundary")
   if (selection.focusNode === focusNode && selection.focusOffset === focusOffset) return false
-  selection.modify("extend", "forward", "lineboundary")
+  selection.modify("move", "forward", "lineboundary")
   return true
 }
 
@@ -79,13 +92,14 @@ export const keepToLine = (view: EditorView, place: CaretRequest): void => {
   selection.modify("move", isEndMeant ? "forward" : "backward", "lineboundary")
 }
 
-/** Where the caret is drawn, which the page knows to be at the position. */
-export const shownCaret = (view: EditorView, head: number): Edges => {
+/** Where the caret is drawn, or the end of the selected text that moves. The page knows the same selection. */
+export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges => {
+  const shown = view.dom.ownerDocument.getSelection()
+  if (!shown || !view.dom.contains(shown.focusNode)) return view.coordsAtPos(head)
   const places = placesOfWrap(view, head)
-  const selection = view.dom.ownerDocument.getSelection()
-  const isShown = selection !== null && view.dom.contains(selection.focusNode)
-  if (!places || !isShown) return view.coordsAtPos(head)
-  return places[isAtLineEnd(selection) ? 0 : 1]
+  if (!places) return view.coordsAtPos(head)
+  const isAtEnd = shown.isCollapsed ? isAtLineEnd(shown) : head > anchor
+  return places[isAtEnd ? 0 : 1]
 }
 
 /**
@@ -149,7 +163,7 @@ export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: bool
   const [from, to] = up ? [textStart, head] : [head, textEnd(state.doc)]
   // Code may end with an empty line, whose place the page gives as that of the line before.
   if (state.doc.textBetween(from, to).includes("\n")) return false
-  const caret = shownCaret(view, head)
+  const caret = shownCaret(view, state.selection)
   return up
     ? caret.top < view.coordsAtPos(textStart, 1).bottom - 1
     : caret.bottom > view.coordsAtPos(textEnd(state.doc), -1).top + 1
