@@ -25,6 +25,7 @@ const notes = [
   { title: "Zoomed", lines: ["x", "y"] },
   { title: "Far", lines: numbered(600) },
   { title: "Files", lines: ["a", "b"] },
+  { title: "Elsewhere", lines: ["a", "b"] },
   { title: "Links", lines: [{ to: "To" }, "a", "b"] },
   { title: "Twice", lines: ["a", "b"] },
   { title: "Pressed", lines: ["a", "b"] },
@@ -415,6 +416,25 @@ test("files dropped on the upper half of a row come before it", async () => {
       .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-kind")))
   await expect.poll(kinds).toEqual([null, "file", null])
   expect(await page.locator("[data-file-drop]").count()).toBe(0)
+})
+
+test("a link dragged here from another page lands below a row, and opens nowhere", async () => {
+  await showNote("Elsewhere")
+  const drag = (selector: string) =>
+    page
+      .locator(selector)
+      .first()
+      .evaluate(target => {
+        const dataTransfer = new DataTransfer()
+        dataTransfer.setData("text/html", '<a href="https://example.org/">Site</a>')
+        return ["dragover", "drop"].map(type => {
+          const options = { bubbles: true, cancelable: true, dataTransfer }
+          return target.dispatchEvent(new DragEvent(type, options))
+        })
+      })
+  expect(await drag("aside")).toEqual([false, false])
+  expect(await drag(`${outline} [data-block-text]`)).toEqual([false, false])
+  await expectLines("a", "Site", "b")
 })
 
 test("a branch folded on one side leaves the caret in sight on the other", async () => {

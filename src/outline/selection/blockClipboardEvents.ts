@@ -27,7 +27,7 @@ const repeatOnceLoaded = async (type: string, clipboard: DataTransfer): Promise<
 
 /** Answers whether the event has been dealt with. */
 export const runClipboardEvent = (
-  { type }: ClipboardEvent,
+  type: string,
   selected: SelectedBlocks,
   clipboard: DataTransfer,
 ): boolean => {

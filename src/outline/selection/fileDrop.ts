@@ -8,12 +8,12 @@ import "./fileDrop.css"
 
 const markName = "data-file-drop"
 
-interface FilePlace {
+interface DropPlace {
   readonly block: Element
   readonly place: "before" | "after"
 }
 
-const placeUnder = ({ target, clientY }: DragEvent): FilePlace | null => {
+export const placeUnder = ({ target, clientY }: DragEvent): DropPlace | null => {
   const block = target instanceof Element ? target.closest(attributeSelector("blockId")) : null
   if (!block || isInside(block, ["inert"])) return null
   const { top, bottom } = (block.firstElementChild ?? block).getBoundingClientRect()
@@ -22,21 +22,22 @@ const placeUnder = ({ target, clientY }: DragEvent): FilePlace | null => {
 
 let marked: Element | null = null
 
-const clearMark = (): void => {
+/** Takes the mark off where it was. */
+export const markPlace = (found: DropPlace | null): void => {
   marked?.removeAttribute(markName)
-  marked = null
+  found?.block.setAttribute(markName, found.place)
+  marked = found?.block ?? null
 }
+
+const clearMark = (): void => markPlace(null)
 
 const hasFiles = ({ dataTransfer }: DragEvent): boolean =>
   dataTransfer?.types.includes("Files") ?? false
 
 const onOver = (event: DragEvent): void => {
-  if (!hasFiles(event)) return
-  event.preventDefault()
-  clearMark()
-  const found = placeUnder(event)
-  found?.block.setAttribute(markName, found.place)
-  marked = found?.block ?? null
+  const isTaken = hasFiles(event)
+  if (isTaken) event.preventDefault()
+  markPlace(isTaken ? placeUnder(event) : null)
 }
 
 const onDrop = (event: DragEvent): void => {

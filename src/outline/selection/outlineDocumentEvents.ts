@@ -9,6 +9,7 @@ import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop } from "./fileDrop.ts"
+import { installPageDrop } from "./pageDrop.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
@@ -38,7 +39,7 @@ const selectedFor = (event: Event): SelectedBlocks | null =>
 const handleClipboard = (event: ClipboardEvent): void => {
   const selected = selectedFor(event)
   const { clipboardData } = event
-  if (selected && clipboardData && runClipboardEvent(event, selected, clipboardData)) {
+  if (selected && clipboardData && runClipboardEvent(event.type, selected, clipboardData)) {
     event.preventDefault()
   }
 }
@@ -79,6 +80,7 @@ const install = (): (() => void) => {
     installClipboard(),
     installDragSelect(),
     installFileDrop(),
+    installPageDrop(),
     installLinkHandler(),
   ]
   return () => {
