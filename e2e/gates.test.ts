@@ -1,4 +1,4 @@
-import type { BrowserContext, Page } from "playwright-core"
+import type { BrowserContext } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { Reply } from "../server/http/exchange.ts"
 import {
@@ -54,45 +54,17 @@ const openWithStorage = async (
   return openPage(device)
 }
 
-/** Browsers run no page ahead while a test drives them. */
-const openBehindSignIn = async (device: BrowserContext) => {
-  await device.addInitScript(() => {
-    let isAhead = !sessionStorage.shown
-    Object.defineProperty(document, "prerendering", { get: () => isAhead })
-    addEventListener("focusin", () => {
-      isAhead = false
-      sessionStorage.shown = "1"
-      document.dispatchEvent(new Event("prerenderingchange"))
-    })
-  })
-  const page = await openPage(device)
-  await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
-  return page
-}
-
-/** The server says who has signed in only when it is told to. */
-const holdAccount = async (device: BrowserContext) => {
-  let isAway = false
-  let end = () => {}
+/** Requests to the path wait until the function that this returns is called. */
+const holdRequests = async (device: BrowserContext, path: string) => {
+  let goOn = () => {}
   const held = new Promise<void>(resolve => {
-    end = resolve
+    goOn = resolve
   })
-  await device.route("**/api/auth/me", async route => {
+  await device.route(`**${path}*`, async route => {
     await held
-    await (isAway ? route.abort() : route.continue())
+    await route.continue()
   })
-  const goOn = (away: boolean) => () => {
-    isAway = away
-    end()
-  }
-  return { answer: goOn(false), fail: goOn(true) }
-}
-
-const beginNote = async (page: Page) => {
-  await page.evaluate(() => dispatchEvent(new Event("focusin")))
-  await page.getByRole("button", { name: "New note" }).first().click()
-  await page.getByRole("dialog").getByRole("textbox").fill("Written at once")
-  await page.keyboard.press("Enter")
+  return () => goOn()
 }
 
 describe("before the notes open", () => {
@@ -119,25 +91,29 @@ describe("before the notes open", () => {
     await page.getByLabel("Password").fill("a password")
     await page.getByRole("button", { name: "Sign in" }).click()
     await page.getByRole("button", { name: "Create account" }).click()
-    await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
+    await page.locator(outline).waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")
+    expect(await page.getByLabel("Password").count()).toBe(0)
     await device.close()
   })
 
-  test.for([
-    ["who gets in finds the notes", "Ann", "main >> text=Written at once"],
-    ["who doesn't finds the gate", null, "[data-login]"],
-  ] as const)("behind a sign-in page the application waits: %s", async ([, name, sign]) => {
-    const device = await app.openDevice(name)
-    const asked: string[] = []
-    device.on("request", request => asked.push(new URL(request.url()).pathname))
-    const server = await holdAccount(device)
-    const page = await openBehindSignIn(device)
+  test("a page that the browser runs ahead opens its notes once it shows", async () => {
+    const device = await app.openDevice("Ann")
+    // Browsers run no page ahead while a test drives them.
+    await device.addInitScript(() => {
+      let isAhead = true
+      Object.defineProperty(document, "prerendering", { get: () => isAhead })
+      addEventListener("focusin", () => {
+        isAhead = false
+        document.dispatchEvent(new Event("prerenderingchange"))
+      })
+    })
+    const page = await openPage(device)
+    await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
     await page.waitForTimeout(500)
-    expect(asked.filter(path => path.startsWith("/api/"))).toEqual([])
-    await beginNote(page)
-    server.answer()
-    await page.locator(sign).first().waitFor()
+    expect(await page.locator(outline).count()).toBe(0)
+    await page.evaluate(() => dispatchEvent(new Event("focusin")))
+    await waitUntilSaved(page)
     await device.close()
   })
 
@@ -145,19 +121,17 @@ describe("before the notes open", () => {
     ["once the line is back", "Ada"],
     ["after a reload", "Alma"],
   ] as const)(
-    "when the line breaks right after a sign-in, what was typed is there %s",
+    "what is typed right after a sign-in, before the first download, is there %s",
     async ([end, name]) => {
       const device = await app.openDevice(name)
-      const server = await holdAccount(device)
-      const page = await openBehindSignIn(device)
-      await beginNote(page)
-      await page.keyboard.type("Its first")
-      server.fail()
-      await page.locator('[data-first-sync="offline"]').waitFor()
-      await page.keyboard.type(" line")
+      const goOn = await holdRequests(device, "/api/auth/powersync/token")
+      const page = await openPage(device)
+      await page.getByRole("button", { name: "New note" }).first().click()
+      await page.getByLabel("Title of the new note").fill("Written at once")
+      await page.keyboard.press("Enter")
+      await page.keyboard.type("Its first line")
       if (end === "after a reload") await page.reload()
-      server.answer()
-      if (end === "after a reload") await page.getByRole("button", { name: "Try again" }).click()
+      goOn()
       await page.locator(outline).getByText("Its first line").waitFor()
       expect(await titleField(page).inputValue()).toBe("Written at once")
       await device.close()

@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
 import { createServer as createVite } from "vite"
 import { readSettings } from "./settings.ts"
 import { startServer } from "./startServer.ts"
@@ -10,8 +12,12 @@ const server = await startServer({
       server: { middlewareMode: true, hmr: { server: httpServer } },
       appType: "spa",
     })
-    return ({ request, response }) =>
-      new Promise((_, failed) => vite.middlewares(request, response, failed))
+    return {
+      serve: ({ request, response }) =>
+        new Promise((_, failed) => vite.middlewares(request, response, failed)),
+      readPage: async () =>
+        vite.transformIndexHtml("/", await readFile(join(vite.config.root, "index.html"), "utf8")),
+    }
   },
 })
 

@@ -14,10 +14,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "morvi-"))
   const appDir = join(folder, "app")
   mkdirSync(join(appDir, "assets"), { recursive: true })
-  writeFileSync(
-    join(appDir, "index.html"),
-    'the application <script src="/app/assets/client-1a2b.wasm">',
-  )
+  writeFileSync(join(appDir, "index.html"), "<title>morvi-os</title><body>the application</body>")
   writeFileSync(join(appDir, "version.json"), "{}")
   writeFileSync(join(appDir, "assets", "client-1a2b.wasm"), "wasm")
   writeFileSync(join(folder, "secret.txt"), "secret")
@@ -43,9 +40,10 @@ const login = (name: string, password: string, redirect = "/app/") =>
 
 const cookieOf = (response: Response) => response.headers.get("set-cookie")!.split(";")[0]!
 
-test("the sign-in page lets the browser fetch the application while the user types", async () => {
-  const page = await (await ask("/api/auth/login")).text()
-  expect(page).toContain('<link rel="prefetch" crossorigin href="/app/assets/client-1a2b.wasm">')
+test("the sign-in page is the application's, with a form before it", async () => {
+  const asked = await ask("/api/auth/login?redirect=%2Fapp%2F")
+  const page = await (await ask(asked.headers.get("location")!)).text()
+  expect(page).toMatch(/<body>.*<form .*<\/form>.*the application/s)
 })
 
 test("a name belongs to the password that it came with, until the session ends", async () => {

@@ -1,6 +1,7 @@
+import { readFile } from "node:fs/promises"
 import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
-import { resolve } from "node:path"
+import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { isForeign, sessionOf } from "./accounts/sessionCookie.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
@@ -14,7 +15,6 @@ import {
   redirect,
   sendReply,
 } from "./http/exchange.ts"
-import { readFirstFiles } from "./http/firstFiles.ts"
 import { isOwnHost } from "./http/hostNames.ts"
 import { createRouter, type Route } from "./http/router.ts"
 import { serveStatic } from "./http/staticFiles.ts"
@@ -27,7 +27,11 @@ import { findOwnRow } from "./store/ownRows.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
 
-type AppHandler = (exchange: Exchange) => Promise<Reply | undefined>
+/** Where the application comes from. */
+interface AppSource {
+  readonly serve: (exchange: Exchange) => Promise<Reply | undefined>
+  readonly readPage: () => Promise<string>
+}
 
 export interface ServerOptions extends SyncOptions {
   readonly dataDir: string
@@ -40,7 +44,7 @@ export interface ServerOptions extends SyncOptions {
   /** The built application. */
   readonly appDir?: string
   /** Serves the application in some other way than from `appDir`. */
-  readonly serveApp?: (server: Server) => Promise<AppHandler>
+  readonly serveApp?: (server: Server) => Promise<AppSource>
   /** Clients of an older build are told to update. */
   readonly minBuild?: number
   /** Stands around every request: may answer by itself, or spoil the answer of `next` in a test. */
@@ -65,10 +69,18 @@ const unknownHost = new HttpError({
 
 const toApp = (): Reply => redirect("/app/")
 
-const appRoutes = (serveApp: AppHandler): readonly Route[] => [
+/** Without a build there still is a page to sign in at. */
+const emptyPage = "<!doctype html><title></title><body></body>"
+
+const builtApp = (folder: string): AppSource => ({
+  serve: serveStatic(folder, "/app/"),
+  readPage: () => readFile(join(folder, "index.html"), "utf8").catch(() => emptyPage),
+})
+
+const appRoutes = ({ serve }: AppSource): readonly Route[] => [
   { method: "GET", path: "/", open: true, handle: toApp },
   { method: "GET", path: "/app", open: true, handle: toApp },
-  { method: "GET", path: "/app/*", open: true, handle: serveApp },
+  { method: "GET", path: "/app/*", open: true, handle: serve },
   // A link to an object as people share it; the application keeps its own routes in the fragment.
   {
     method: "GET",
@@ -99,14 +111,14 @@ const startUpkeep = (store: Store): (() => void) => {
 export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
   const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
   const names = [host, ...(options.publicHosts ?? [])]
-  const { serveApp = async () => serveStatic(resolve(appDir), "/app/") } = options
+  const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
-  const firstFiles = options.serveApp ? [] : await readFirstFiles(appDir)
   const store = openStore(options.dataDir)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
   const server = createServer({ requestTimeout: 3_600_000 })
-  const findRoute = createRouter([...routes, ...appRoutes(await serveApp(server))])
+  const app = await serveApp(server)
+  const findRoute = createRouter([...routes, ...appRoutes(app)])
 
   const answer = async (exchange: Omit<Exchange, "params">): Promise<Reply | undefined> => {
     const { request, url } = exchange
@@ -144,7 +156,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
       if (!URL.canParse(path, "http://local")) throw failure(400, "invalid_path")
       const url = new URL(path, "http://local")
       const reply = await intercept(request, () =>
-        answer({ request, response, url, store, sync, firstFiles }),
+        answer({ request, response, url, store, sync, readAppPage: app.readPage }),
       )
       if (reply) sendReply(response, reply)
     } catch (error) {

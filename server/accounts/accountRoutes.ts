@@ -17,11 +17,16 @@ import {
   spacesOfUser,
   startSession,
 } from "./accounts.ts"
-import { type LoginProblem, loginPage, newAccountPage } from "./loginPage.ts"
+import {
+  type LoginProblem,
+  loginPage,
+  newAccountPage,
+  signInAddress,
+  signInPath,
+} from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
 import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
-import { signInScriptSources } from "./signInScript.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const newAccountsOf = perStore(createNewAccounts)
@@ -35,15 +40,15 @@ const safeRedirect = (wanted: string | null): string => {
   return origin === base && pathname.startsWith(home) ? pathname + search + hash : home
 }
 
-const pageReply = (target: string, body: string, status: number): Reply => ({
+const pageReply = (body: string, status: number): Reply => ({
   status,
-  headers: {
-    "Content-Type": "text/html; charset=utf-8",
-    "Cache-Control": "no-store",
-    // Firefox fetches the application ahead only if the default allows it.
-    "Content-Security-Policy": `default-src 'self'; object-src 'none'; script-src ${signInScriptSources(target)}; connect-src 'self'; font-src 'self'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'; base-uri 'none'`,
-  },
+  headers: { "Content-Type": "text/html; charset=utf-8", "Cache-Control": "no-store" },
   body,
+})
+
+const wantedOf = ({ searchParams }: URL) => ({
+  redirect: safeRedirect(searchParams.get("redirect")),
+  name: searchParams.get("name") ?? "",
 })
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
@@ -59,25 +64,33 @@ export const accountRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/auth/login",
     open: true,
-    handle: ({ request, url, firstFiles }) => {
-      const target = safeRedirect(url.searchParams.get("redirect"))
-      const name = url.searchParams.get("name") ?? ""
+    handle: ({ url }) => {
+      const wanted = wantedOf(url)
+      return redirect(signInAddress(wanted.redirect, wanted.name))
+    },
+  },
+  {
+    method: "GET",
+    path: signInPath,
+    open: true,
+    handle: async ({ request, url, readAppPage }) => {
       const language = pickLanguage(languagesOf(request))
-      return pageReply(target, loginPage({ language, redirect: target, name, firstFiles }), 200)
+      const appPage = await readAppPage()
+      return pageReply(loginPage({ ...wantedOf(url), language, appPage }), 200)
     },
   },
   {
     method: "POST",
     path: "/api/auth/login",
     open: true,
-    handle: async ({ request, store, firstFiles }) => {
+    handle: async ({ request, store, readAppPage }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
       const target = safeRedirect(fields.get("redirect"))
       const language = pickLanguage(languagesOf(request))
       const name = fields.get("name") ?? ""
-      const form = { language, redirect: target, name, firstFiles }
+      const form = { language, redirect: target, name, appPage: await readAppPage() }
       const refuse = (problem: LoginProblem): Reply =>
-        pageReply(target, loginPage({ ...form, problem }), statusOf[problem])
+        pageReply(loginPage({ ...form, problem }), statusOf[problem])
       const enter = ({ id }: Account): Reply => {
         const old = sessionOf(request)
         if (old) endSession(store, old)
@@ -100,7 +113,7 @@ export const accountRoutes: readonly Route[] = [
       if (result && "account" in result) return enter(result.account)
       if (result && "newAccount" in result) {
         const kept = newAccountsOf(store).keep(result.newAccount)
-        return pageReply(target, newAccountPage({ ...form, ticket: kept }), 200)
+        return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
       }
       return refuse(result?.problem ?? "busy")
     },

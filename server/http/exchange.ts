@@ -12,8 +12,8 @@ export interface Exchange {
   readonly params: Readonly<Record<string, string>>
   readonly store: Store
   readonly sync: SyncService
-  /** Addresses of what the application loads first. */
-  readonly firstFiles: readonly string[]
+  /** The page that the application starts from. */
+  readonly readAppPage: () => Promise<string>
 }
 
 /** An exchange of someone who is signed in. */

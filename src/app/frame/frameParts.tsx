@@ -39,7 +39,7 @@ import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
-import { isPrerendering } from "../startup/prerendering.ts"
+import { isSignInPage } from "../startup/signInPage.ts"
 
 /** A view beside the main area; `objectId` is the object that it shows. */
 type PanelToolView = ComponentType<{
@@ -174,7 +174,7 @@ export const NewNoteForm = lazyComponentKeepLoaded(
   async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   null,
   // There is time while somebody signs in, and then the line may break.
-  { typed: true, ...(isPrerendering() && { after: Promise.resolve() }) },
+  { typed: true, ...(isSignInPage && { after: Promise.resolve() }) },
 )
 
 export const HealthScore = lazyInBackground(

@@ -5,9 +5,9 @@ import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { isPrerendering } from "./prerendering.ts"
 import { createAppRouter } from "./routeTable.tsx"
-import { fillSlotRegistries } from "./slotRegistries.ts"
+import { isSignInPage } from "./signInPage.ts"
+import { fillSlotRegistries, loadSections } from "./slotRegistries.ts"
 import { startupTaskRunners } from "./startupTaskRunners.tsx"
 import { startupTasks } from "./startupTasks.ts"
 import {
@@ -25,8 +25,9 @@ const onStartupError = (error: unknown): void => {
   reporter.reportError(error, { stage: "startup" })
 }
 
-/** A new device makes its tables while somebody signs in. */
-const prepareDatabase = async () => {
+/** What the first note needs is there when somebody has signed in. */
+const prepareFirstNote = async () => {
+  loadSections().catch(() => {})
   if (!isNewDevice) return
   try {
     await prepareSyncDatabase()
@@ -45,7 +46,6 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     },
     currentObjectId: () => objectIdOfPath(router.state.location.pathname),
     blocked: null,
-    access,
   }
   const select = (phases: StartupPhase | readonly StartupPhase[], profile?: StartupProfile) =>
     selectStartupTasks(startupTasks, phases, profile)
@@ -53,11 +53,10 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     runStartupTasks(select(phase, profile), startupTaskRunners, context)
 
   run("entry")
-  // Behind a sign-in page the application is drawn at once, and waits there for somebody to get in.
-  if (!isPrerendering()) context.blocked = await access
+  if (isSignInPage) void prepareFirstNote()
+  context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
-    if (context.blocked.gate === "login") await prepareDatabase()
     // At a gate nobody may use it. The desktop application has to ask it who may come in.
     if (!desktopBridge()?.signOut) await closeSyncDatabase()
     return

@@ -137,12 +137,9 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "version-check": startVersionCheck,
   offline: startOffline,
   "tell-opening": () => postToShell({ type: "opening" }),
-  // Behind a sign-in page somebody else may still be the cached one.
-  "report-user": ({ access }) =>
-    access.then(() => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null)),
+  "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
   "block-touch": loadBlockTouch,
-  // A page that waits behind a sign-in page is no visit yet.
-  "install-nudge": ({ access }) => access.then(startInstallNudge),
+  "install-nudge": startInstallNudge,
   "task-rows": installTaskBlockSync,
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),

@@ -34,8 +34,6 @@ export interface StartupContext {
   readonly currentObjectId: () => string | null
   /** Set when the start-up stops at a gate. */
   blocked: GateResult | null
-  /** Settled before the application is drawn, unless that happens behind a sign-in page. */
-  readonly access: Promise<GateResult | null>
 }
 
 export type StartupTaskRunner = (context: StartupContext) => unknown

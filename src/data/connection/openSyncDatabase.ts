@@ -58,8 +58,6 @@ export const connectOnce = ({ isAwaited = false } = {}): void => {
 
 export const reconnectSync = async (): Promise<void> => {
   reconnectFirstSync()
-  // The server has yet to say whose database it is.
-  if (!opening) return
   retryUploadNow()
   connected = true
   await connect()

@@ -201,22 +201,3 @@ test("what can't be written yet stays for the next page, and a page in memory le
   expect(next.data.leftWrites()).toEqual([])
   expect(next.data.outlineStore.getState().objects.get(note.id)?.title).toBe("Plans")
 })
-
-test("what was left before the account was known is of the first who comes in, and of nobody after", async () => {
-  const client = await openDevice()
-  const { data } = client
-  const note = data.newObjectRecord("Ben's plan", classIds.concept)
-  client.closeTab()
-  const args = { object: data.objectToRow(note) }
-  const left = { userId: "", at: Date.now(), count: 1, name: "createObject", args }
-  data.safeLocalStorage()!.setItem("plenk-os:write:closed:1", JSON.stringify(left))
-  const next = await reopen(client, {
-    // He gives the device back, as it holds what its owner has yet to send.
-    beforeOpen: page => {
-      const user = { id: "ben", displayName: "Ben", email: null, phone: null }
-      page.setCurrentAccount({ access: "ok", user })
-      page.signNotedWrites()
-    },
-  })
-  expect(next.data.outlineStore.getState().objects.has(note.id)).toBe(false)
-})

@@ -44,8 +44,6 @@ interface LayoutHooks {
 }
 
 interface OpenOptions {
-  /** Settles once somebody may come in. What the application is asked to do until then waits, too. */
-  readonly letIn?: Promise<unknown>
   /** The note to begin with when the address names none; asked for once the objects are known. */
   readonly noteInView?: () => string | null
   /** The first note shows only with what this gets, as it would move the lines if it came later. */
@@ -69,15 +67,13 @@ export const runLayoutHooks = async (): Promise<void> => {
 /** Opens with the object, or with the home note when there is no such object. */
 export const openWorkspace = async (
   objectId: string,
-  { letIn, noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
+  { noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
 ): Promise<OpenOutcome> => {
   if (featureSettings) layoutHooks = featureSettings
-  const opened = dataStore.open({ firstId: objectId, letIn })
-  await letIn
   startOpenCounters()
   startOpenStages()
   try {
-    await inTime(opened)
+    await openInTime(objectId)
   } catch (error) {
     return recoverFromOpenFailure(error)
   }
@@ -99,7 +95,7 @@ const openLimitMs = 20_000
  * The limit is for the database alone. What the open does afterwards may take minutes: a first sync,
  * or the upload before an upgrade.
  */
-const inTime = async (opened: Promise<unknown>): Promise<void> => {
+const openInTime = async (firstId: string): Promise<void> => {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
@@ -110,7 +106,7 @@ const inTime = async (opened: Promise<unknown>): Promise<void> => {
     }, openLimitMs)
   })
   try {
-    await Promise.race([opened, limit])
+    await Promise.race([dataStore.open({ firstId }), limit])
   } finally {
     clearTimeout(timer)
   }

@@ -45,18 +45,10 @@ import {
 } from "./objectRows.ts"
 import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import { type LeftWrite, signNotedWrites } from "./writeJournal.ts"
+import type { LeftWrite } from "./writeJournal.ts"
 
-interface OpenArgs {
-  /** The note that the address names, if any. */
-  readonly firstId?: string
-  /** Settles once the account is known. */
-  readonly letIn?: Promise<unknown> | undefined
-}
-
-const open = async ({ firstId, letIn }: OpenArgs): Promise<{ sqliteVersion: string }> => {
-  await letIn
-  signNotedWrites()
+/** `firstId`: the note that the address names, if any. */
+const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "", firstId)
   await readSpaceAndUser()
   return syncDatabase.get("SELECT sqlite_version() AS sqliteVersion")

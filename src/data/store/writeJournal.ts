@@ -83,45 +83,16 @@ export const areWritesNoted = (): boolean => {
   return unkept.size === 0
 }
 
-/** Right after a sign-in the server has yet to name the person, who may write already. */
+/** Until the database has opened, the account alone says who writes. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
-
-/** How to note again what was written by nobody known, by the ids of the writes. */
-const unsigned = new Map<string, () => void>()
-
-/** What other pages have noted, by its keys. */
-const otherPagesNotes = (): [key: string, note: Readonly<Record<string, unknown>>][] => {
-  const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  return keys.filter(isLeftKey).flatMap(key => {
-    const note = parseJsonText(storage?.getItem(key) ?? null)
-    return isRecord(note) ? [[key, note]] : []
-  })
-}
-
-/**
- * To be called once the account is known. What an earlier page has left unsigned is this person's, too, who
- * may still give the device back to somebody else.
- */
-export const signNotedWrites = (): void => {
-  for (const note of unsigned.values()) note()
-  const userId = writerId()
-  for (const [key, note] of userId ? otherPagesNotes() : []) {
-    if (note.userId !== "") continue
-    attempt(() => safeLocalStorage()?.setItem(key, JSON.stringify({ ...note, userId })))
-  }
-}
 
 export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
-  const about = { at: Date.now(), count, name }
+  const about = { userId: writerId(), at: Date.now(), count, name }
   const note = () => {
     unnoted.delete(id)
-    const userId = writerId()
-    if (userId) unsigned.delete(id)
-    else unsigned.set(id, note)
-    const text = JSON.stringify({ userId, ...about, args: plainArgs(args) })
+    const text = JSON.stringify({ ...about, args: plainArgs(args) })
     if (attempt(() => storage!.setItem(prefix + id, text))) unkept.delete(id)
     else unkept.add(id)
   }
@@ -132,24 +103,22 @@ export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
     forget: () => {
       if (isFrozen) return
       unnoted.delete(id)
-      unsigned.delete(id)
       unkept.delete(id)
       attempt(() => storage?.removeItem(prefix + id))
     },
   }
 }
 
-/**
- * What other pages of this user have noted, in the order in which they were asked for it. What nobody has
- * signed was written right after a sign-in whose page never got further, and is for who comes in next.
- */
+/** What other pages of this user have noted, in the order in which they were asked for it. */
 export const leftWrites = (): LeftWrite[] => {
-  const notes = otherPagesNotes().flatMap(([key, note]) => {
-    if (!isRecord(note.args)) return []
-    if (note.userId !== "" && note.userId !== currentUserId()) return []
+  const storage = safeLocalStorage()
+  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+  const notes = keys.filter(isLeftKey).flatMap(key => {
+    const note = parseJsonText(storage?.getItem(key) ?? null)
+    if (!isRecord(note) || !isRecord(note.args) || note.userId !== currentUserId()) return []
     const [at, order] = [Number(note.at), Number(note.count)]
     const id = key.slice(prefix.length)
-    const forget = () => attempt(() => safeLocalStorage()?.removeItem(key))
+    const forget = () => attempt(() => storage?.removeItem(key))
     return [{ id, order, at, name: String(note.name), args: note.args, forget }]
   })
   return notes.sort((a, b) => a.at - b.at || a.order - b.order)

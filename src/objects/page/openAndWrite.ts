@@ -4,7 +4,7 @@ import { getRouter } from "#core/navigation/routes/router.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { takeCaretAlong } from "#editor/surface/typeAhead.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
@@ -17,6 +17,8 @@ const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<v
   const tree = outlineStore.getState().trees.get(objectId)
   const first = tree && firstLineOf(tree)
   if (first === undefined) return leaveCaret()
+  // While the notes are still being read, the page shows it only later, and would take the caret away.
+  showInMain(objectId)
   flushSync(() => setEditing({ id: first, caret: "end", pane: "main" }))
 }
 

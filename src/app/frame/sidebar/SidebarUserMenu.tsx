@@ -11,8 +11,7 @@ import { closeSidebarSheet } from "./sidebarState.ts"
 
 const accountName = (me: AccountRecord | null): string => {
   if (me?.singleUser) return translate("access.singleUser")
-  // Right after a sign-in the server is still to say who it was.
-  return me ? me.user?.displayName?.trim() || translate("sidebarUser.noName") : ""
+  return me?.user?.displayName?.trim() || translate("sidebarUser.noName")
 }
 
 const Avatar = ({ me, name }: { readonly me: AccountRecord | null; readonly name: string }) =>

@@ -1,0 +1,44 @@
+/**
+ * The server's sign-in page is the application's own with a form before it. While somebody types a name
+ * and a password, the application is read and opens the device database; then it goes on in this page.
+ */
+const signIn = document.getElementById("sign-in")
+
+export const isSignInPage = signIn !== null
+
+/** Sends the form and shows what the server has to say about it; true once somebody is signed in. */
+const send = async (form: HTMLFormElement): Promise<boolean> => {
+  const body = new URLSearchParams([...new FormData(form)] as [string, string][])
+  const answer = await fetch(form.action, { method: "POST", body, redirect: "manual" })
+  if (answer.type === "opaqueredirect") return true
+  const page = new DOMParser().parseFromString(await answer.text(), "text/html")
+  // Fails for what a proxy says in the place of the server.
+  const main = page.querySelector("#sign-in > main")!
+  const field = main.querySelector<HTMLElement>("[autofocus]")!
+  signIn!.replaceChildren(main)
+  document.title = page.title
+  field.focus()
+  return false
+}
+
+/** Resolves at once in every other page. */
+export const signedIn = async (): Promise<void> => {
+  if (!signIn) return
+  const target = await new Promise<string>(resolve =>
+    signIn.addEventListener("submit", async event => {
+      event.preventDefault()
+      const form = event.target as HTMLFormElement
+      if (form.ariaBusy) return
+      form.ariaBusy = "true"
+      try {
+        if (await send(form))
+          resolve(form.querySelector<HTMLInputElement>("[name=redirect]")!.value)
+      } catch {
+        // The browser shows what is wrong.
+        form.submit()
+      }
+    }),
+  )
+  history.replaceState(null, "", target)
+  signIn.remove()
+}
