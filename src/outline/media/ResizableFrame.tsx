@@ -17,7 +17,10 @@ interface Drag {
   height: number
 }
 
-/** A page in a frame, with a handle under it that makes the frame higher. */
+/**
+ * A page in a frame, with a handle under it that makes the frame higher. Until its address is known the
+ * room is kept free, so that nothing below it moves.
+ */
 export const ResizableFrame = ({
   height,
   clamp,
@@ -51,16 +54,21 @@ export const ResizableFrame = ({
     if (isStored && ended && ended.height !== ended.start) onHeight(ended.height)
   }
 
+  const look = { className: "frame-page", style: { height: dragHeight ?? height } }
+
   return (
     <>
-      <iframe
-        {...frame}
-        title={title}
-        className="frame-page"
-        // Else the page in it would take the pointer.
-        data-dragged={dragHeight === null ? undefined : ""}
-        style={{ height: dragHeight ?? height }}
-      />
+      {frame.src ? (
+        <iframe
+          {...frame}
+          {...look}
+          title={title}
+          // Else the page in it would take the pointer.
+          data-dragged={dragHeight === null ? undefined : ""}
+        />
+      ) : (
+        <div {...look} />
+      )}
       <button
         type="button"
         tabIndex={-1}

@@ -52,10 +52,10 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
           )}
           <MediaMoreMenu src={src} name={name} />
         </div>
-        {isOpen && src && (
+        {isOpen && !error && (
           <ResizableFrame
             // Small pictures of the pages would take up half of it.
-            src={`${src}#navpanes=0`}
+            src={src && `${src}#navpanes=0`}
             title={name}
             height={pdfHeightOf(props)}
             clamp={clampFrameHeight}
