@@ -90,6 +90,8 @@ describe("before the notes open", () => {
     await page.getByLabel("Name").fill("Gate visitor")
     await page.getByLabel("Password").fill("a password")
     await page.getByRole("button", { name: "Sign in" }).click()
+    // A second Enter creates nothing.
+    await page.locator("h1:focus", { hasText: "Create a new account?" }).waitFor()
     await page.getByRole("button", { name: "Create account" }).click()
     await page.locator(outline).waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")

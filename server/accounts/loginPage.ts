@@ -84,6 +84,7 @@ const page = (
   title: string,
   hint: string,
   content: string,
+  titleAttributes = "",
 ): string => {
   const signIn = `<div id="sign-in" lang="${language}" class="flex min-h-dvh p-5 max-md:p-0 [&~*]:hidden">
 <main class="sheet m-auto w-full max-w-105 p-8.5 max-md:m-0 max-md:max-w-none max-md:px-5">
@@ -92,7 +93,7 @@ const page = (
 <span lang="en" class="text-base/6 font-semibold tracking-tight">morvi-os</span>
 <span class="rounded-full px-1.5 text-[11px] leading-4 text-muted-foreground inset-ring inset-ring-border">${textsIn(language)("beta")}</span>
 </header>
-<h1 class="mt-6.5 heading-2 text-balance">${escapeHtml(title)}</h1>
+<h1 class="mt-6.5 heading-2 text-balance outline-none"${titleAttributes}>${escapeHtml(title)}</h1>
 <p class="mt-1.5 text-pretty text-muted-foreground">${escapeHtml(hint)}</p>
 <form method="post" action="/api/auth/login" class="group grid">
 ${content}
@@ -107,8 +108,8 @@ ${content}
 const buttonLook =
   "grid h-10 place-items-center rounded-md font-medium transition-colors touch:min-h-11"
 
-const button = (text: string, attributes = ""): string =>
-  `<button class="${buttonLook} mt-6.5 bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80 group-aria-busy:opacity-45"${attributes}>${escapeHtml(text)}</button>`
+const button = (text: string): string =>
+  `<button class="${buttonLook} mt-6.5 bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80 group-aria-busy:opacity-45">${escapeHtml(text)}</button>`
 
 const field = (label: string, attributes: string): string =>
   `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal" required ${attributes}></label>`
@@ -134,7 +135,10 @@ ${button(textOf("submit"))}`,
   )
 }
 
-/** Asks before a name that may just be mistyped becomes an account. */
+/**
+ * Asks before a name that may just be mistyped becomes an account. The focus is on the question: on the
+ * button, a second press of Enter would answer what nobody has read yet.
+ */
 export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
   const { language, redirect, name = "", ticket } = form
   const textOf = textsIn(language)
@@ -144,7 +148,8 @@ export const newAccountPage = (form: LoginForm & { readonly ticket: string }): s
     textOf("new_title"),
     textOf("new_hint").replace("{name}", () => name.trim()),
     `${hidden("redirect", redirect)}${hidden("name", name)}${hidden("ticket", ticket)}
-${button(textOf("create"), " autofocus")}
+${button(textOf("create"))}
 <a href="${escapeHtml(back)}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
+    ' tabindex="-1" autofocus',
   )
 }
