@@ -10,6 +10,7 @@ test.for([
   ["logo.png", {}, "cache-first"],
   ["emojibase/zh/data.json", {}, "swr"],
   ["", { mode: "navigate" }, "navigate"],
+  ["sign-in?redirect=%2Fapp%2F", { mode: "navigate" }, "pass"],
   ["version.json?t=1", {}, "pass"],
   ["sw.js", {}, "pass"],
   ["somewhere", {}, "pass"],

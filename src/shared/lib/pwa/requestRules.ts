@@ -45,6 +45,8 @@ export const classifyRequest = (
   // Players seek in a file by asking for ranges, which a stored answer can't give.
   if (path === null || method !== "GET" || headers.has("range")) return "pass"
   if (path === "version.json" || path === "sw.js") return "pass"
+  // Only the server has the form. On a slow line the stored page would lead back here for ever.
+  if (path === "sign-in") return "pass"
   if (mode === "navigate") return "navigate"
   if (path.startsWith("assets/") || precache.has(path)) return "cache-first"
   return /\.[a-z0-9]+$/i.test(path) ? "swr" : "pass"
