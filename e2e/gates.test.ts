@@ -99,6 +99,19 @@ describe("before the notes open", () => {
     await device.close()
   })
 
+  test("Back to the sign-in card leads whoever is signed in to the notes", async () => {
+    const device = await app.openDevice(null)
+    const page = await openPage(device)
+    await page.locator("[data-login]").waitFor()
+    await signIn(device, app.server, "Ann")
+    // Browsers keep no page for Back while a test drives them.
+    await page.evaluate(() =>
+      dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true })),
+    )
+    await waitUntilSaved(page)
+    await device.close()
+  })
+
   test("a page that the browser runs ahead opens its notes once it shows", async () => {
     const device = await app.openDevice("Ann")
     // Browsers run no page ahead while a test drives them.

@@ -5,6 +5,7 @@ import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { reloadPage } from "../session/saveBeforeLeaving.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { isSignInPage } from "./signInPage.ts"
 import { fillSlotRegistries, loadSections } from "./slotRegistries.ts"
@@ -57,6 +58,10 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
   context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
+    // After a sign-in, the browser's Back may bring this page as it was.
+    addEventListener("pageshow", ({ persisted }) => {
+      if (persisted) reloadPage()
+    })
     // At a gate nobody may use it. The desktop application has to ask it who may come in.
     if (!desktopBridge()?.signOut) await closeSyncDatabase()
     return
