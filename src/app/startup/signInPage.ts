@@ -34,7 +34,8 @@ export const signedIn = async (): Promise<void> => {
         if (await send(form))
           resolve(form.querySelector<HTMLInputElement>("[name=redirect]")!.value)
       } catch {
-        // The browser shows what is wrong.
+        // The browser shows what is wrong, and its Back may bring this page as it is now.
+        form.ariaBusy = null
         form.submit()
       }
     }),
