@@ -99,6 +99,22 @@ describe("before the notes open", () => {
     await device.close()
   })
 
+  test("a line that breaks right after a sign-in opens nobody else's notes", async () => {
+    await app.openDevice("Ann").then(other => other.close())
+    const device = await app.openDevice(null)
+    await device.addInitScript(account => {
+      localStorage["plenk-os:last-me"] ??= JSON.stringify(account)
+    }, knownAccount(1))
+    const page = await device.newPage()
+    await page.goto("/app/sign-in")
+    await page.getByLabel("Name").fill("Ann")
+    await page.getByLabel("Password").fill("password of Ann")
+    answer = path => (path === "/api/auth/me" ? unreachable : null)
+    await page.keyboard.press("Enter")
+    await page.getByRole("heading", { name: "Can’t reach the server" }).waitFor()
+    await device.close()
+  })
+
   test("Back to the sign-in card leads whoever is signed in to the notes", async () => {
     const device = await app.openDevice(null)
     const page = await openPage(device)

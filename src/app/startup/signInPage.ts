@@ -1,3 +1,5 @@
+import { forgetCachedAccount } from "#data/account/account.ts"
+
 /**
  * The server's sign-in page is the application's own with a form before it. While somebody types a name
  * and a password, the application is read and opens the device database; then it goes on in this page.
@@ -14,10 +16,10 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   const page = new DOMParser().parseFromString(await answer.text(), "text/html")
   // Fails for what a proxy says in the place of the server.
   const main = page.querySelector("#sign-in > main")!
-  const field = main.querySelector<HTMLElement>("[autofocus]")!
+  const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
   document.title = page.title
-  field.focus()
+  next.focus()
   return false
 }
 
@@ -40,6 +42,7 @@ export const signedIn = async (): Promise<void> => {
       }
     }),
   )
+  forgetCachedAccount()
   history.replaceState(null, "", target)
   signIn.remove()
 }

@@ -111,6 +111,11 @@ export const cachedAccount = (now = Date.now()): AccountRecord | null => {
   return me
 }
 
+/** Somebody else may have signed in since. */
+export const forgetCachedAccount = (): void => {
+  lastAccount.remove()
+}
+
 export const isCachedAccountExpired = (now = Date.now()): boolean =>
   cachedAccountCheck(lastAccount.read(), now).kind === "expired"
 
