@@ -15,10 +15,6 @@ const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
   type === "asset" && databaseParts.test(fileName)
 
-/** The sign-in page writes with it, too, and finds it here. */
-const isMainFont = ({ fileName }: BuiltFile): boolean =>
-  /\/geist-latin-wght-normal-[\w-]{8}\.woff2$/.test(fileName)
-
 export const preloadApplication = (): Plugin => ({
   name: "preload-application",
   apply: "build",
@@ -32,10 +28,7 @@ export const preloadApplication = (): Plugin => ({
           attrs: { rel, crossorigin: true, href: `/app/${fileName}` },
           injectTo: "head" as const,
         }))
-      return [
-        ...links("modulepreload", isApplication),
-        ...links("prefetch", file => isDatabasePart(file) || isMainFont(file)),
-      ]
+      return [...links("modulepreload", isApplication), ...links("prefetch", isDatabasePart)]
     },
   },
 })
