@@ -45,7 +45,7 @@ test.each<[text: string, title: string, found: object]>([
   ["本周一 回顾", "回顾", day("03-02")],
   ["下下周三 出差", "出差", day("03-18")],
   ["二十一点半 关灯", "关灯", { date: { day: today, time: "21:30" } }],
-  ["三点一刻 开会", "刻 开会", { date: { day: today, time: "03:01" } }],
+  ["三点一刻 开会", "开会", { date: { day: today, time: "03:15" } }],
   ["3:30pm call plumber", "call plumber", { date: { day: today, time: "15:30" } }],
   ["call plumber 3pm-5pm", "call plumber", { date: afternoon }],
   ["buy 3 amps", "buy 3 amps", {}],
@@ -56,14 +56,15 @@ test.each<[text: string, title: string, found: object]>([
     { date: { day: "2026-03-06", time: "09:30" } },
   ],
   ["log on tomorrow", "log on", day("03-06")],
-  ["work on monthly report", "work on report", day("03-09")],
+  ["work on monthly report", "work on monthly report", {}],
   ["next friday lunch", "lunch", day("03-13")],
-  ["every monday gym", "every gym", day("03-09")],
+  ["every monday gym", "gym", { ...repeat("week", { weekdays: [0] }), ...day("03-09") }],
   ["every fri report", "report", { ...repeat("week", { weekdays: [4] }), ...day("03-06") }],
   ["due tomorrow submit form", "submit form", { deadline: { day: "2026-03-06" } }],
   ["due 3pm report", "due report", { date: { day: today, time: "15:00" } }],
-  ["Monthly report", "report", day("03-09")],
-  ["buy 2.5 kg apples", "buy kg apples", { date: { day: "2027-02-05" } }],
+  ["Monthly report", "Monthly report", {}],
+  ["Pay the rent monthly", "Pay the rent", { ...repeat("month"), ...day("03-05") }],
+  ["buy 2.5 kg apples", "buy 2.5 kg apples", {}],
   ["2026-02-30 ghost", "2026-02-30 ghost", {}],
   ["2-29 party", "2-29 party", {}],
   ["!1 !2 两个象限", "!2 两个象限", { quadrant: "q1" }],
@@ -73,6 +74,58 @@ test.each<[text: string, title: string, found: object]>([
   const { tokens, ...parse } = parseTaskInput(text, today)
   expect(parse).toEqual({ title, ...found })
   expect(parseTaskInput(text, today, true)).toEqual({ title: text.trim(), tokens: [] })
+})
+
+const at = (time: string, end = "03-05") => ({ date: { day: `2026-${end}`, time } })
+
+test.each<[text: string, title: string, found: object]>([
+  ["2027年5月10日 续签护照", "续签护照", { date: { day: "2027-05-10" } }],
+  ["2027/5/10 renew passport", "renew passport", { date: { day: "2027-05-10" } }],
+  ["下週一 10:00 面試", "面試", at("10:00", "03-09")],
+  ["後天 3點 開會", "開會", at("03:00", "03-07")],
+  ["兩天後 還書", "還書", day("03-07")],
+  ["下個星期三 看牙", "看牙", day("03-11")],
+  ["下午3点钟开会", "开会", at("15:00")],
+  ["明天15：00开会", "开会", at("15:00", "03-06")],
+  ["明天下午3:30 面试", "面试", at("15:30", "03-06")],
+  ["晚上 8点 看书", "看书", at("20:00")],
+  ["明早 跑步", "跑步", day("03-06")],
+  ["今晚8点 看电影", "看电影", at("20:00")],
+  ["明天一点开会", "开会", at("01:00", "03-06")],
+  ["周五前交作业", "交作业", { deadline: { day: "2026-03-06" } }],
+  ["明天，开会", "开会", day("03-06")],
+  ["每周末 打扫", "打扫", { ...repeat("week", { weekdays: [5] }), ...day("03-07") }],
+  ["每周一次 游泳", "游泳", { ...repeat("week"), ...day("03-05") }],
+  ["每周一到周三 站会", "站会", { ...repeat("week", { weekdays: [0, 1, 2] }), ...day("03-09") }],
+  ["每晚10点 睡觉", "睡觉", { ...repeat("day"), ...at("22:00") }],
+  ["Lunch this Friday", "Lunch", day("03-06")],
+  ["Gym sat", "Gym", day("03-07")],
+  ["call dentist 3/10", "call dentist", day("03-10")],
+])("understands %j", (text, title, found) => {
+  const { tokens, ...parse } = parseTaskInput(text, today)
+  expect(parse).toEqual({ title, ...found })
+})
+
+test.each([
+  "买一点水果",
+  "早一点睡觉",
+  "记下三点意见",
+  "买2.5公斤苹果",
+  "约3-4个人吃饭",
+  "准备明天下午3点的会议",
+  "整理上周五的笔记",
+  "周一到周五 值班",
+  "Clean the fridge",
+  "Send money to Tom",
+  "Call Monica",
+  "Prepare tomorrow's slides",
+  "Notes from last Friday",
+  "Put on sun cream",
+  "Read pages 10-12",
+  "Update the app to 1.2.3",
+  "Monday to Friday on call",
+])("%j is a name", text => {
+  expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })
 
 test("says where the phrases stand", () => {

@@ -12,7 +12,15 @@ import {
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
-import { matchAt, readDay, readRepeat, readTime, type TimeSpan } from "./taskPhrases.ts"
+import {
+  matchAt,
+  readDay,
+  readDayRange,
+  readRepeat,
+  readTime,
+  type TimeSpan,
+  toPlainSigns,
+} from "./taskPhrases.ts"
 import type { TaskPreviewChip, TypedTaskParts } from "./taskPreviewChips.ts"
 
 /** A phrase that was understood, as a range of the text. */
@@ -29,8 +37,11 @@ interface TaskQuickParse extends TypedTaskParts {
 
 const deadlinePrefix = /截止(?:到|日期|时间)?\s*|due\s+/iy
 
-/** They go with the phrase. "Log on tomorrow" keeps its "on", and so does "work on monthly report". */
-const datePrefix = /(?:by|from)\s+|on\s+(?=\d|(?:next )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
+/** "周五前交", but not "周五前往北京". */
+const deadlineSuffix = /之前|以前|前(?![往台端去面后期夕天])/y
+
+/** They go with the phrase. "Log on tomorrow" keeps its "on". */
+const datePrefix = /(?:by|from)\s+|on\s+(?=\d|(?:next |this )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
 const timePrefix = /(?:at|by|from)\s+/iy
 
 /** Chinese characters, blanks and punctuation all separate words. */
@@ -52,11 +63,40 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
     title += `${text.slice(at, start)} `
     at = end
   }
-  return collapseSpace(title + text.slice(at))
+  title = collapseSpace(title + text.slice(at))
+  // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice".
+  return tokens.length > 0 ? title.replace(/^[,:;，：；、]\s*|\s*[,，、]$/g, "") : title
 }
 
 type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } & {
   time?: TimeSpan
+}
+
+/** What stands behind all phrases that follow each other from the place on. */
+const textBehind = (text: string, from: number, today: string): string => {
+  let at = from
+  for (;;) {
+    const start = at + matchAt(/\s*/y, text, at)![0].length
+    const phrase =
+      readRepeat(text, start) ??
+      readDay(text, start + partLength(deadlinePrefix, text, start), today) ??
+      readTime(text, start + partLength(timePrefix, text, start)) ??
+      readQuadrant(text, start)
+    if (!phrase) return text.slice(at)
+    at = phrase.end
+  }
+}
+
+/** "Tomorrow's slides" and "明天的演讲" are names. */
+const ownsWhatFollows = (text: string, from: number, today: string): boolean =>
+  /^(?:['’]s\b|的)/.test(textBehind(text, from, today))
+
+const partLength = (part: RegExp, text: string, at: number): number =>
+  matchAt(part, text, at)?.[0].length ?? 0
+
+const readQuadrant = (text: string, at: number): { value: TaskQuadrant; end: number } | null => {
+  const match = matchAt(/[!！]([1-4])(?!\d)/y, text, at)
+  return match && { value: `q${match[1]}` as TaskQuadrant, end: at + match[0].length }
 }
 
 /** Reads the phrase that begins at the place, unless there has been one of its kind. */
@@ -65,32 +105,41 @@ const readPhrase = (
   at: number,
   today: string,
   found: Found,
+  titleBefore: () => string,
 ): Omit<TaskToken, "start"> | null => {
   if (isWordStart(text, at)) {
-    const repeat = found.repeat ? null : readRepeat(text, at)
-    if (repeat) {
+    const placeFrom = (start: number) => (end: number) => {
+      const behind = textBehind(text, end, today)
+      const isLast = !behind.trim() || behind.length < text.length - end
+      return { before: titleBefore(), prefix: text.slice(at, start), isLast }
+    }
+    const isName = (end: number) => ownsWhatFollows(text, end, today)
+    const repeat = found.repeat ? null : readRepeat(text, at, placeFrom(at))
+    if (repeat && !isName(repeat.end)) {
       found.repeat = repeat.value
       return { end: repeat.end, kind: "repeat" }
     }
-    const after = (prefix: RegExp) => at + (matchAt(prefix, text, at)?.[0].length ?? 0)
-    const deadlineAt = after(deadlinePrefix)
-    const kind = deadlineAt > at ? "deadline" : "date"
-    const dayAt = deadlineAt > at ? deadlineAt : after(datePrefix)
-    const day = found[kind] ? null : readDay(text, dayAt, today)
-    if (day) {
-      found[kind] = { day: day.value }
-      return { end: day.end, kind }
+    const deadlineAt = at + partLength(deadlinePrefix, text, at)
+    const dayAt = deadlineAt > at ? deadlineAt : at + partLength(datePrefix, text, at)
+    const day = readDay(text, dayAt, today, placeFrom(dayAt))
+    if (day && !isName(day.end)) {
+      const end = day.end + partLength(deadlineSuffix, text, day.end)
+      const kind = deadlineAt > at || end > day.end ? "deadline" : "date"
+      if (!found[kind]) {
+        found[kind] = { day: day.value }
+        return { end, kind }
+      }
     }
-    const time = found.time ? null : readTime(text, after(timePrefix))
-    if (time) {
+    const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
+    if (time && !isName(time.end)) {
       found.time = time.value
       return { end: time.end, kind: "time" }
     }
   }
-  const quadrant = found.quadrant ? null : matchAt(/[!！]([1-4])(?!\d)/y, text, at)
+  const quadrant = found.quadrant ? null : readQuadrant(text, at)
   if (!quadrant) return null
-  found.quadrant = `q${quadrant[1]}` as TaskQuadrant
-  return { end: at + quadrant[0].length, kind: "quadrant" }
+  found.quadrant = quadrant.value
+  return { end: quadrant.end, kind: "quadrant" }
 }
 
 /**
@@ -101,10 +150,13 @@ export const parseTaskInput = (text: string, today: string, literal = false): Ta
   if (literal) return { title: text.trim(), tokens: [] }
   const tokens: TaskToken[] = []
   const found: Found = {}
+  const plain = toPlainSigns(text)
   for (let at = 0; at < text.length; ) {
-    const phrase = readPhrase(text, at, today, found)
+    const range = isWordStart(plain, at) ? readDayRange(plain, at, today) : null
+    const before = () => titleWithout(text.slice(0, at), tokens)
+    const phrase = range ? null : readPhrase(plain, at, today, found, before)
     if (phrase) tokens.push({ start: at, ...phrase })
-    at = phrase?.end ?? at + 1
+    at = range ?? phrase?.end ?? at + 1
   }
   const { time: span, ...parts } = found
   const day = parts.date?.day ?? (parts.repeat && firstDay(parts.repeat, today)) ?? (span && today)

@@ -1,4 +1,7 @@
-/** Dates, times and repeats as people write them in Chinese and English, read at a place in a text. */
+/**
+ * Dates, times and repeats as people write them in Chinese and English, read at a place in a text.
+ * Where words can also be part of a name ("2.5 kg", "sun cream", "a bit"), they are no phrase.
+ */
 import { addDays, dayFromParts, isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
 import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
 
@@ -13,6 +16,32 @@ export const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecAr
   pattern.lastIndex = at
   return pattern.exec(text)
 }
+
+const plainSigns: Readonly<Record<string, string>> = {
+  週: "周",
+  後: "后",
+  點: "点",
+  兩: "两",
+  號: "号",
+  禮: "礼",
+  這: "这",
+  個: "个",
+  時: "时",
+  間: "间",
+  鐘: "钟",
+  鍾: "钟",
+  "：": ":",
+  "／": "/",
+  "－": "-",
+  "．": ".",
+  "～": "~",
+}
+
+/** The patterns know Simplified Chinese and the signs of a Western keyboard. Every letter keeps its place. */
+export const toPlainSigns = (text: string): string =>
+  text
+    .replace(/[週後點兩號禮這個時間鐘鍾：／－．～]/g, sign => plainSigns[sign]!)
+    .replace(/[０-９]/g, digit => String.fromCharCode(digit.charCodeAt(0) - 0xfee0))
 
 // Numerals
 
@@ -46,7 +75,8 @@ const chineseWeekdays = "一二三四五六日"
 const chineseWeekday = (name: string): number =>
   chineseWeekdays.indexOf(name === "天" ? "日" : name)
 
-const englishWeekdays = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"]
+const englishWeekday = (name: string): number =>
+  ["mon", "tue", "wed", "thu", "fri", "sat", "sun"].indexOf(name.slice(0, 3).toLowerCase())
 
 type WeekChoice = "coming" | "this" | "next" | "afterNext"
 
@@ -71,6 +101,9 @@ const weekdayFrom = (today: string, weekday: number, week: WeekChoice): string =
   }
 }
 
+const readEnglishWeekday = ([, next, weekday]: RegExpExecArray, today: string): string =>
+  weekdayFrom(today, englishWeekday(weekday!), next ? "next" : "coming")
+
 /** In this year unless it is past, else in the next. */
 const comingMonthDay = (today: string, month: number | null, day: number | null): string | null => {
   if (!month || !day) return null
@@ -80,55 +113,118 @@ const comingMonthDay = (today: string, month: number | null, day: number | null)
   return isDayString(next) ? next : null
 }
 
-type DayPattern = readonly [
-  pattern: RegExp,
-  read: (match: RegExpExecArray, today: string) => string | null,
-]
+/** What stands around a phrase. */
+export interface PhrasePlace {
+  /** The words of the title before it. */
+  readonly before: string
+  /** Such as "on", when one belongs to it. */
+  readonly prefix: string
+  /** Nothing follows it, or only another phrase. */
+  readonly isLast: boolean
+}
+
+interface DayPattern {
+  readonly pattern: RegExp
+  readonly read: (match: RegExpExecArray, today: string) => string | null
+  /** Left out where it's always a day. */
+  readonly counts?: (place: PhrasePlace) => boolean
+}
+
+const clockAhead = String.raw`(?=[早晚]\s*(?:\d{1,2}|[一二两三四五六七八九十]{1,3})[点:])`
+
+const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
+  comingMonthDay(today, Number(month), Number(day))
+
+/** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"). */
+const monthDayPattern = (sign: string): RegExp =>
+  new RegExp(String.raw`(?<!\d[-/.:])(\d{1,2})${sign}(\d{1,2})(?![\d:]|[-/.]\d)`, "y")
 
 /** In the order in which they are tried. */
 const dayPatterns: readonly DayPattern[] = [
-  [
-    /(\d{4})-(\d{1,2})-(\d{1,2})/y,
-    ([, year, month, day]) => {
-      const written = dayFromParts(Number(year), Number(month), Number(day))
+  {
+    pattern: /(\d{4})(?:([-/.])(\d{1,2})\2(\d{1,2})(?!\d)|年(\d{1,2})月(\d{1,2})[日号]?)/y,
+    read: ([, year, , ...parts]) => {
+      const [month, day] = parts.filter(Boolean).map(Number)
+      const written = dayFromParts(Number(year), month!, day!)
       return isDayString(written) ? written : null
     },
-  ],
-  [
-    /([一二三四五六七八九十\d]{1,3})月([一二三四五六七八九十\d]{1,3})[日号]/y,
-    ([, month, day], today) => comingMonthDay(today, readNumeral(month!), readNumeral(day!)),
-  ],
-  [
-    /(\d{1,2})[-/.](\d{1,2})(?![\d:])/y,
-    ([, month, day], today) => comingMonthDay(today, Number(month), Number(day)),
-  ],
-  [/大后天/y, (_, today) => addDays(today, 3)],
-  [/后天/y, (_, today) => addDays(today, 2)],
-  [/明[天日]/y, (_, today) => addDays(today, 1)],
-  [/今[天日]/y, (_, today) => today],
-  [
-    /(下下|下|本|这)?(?:周|星期|礼拜)([一二三四五六日天])/y,
-    ([, week, weekday], today) =>
-      weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
-  ],
-  [/\btoday\b/iy, (_, today) => today],
-  [/\btomorrow\b/iy, (_, today) => addDays(today, 1)],
-  [
-    /\b(next )?(mon|tue|wed|thu|fri|sat|sun)[a-z]*\b/iy,
-    ([, next, weekday], today) => {
-      const index = englishWeekdays.indexOf(weekday!.toLowerCase())
-      return weekdayFrom(today, index, next ? "next" : "coming")
+  },
+  {
+    pattern: /(?<!\d年)([一二三四五六七八九十\d]{1,3})月([一二三四五六七八九十\d]{1,3})[日号]/y,
+    read: ([, month, day], today) => comingMonthDay(today, readNumeral(month!), readNumeral(day!)),
+  },
+  {
+    pattern: monthDayPattern("/"),
+    read: readMonthDay,
+    counts: ({ before, prefix, isLast }) => !before || prefix !== "" || isLast,
+  },
+  {
+    // "Read pages 10-12" and "upgrade to 2.5" are no days.
+    pattern: monthDayPattern("[-.]"),
+    read: readMonthDay,
+    counts: ({ before, prefix, isLast }) =>
+      !before || prefix !== "" || (isLast && !/[a-z]$/i.test(before)),
+  },
+  { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
+  { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
+  {
+    pattern: /(\d{1,3}|[一二两三四五六七八九十]{1,3})天后/y,
+    read: ([, count], today) => {
+      const days = readNumeral(count!)
+      return days === null ? null : addDays(today, days)
     },
-  ],
+  },
+  // In "今晚8点" the evening belongs to the time.
+  {
+    pattern: new RegExp(`明(?:[天日]|${clockAhead}|[早晚])`, "y"),
+    read: (_, today) => addDays(today, 1),
+  },
+  { pattern: new RegExp(`今(?:[天日]|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
+  {
+    pattern: /(?<!上|上个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
+    read: ([, week, weekday], today) =>
+      weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
+  },
+  { pattern: /\btoday\b/iy, read: (_, today) => today },
+  { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
+  {
+    pattern:
+      /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
+    read: readEnglishWeekday,
+  },
+  {
+    // "Buy sun cream"
+    pattern: /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
+    read: readEnglishWeekday,
+    counts: ({ prefix, isLast }) => isLast || (prefix !== "" && !/^on/i.test(prefix)),
+  },
 ]
 
-export const readDay = (text: string, at: number, today: string): Phrase<string> | null => {
-  for (const [pattern, read] of dayPatterns) {
+/** Null as well where the same words can mean something else. */
+export const readDay = (
+  text: string,
+  at: number,
+  today: string,
+  place?: (end: number) => PhrasePlace,
+): Phrase<string> | null => {
+  for (const { pattern, read, counts } of dayPatterns) {
     const match = matchAt(pattern, text, at)
     const value = match && read(match, today)
-    if (value) return { value, end: at + match[0].length }
+    if (!value) continue
+    const end = at + match[0].length
+    if (!counts || !place || counts(place(end))) return { value, end }
   }
   return null
+}
+
+/** "周一到周五" and "Monday to Friday": where it ends. A task has one day, so all of it is a name. */
+export const readDayRange = (text: string, at: number, today: string): number | null => {
+  const start = readDay(text, at, today)
+  const link = start && matchAt(/\s*(?:[-–~到至]|\bto\b)\s*/iy, text, start.end)
+  if (!link) return null
+  const from = start.end + link[0].length
+  const day = matchAt(/\d{1,2}[日号]/y, text, from)
+  return day ? from + day[0].length : (readDay(text, from, today)?.end ?? null)
 }
 
 // Times
@@ -140,7 +236,29 @@ interface ClockTime {
   readonly isOpen?: boolean
 }
 
-const afternoonFrom: Readonly<Record<string, number>> = { 下午: 12, 傍晚: 12, 晚上: 12, 中午: 5 }
+/** Up to which hour a time of the afternoon or evening is meant. */
+const afternoonUntil: Readonly<Record<string, number>> = {
+  下午: 12,
+  傍晚: 12,
+  晚上: 12,
+  晚: 12,
+  中午: 5,
+}
+
+const quarters: Readonly<Record<string, number>> = { 半: 30, 一刻: 15, 三刻: 45 }
+
+/** "一点" is also "a bit" and "三点建议" three points: the clock is meant where nothing else can be. */
+const isHour = (match: RegExpExecArray): boolean => {
+  const [written, period, hour, exact, quarter, minutes] = match
+  if (exact || quarter || minutes || (period && period.length > 1)) return true
+  const before = match.input.slice(0, match.index)
+  const after = match.input.slice(match.index + written.length)
+  if (/^(?:建议|意见|要求|理由|原因|想法|内容|问题|总结|经验|感想|收获|注意)/.test(after))
+    return false
+  if (hour !== "一") return true
+  const isRange = /^\s*[-–~到至]\s*(?:\d|[一二两三四五六七八九十]+点)/.test(after)
+  return isRange || (!period && /(?:[天日号]|周[一二三四五六])\s*$/.test(before))
+}
 
 type TimePattern = readonly [pattern: RegExp, read: (match: RegExpExecArray) => ClockTime | null]
 
@@ -158,12 +276,13 @@ const timePatterns: readonly TimePattern[] = [
   ],
   [/(\d{1,2}):(\d{2})/y, ([, hour, minute]) => ({ hour: Number(hour), minute: Number(minute) })],
   [
-    /(上午|早上|早晨|中午|下午|傍晚|晚上)?(\d{1,2}|[一二两三四五六七八九十]{1,3})点(?:(半)|(\d{1,2}|[一二三四五六七八九十]{1,3})分?)?/y,
-    ([, period, written, half, minutes]) => {
+    /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|(\d{1,2}|[一二三四五六七八九十]{1,3})分?)?/y,
+    match => {
+      const [, period, written, , quarter, minutes] = match
       const hour = readNumeral(written!)
-      const minute = half ? 30 : minutes ? readNumeral(minutes) : 0
-      if (hour === null || minute === null) return null
-      const isAfternoon = period !== undefined && hour < (afternoonFrom[period] ?? 0)
+      const minute = quarter ? quarters[quarter]! : minutes ? readNumeral(minutes) : 0
+      if (hour === null || minute === null || !isHour(match)) return null
+      const isAfternoon = period !== undefined && hour < (afternoonUntil[period] ?? 0)
       return { hour: hour + (isAfternoon ? 12 : 0), minute, isOpen: !period }
     },
   ],
@@ -210,42 +329,77 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
 
 const workdays = [0, 1, 2, 3, 4]
 
+/** "每周一次" is once a week, not on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日])|个?(?:周|星期|礼拜)([一二三四五六日天]*)|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天))?|年)/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天))?|年)(?:一次)?/y
 
 const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
-  const [, after, count, workday, day, weekdays, month, monthDay, last] = match
+  const [, after, count, workday, day, first, last, weekend, weekdays, month, monthDay, lastDay] =
+    match
   const basis = after ? "completion" : "calendar"
   if (workday) return { unit: "week", every: 1, basis, weekdays: workdays }
   const every = (count ? readNumeral(count) : null) ?? 1
-  if (day) return { unit: "day", every, basis }
+  if (day !== undefined) return { unit: "day", every, basis }
+  if (weekend) return { unit: "week", every, basis, weekdays: [5] }
+  if (first && last) {
+    const [from, to] = [chineseWeekday(first), chineseWeekday(last)]
+    const chosen = [0, 1, 2, 3, 4, 5, 6].filter(each => each >= from && each <= to)
+    return { unit: "week", every, basis, ...(chosen.length > 0 && { weekdays: chosen }) }
+  }
   if (weekdays !== undefined) {
     const chosen = [...new Set([...weekdays].map(chineseWeekday))].sort((a, b) => a - b)
     return { unit: "week", every, basis, ...(chosen.length > 0 && { weekdays: chosen }) }
   }
   if (!month) return { unit: "year", every, basis }
-  if (last) return { unit: "month", every, basis, monthDay: "last" }
+  if (lastDay) return { unit: "month", every, basis, monthDay: "last" }
   const wanted = monthDay ? readNumeral(monthDay) : null
   return { unit: "month", every, basis, ...(wanted && wanted <= 31 && { monthDay: wanted }) }
 }
 
 const englishRepeat =
-  /(after done\s+)?every\s+(?:(\d{1,3})\s+)?(weekday|mon|tue|wed|thu|fri|sat|sun|day|week|month|year)s?\b/iy
+  /(after done\s+)?every\s+(?:(\d{1,3})\s+)?(weekday|mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?|day|week|month|year)s?\b/iy
 
 const readEnglishRepeat = ([, after, count, written]: RegExpExecArray): RepeatRule => {
   const basis = after ? "completion" : "calendar"
   const word = written!.toLowerCase()
   if (word === "weekday") return { unit: "week", every: 1, basis, weekdays: workdays }
   const every = count ? Number(count) : 1
-  const weekday = englishWeekdays.indexOf(word)
+  const weekday = englishWeekday(word)
   return weekday < 0
     ? { unit: word as RepeatUnit, every, basis }
     : { unit: "week", every, basis, weekdays: [weekday] }
 }
 
-export const readRepeat = (text: string, at: number): Phrase<RepeatRule> | null => {
+const repeatWords: Readonly<Record<string, RepeatUnit>> = {
+  daily: "day",
+  weekly: "week",
+  monthly: "month",
+  yearly: "year",
+}
+
+/** "Pay the rent monthly" repeats, a "Monthly report" has that name. */
+const readRepeatWord = (
+  text: string,
+  at: number,
+  place?: (end: number) => PhrasePlace,
+): Phrase<RepeatRule> | null => {
+  const match = matchAt(/(?:daily|weekly|monthly|yearly)\b/iy, text, at)
+  if (!match) return null
+  const end = at + match[0].length
+  const around = place?.(end)
+  if (around && !(around.before && around.isLast)) return null
+  const unit = repeatWords[match[0].toLowerCase()]!
+  return { value: { unit, every: 1, basis: "calendar" }, end }
+}
+
+export const readRepeat = (
+  text: string,
+  at: number,
+  place?: (end: number) => PhrasePlace,
+): Phrase<RepeatRule> | null => {
   const chinese = matchAt(chineseRepeat, text, at)
   if (chinese) return { value: readChineseRepeat(chinese), end: at + chinese[0].length }
   const english = matchAt(englishRepeat, text, at)
-  return english && { value: readEnglishRepeat(english), end: at + english[0].length }
+  if (english) return { value: readEnglishRepeat(english), end: at + english[0].length }
+  return readRepeatWord(text, at, place)
 }
