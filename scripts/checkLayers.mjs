@@ -9,6 +9,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), "..")
 const layers = [
   ["shared/lib"],
   ["model"],
+  ["exchange"],
   ["data"],
   ["core/navigation"],
   ["shared/controls", "shared/objectDisplay"],
@@ -22,6 +23,9 @@ const layers = [
   ["settings"],
   ["app"],
 ]
+
+/** The server speaks with the application, and has no part in its pages. */
+const serverMayImport = new Set(["shared/lib", "model", "exchange"])
 
 /** Packages that only one file may import, so that they can be replaced there. */
 const ownedPackages = { "@powersync/web": "src/data/sync/webDatabase.ts" }
@@ -41,10 +45,11 @@ const importPattern =
   /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*\(?\s*["']([^"']+)["']/g
 
 const problems = []
-for (const file of sourceFiles(join(root, "src"))) {
+for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root, "server"))]) {
   const from = relative(root, file)
+  const isServer = from.startsWith("server/")
   const layer = layerOf(from)
-  if (!layer) problems.push(`${from}: lies in no layer`)
+  if (!layer && !isServer) problems.push(`${from}: lies in no layer`)
   const isTest = /\.test\.tsx?$/.test(from)
   for (const match of readFileSync(file, "utf8").matchAll(importPattern)) {
     const name = match[1] ?? match[2]
@@ -55,8 +60,15 @@ for (const file of sourceFiles(join(root, "src"))) {
       : name.startsWith(".")
         ? relative(root, resolve(dirname(file), name))
         : null
-    if (!target || !layer) continue
+    if (!target) continue
     const targetLayer = layerOf(target)
+    if (isServer) {
+      if (targetLayer && !isTest && !serverMayImport.has(targetLayer.name)) {
+        problems.push(`${from}: the server must not import ${targetLayer.name} (${name})`)
+      }
+      continue
+    }
+    if (!layer) continue
     if (!targetLayer) {
       // Tests may use the harness, which starts the real server.
       if (!isTest) problems.push(`${from}: imports ${target}, which lies outside the layers`)

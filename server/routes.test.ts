@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { spaceOf } from "../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"

@@ -1,7 +1,7 @@
 /** What must be true once everybody is online and nobody writes any more. */
 
-import { treesFromRows } from "#data/rows/treesFromRows.ts"
-import { syncedTables } from "#data/schema/syncedTables.ts"
+import { syncedTables } from "#exchange/syncedTables.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { tableText } from "#model/kinds/table.ts"

@@ -1,10 +1,10 @@
 import type { ZipFile } from "yazl"
-import { blockColumns, blockRowFromSql } from "#data/rows/rowMappers.ts"
-import { treesFromRows } from "#data/rows/treesFromRows.ts"
 import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
-} from "#editor/content/markdownBlockWriter.ts"
+} from "#exchange/markdown/markdownBlockWriter.ts"
+import { blockColumns, blockRowFromSql } from "#exchange/rowMappers.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"

@@ -1,9 +1,10 @@
 /** What stands before the text of an exported note: its type and properties, as other programs read them. */
-import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { classLabel, optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"

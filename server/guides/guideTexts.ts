@@ -1,5 +1,5 @@
 /** The guides that every account gets, in its language. */
-import type { Guide, GuideLanding, GuideStep } from "#settings/guides/parseGuides.ts"
+import type { Guide, GuideLanding, GuideStep } from "#exchange/parseGuides.ts"
 import type { Texts } from "../texts.ts"
 
 interface NoteStep extends GuideStep {

@@ -1,4 +1,4 @@
-import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, HttpError, json, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"

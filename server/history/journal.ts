@@ -1,4 +1,4 @@
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"

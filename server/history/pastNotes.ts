@@ -1,4 +1,4 @@
-import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"

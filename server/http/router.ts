@@ -1,4 +1,4 @@
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import type { Exchange, Reply, SignedInExchange } from "./exchange.ts"
 
 /** A reply, or nothing when the handler has answered by itself. */

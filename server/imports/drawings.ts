@@ -1,7 +1,8 @@
 /** Files of a drawing tool become drawings in a note; the first device that shows one draws its preview. */
 import { posix } from "node:path"
 import lzString from "lz-string"
-import { sniffImageMime } from "#data/assets/imageType.ts"
+import { sniffImageMime } from "#exchange/imageType.ts"
+import { maxDrawingBytes } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import {
   liveElements,
@@ -10,7 +11,6 @@ import {
   sceneMime,
   sceneText,
 } from "#model/kinds/diagramScene.ts"
-import { maxDrawingBytes } from "#settings/import/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Ask } from "./importDesk.ts"
 import { storeAsset } from "./importImages.ts"

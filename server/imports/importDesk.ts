@@ -1,6 +1,6 @@
 /** What an import's thread has done for it: only the server's own thread writes into the database. */
 import { Readable } from "node:stream"
-import type { ImportProgress } from "#settings/import/importSources.ts"
+import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobRows.ts"

@@ -1,7 +1,7 @@
 /** Puts the pictures of a package among the account's files, and finds them by how notes name them. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import { sniffImageMime } from "#data/assets/imageType.ts"
+import { sniffImageMime } from "#exchange/imageType.ts"
 import { maxImageBytes } from "#model/links/mediaFiles.ts"
 import type { Ask } from "./importDesk.ts"
 import { pathFrom } from "./importNames.ts"

@@ -5,7 +5,7 @@ import type {
   ImportProgress,
   ImportReason,
   ImportSourceId,
-} from "#settings/import/importSources.ts"
+} from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"

@@ -1,7 +1,7 @@
 /** Takes a whole exported library into another one, or back into its own. */
 import { createHash } from "node:crypto"
-import { sniffImageMime } from "#data/assets/imageType.ts"
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import { sniffImageMime } from "#exchange/imageType.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maxAssetBytes } from "../assets/assetStore.ts"

@@ -1,6 +1,6 @@
 /** Which object a name in an imported text means: one of the package, one that was here, or a new one. */
 import { posix } from "node:path"
-import { dailyNoteIdIn, deterministicId } from "#data/deterministicIds.ts"
+import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"

@@ -1,4 +1,4 @@
-import type { ImportProgress } from "#settings/import/importSources.ts"
+import type { ImportProgress } from "#exchange/importSources.ts"
 import type { Ask } from "./importDesk.ts"
 
 /** Devices needn't hear of every single note. */

@@ -3,7 +3,7 @@ import {
   isActiveImport,
   isImportSource,
   maxImportBytes,
-} from "#settings/import/importSources.ts"
+} from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, json, type Reply, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"

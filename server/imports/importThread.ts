@@ -3,7 +3,7 @@
  * answers meanwhile, and a package that takes too much memory ends nothing but its own import.
  */
 import { Worker } from "node:worker_threads"
-import type { ImportReason } from "#settings/import/importSources.ts"
+import type { ImportReason } from "#exchange/importSources.ts"
 import type { ImportDesk } from "./importDesk.ts"
 import type { StoredJob } from "./importJobRows.ts"
 import { PackageRefused } from "./openPackage.ts"

@@ -1,13 +1,13 @@
 /** Turns the Markdown of another application into blocks, with its pictures and links. */
 
-import { resolveLinkTitles } from "#editor/content/linkTitles.ts"
-import { markdownToBlocks } from "#editor/content/markdownBlockReader.ts"
-import { specCells } from "#editor/content/specParts.ts"
+import { isImagePath } from "#exchange/importSources.ts"
+import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
-import { isImagePath } from "#settings/import/importSources.ts"
 import { joinCallouts } from "./calloutLines.ts"
 import { changeTextLines } from "./textLines.ts"
 

@@ -2,13 +2,14 @@
  * What a note says about itself in its first lines. When its "type" names a type of the user's, the
  * values become properties as far as they fit; the rest stays readable above the text.
  */
-import { classLabel, optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
-import { parseWikiLinkSyntax } from "#editor/content/textScanners.ts"
+
+import { parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { writingClasses } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { classLabel, optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import {
   kindInfo,
   type PropertyDefinition,

@@ -6,7 +6,7 @@ import {
   isImagePath,
   maxDrawingBytes,
   maxNoteBytes,
-} from "#settings/import/importSources.ts"
+} from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
 import { readDrawingNote } from "./drawings.ts"

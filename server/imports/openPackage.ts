@@ -6,7 +6,7 @@ import { createReadStream, fstatSync, openSync, readSync } from "node:fs"
 import type { Readable } from "node:stream"
 import { crc32, inflateRawSync } from "node:zlib"
 import { Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
-import type { ImportReason } from "#settings/import/importSources.ts"
+import type { ImportReason } from "#exchange/importSources.ts"
 
 /** Why a package can't be imported, in a code for which devices have a text. */
 export class PackageRefused extends Error {

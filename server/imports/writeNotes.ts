@@ -1,5 +1,5 @@
 /** Writes imported notes as a device would, so that titles, links and history come out right. */
-import { blockIdFor } from "#data/deterministicIds.ts"
+import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { keysBetween } from "#model/blocks/orderKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

@@ -1,4 +1,4 @@
-import { syncedTables } from "#data/schema/syncedTables.ts"
+import { syncedTables } from "#exchange/syncedTables.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"

@@ -1,4 +1,4 @@
-import type { SyncedTable, syncedTables } from "#data/schema/syncedTables.ts"
+import type { SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
 
 /** A value of a column, as SQLite keeps it. */
 export type SqlValue = string | number | null

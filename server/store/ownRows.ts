@@ -1,4 +1,4 @@
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"

@@ -1,7 +1,7 @@
 import { crc32 } from "node:zlib"
 import type { Database } from "better-sqlite3"
 import { serialize } from "bson"
-import { type SyncedTable, syncedTableEntries, syncedTables } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, syncedTableEntries, syncedTables } from "#exchange/syncedTables.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 
 /**

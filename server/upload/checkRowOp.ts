@@ -1,4 +1,4 @@
-import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { SqlValue } from "../store/buckets.ts"
 import type { RejectReason } from "./uploadProtocol.ts"

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import type { SyncedTable } from "#data/schema/syncedTables.ts"
+import type { SyncedTable } from "#exchange/syncedTables.ts"
 import {
   addAccount,
   openTestStore,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import {
   addAccount,
   type Columns,

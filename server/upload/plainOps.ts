@@ -1,4 +1,4 @@
-import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { redirectTarget } from "../links/redirects.ts"

@@ -1,4 +1,4 @@
-import { type SyncedTable, syncedTableEntries } from "#data/schema/syncedTables.ts"
+import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { isOwnRow, type Reach } from "../store/ownRows.ts"

@@ -1,6 +1,6 @@
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import { propertyIcon } from "#objects/properties/propertyIcons.ts"
 import { BacklinkHit, BacklinkSource, hitSeparator } from "#outline/references/BacklinkHit.tsx"

@@ -1,7 +1,8 @@
 /** Questions before the type or the layout of many notes changes. */
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { applyConversion, type ConversionPlan } from "./conversion.ts"
 import { type LayoutPlan, layoutChoiceLabel, writeBatchLayout } from "./layoutPlan.ts"

@@ -1,11 +1,11 @@
 /** Sets, extends or clears one property of all selected objects. */
 import { Check } from "lucide-react"
 import { useState } from "react"
-import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
+import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { isObjectProperty } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { ObjectChip, ObjectLinkPicker } from "#objects/links/ObjectLinks.tsx"

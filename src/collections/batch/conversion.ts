@@ -1,7 +1,8 @@
 /** Turns many notes into another kind of note. Their properties stay as they are. */
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { isNoteClass, noteClasses, otherNoteClasses } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { BulkChange } from "./bulkChanges.ts"

@@ -1,8 +1,8 @@
 /** The menus of what can be done with selected objects; bar and rows show the same. */
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { isCustomClass } from "#model/objects/classRegistry.ts"
 import { propertyIcon } from "#objects/properties/propertyIcons.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"

@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
 
 interface ClassMenuItemsProps extends Omit<ComponentProps<typeof MenuItem>, "onSelect"> {

@@ -1,8 +1,8 @@
 /** Layout, groups and columns of a view. */
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { Button } from "#shared/controls/Button.tsx"

@@ -1,10 +1,10 @@
 /** Which notes a database collects: their types, and filters that hold in all its views. */
 import { useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   type DatabaseDefinition,

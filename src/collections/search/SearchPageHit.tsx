@@ -1,7 +1,7 @@
 import { Fragment } from "react"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
-import { blockFromRow, blockRowFromServer } from "#data/rows/rowMappers.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { OutlinePane } from "#outline/pane/OutlinePane.tsx"

@@ -1,7 +1,7 @@
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { RankedObject } from "#model/titles/rankTitles.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"

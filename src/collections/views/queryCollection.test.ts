@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { importanceProperty, maturityProperty } from "#model/objects/builtinProperties.ts"
+import { labelSet } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { matchesFilter } from "./matchesFilter.ts"

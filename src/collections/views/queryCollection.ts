@@ -1,7 +1,8 @@
 /** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
-import type { GroupLabels } from "#core/navigation/classLooks/classLabels.ts"
+
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
+import type { GroupLabels } from "#model/objects/classLabels.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"

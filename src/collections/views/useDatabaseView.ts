@@ -1,11 +1,11 @@
 /** Evaluates a view as React draws it: again only when something that it depends on has changed. */
 import { useEffect, useMemo, useState } from "react"
-import { labelSet } from "#core/navigation/classLooks/classLabels.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { labelSet } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"

@@ -1,10 +1,11 @@
 /** The columns of a table view: which there are, which are shown, and how wide they begin. */
-import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import {
   importanceProperty,
   maturityProperty,
   ratingLevelOf,
 } from "#model/objects/builtinProperties.ts"
+import { optionLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { clamp } from "#shared/lib/clamp.ts"

@@ -16,9 +16,9 @@ import {
   Type,
   Waypoints,
 } from "lucide-react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { kindIcon } from "#objects/properties/propertyIcons.ts"

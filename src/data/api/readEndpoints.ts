@@ -1,7 +1,7 @@
+import { blockRowFromServer, type HitBlockRow, toJsonText } from "#exchange/rowMappers.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { blockRowFromServer, type HitBlockRow, toJsonText } from "../rows/rowMappers.ts"
 import { type ApiAnswer, apiFetch, apiRequest, isServerBusy } from "./apiClient.ts"
 
 /** Questions about notes whose bodies are not on this device. */

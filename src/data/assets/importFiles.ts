@@ -1,4 +1,6 @@
 /** Files that are picked, pasted or dropped become blocks. */
+
+import { imageMimeOf } from "#exchange/imageType.ts"
 import {
   type Block,
   type BlockSpec,
@@ -16,7 +18,6 @@ import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/st
 import { createStateStore } from "#model/store/stateStore.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { storeAsset } from "./assetFiles.ts"
-import { imageMimeOf } from "./imageType.ts"
 
 export const fileSizeLimit = 100 * 1024 * 1024
 const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)

@@ -1,8 +1,8 @@
 import { useState } from "react"
+import { imageMimeOf } from "#exchange/imageType.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
-import { imageMimeOf } from "./imageType.ts"
 import { openableType, withCharset } from "./openableType.ts"
 import { useObjectUrl } from "./useObjectUrl.ts"
 

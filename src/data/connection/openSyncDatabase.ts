@@ -1,5 +1,6 @@
 import type { LockContext, SyncStatus } from "@powersync/common"
 import { SyncStreamConnectionMethod } from "@powersync/common"
+import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -12,7 +13,6 @@ import {
   waitForTemplateBodies,
 } from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
-import { dailyNoteIdIn } from "../deterministicIds.ts"
 import {
   dropTableStatements,
   metaStatements,

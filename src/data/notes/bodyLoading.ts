@@ -2,6 +2,10 @@
  * Notes are read from the device when they are first shown, and on a new device their blocks may
  * have to come from the server first. Until then an empty line stands in for them.
  */
+
+import { assignTemplateIds } from "#exchange/deterministicIds.ts"
+import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockTree, extraParts, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
@@ -13,12 +17,9 @@ import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { isBodyKept } from "../bodies/bodyStream.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
-import { assignTemplateIds } from "../deterministicIds.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
 import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
 import { partSkeleton } from "../rows/definitionStores.ts"
-import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
-import { treesFromRows } from "../rows/treesFromRows.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"

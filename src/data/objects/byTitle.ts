@@ -1,4 +1,6 @@
 /** Objects that are asked for by name, and made when there is none. */
+
+import { articleIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
@@ -15,7 +17,6 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
-import { articleIdFor } from "../deterministicIds.ts"
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"

@@ -1,10 +1,11 @@
 /** Whether a note for the same day or period exists already, here or on another device. */
+
+import { objectFromRow } from "#exchange/rowMappers.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, upsertObject } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { normalizeTitle } from "#model/titles/titleKeys.ts"
-import { objectFromRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { initialTemplate, isUntouchedPlaceholder, seedInitialBody } from "./seedBody.ts"
 

@@ -1,4 +1,6 @@
 /** The one note of each day and of each week, month, quarter and year. */
+
+import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import type { PeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -8,7 +10,6 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { dailyNoteIdIn } from "../deterministicIds.ts"
 import { deletedHere } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"

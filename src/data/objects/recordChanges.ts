@@ -2,10 +2,11 @@
  * Changes of object records show at once and are written afterwards. A change that could not be
  * written is taken back, but never at the price of a later one.
  */
+
+import { objectToRow } from "#exchange/rowMappers.ts"
 import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
-import { objectToRow } from "../rows/rowMappers.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 

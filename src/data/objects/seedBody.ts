@@ -1,4 +1,7 @@
 /** The first body of a new object, from a template or from blocks that the caller has. */
+
+import { assignTemplateIds } from "#exchange/deterministicIds.ts"
+import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import { isBlankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
@@ -8,8 +11,6 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { assignTemplateIds } from "../deterministicIds.ts"
-import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { seededHere } from "../saving/creations.ts"
 import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"

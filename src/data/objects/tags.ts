@@ -1,11 +1,12 @@
 /** Tags form a tree by their titles: "Travel/Japan" lies under "Travel", which exists as well. */
+
+import { objectFromRow } from "#exchange/rowMappers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
-import { objectFromRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { findTag, findTitled, liveObjects } from "./findObjects.ts"

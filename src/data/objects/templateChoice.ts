@@ -1,4 +1,6 @@
 /** Templates: which there are for a kind of note, which one new notes get, and what stands in it. */
+
+import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
@@ -13,7 +15,6 @@ import {
   resolveTemplateChoice,
   type TemplateChoice,
 } from "../rows/definitionStores.ts"
-import { notesTreeOf } from "../rows/treesFromRows.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { liveObjects } from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"

@@ -1,4 +1,6 @@
 /** From a closed database to the first note on the screen. */
+
+import { objectFromRow } from "#exchange/rowMappers.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -18,7 +20,6 @@ import { loadSpaceId } from "../objects/datedLookup.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { loadNoteLayoutDefaults } from "../objects/noteLayouts.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
-import { objectFromRow } from "../rows/rowMappers.ts"
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { BlockRow } from "../rows/rowMappers.ts"
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import { holdCaretAncestorsOpen, mergeRemoteRows, protectLocal } from "./mergeRemoteRows.ts"
 
 /** `id:text` under the row named before a slash; folded when it ends in dots. */

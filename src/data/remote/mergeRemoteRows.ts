@@ -1,9 +1,10 @@
 /** Joins the rows of the database with what the user is doing to the same outline. */
+
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
-import type { BlockRow } from "../rows/rowMappers.ts"
 
 interface LocalEdits {
   /** Blocks that the database has yet to get. */

@@ -1,4 +1,7 @@
 /** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
+
+import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import {
   type BlockTree,
   emptyTree,
@@ -12,8 +15,6 @@ import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscripti
 import { inBodyLoadChain } from "../notes/bodyLoading.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
-import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
-import { treesFromRows } from "../rows/treesFromRows.ts"
 import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"

@@ -3,11 +3,12 @@
  * server. In a long note it takes a while to find that out from all rows, so the few that can have
  * changed are looked for.
  */
+
+import { blockToRow } from "#exchange/rowMappers.ts"
 import { type BlockTree, objectParts, treeKey } from "#model/blocks/block.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
-import { blockToRow } from "../rows/rowMappers.ts"
 import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"

@@ -3,6 +3,8 @@
  * changed is marked, and shortly after the last change the marked blocks are written, one
  * transaction for each object.
  */
+
+import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import {
   type Block,
   type BlockTree,
@@ -19,7 +21,6 @@ import {
 } from "#model/store/outlineStore.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
-import { type BlockRow, blockToRow } from "../rows/rowMappers.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Schema } from "@powersync/common"
 import { afterAll, beforeEach, expect, test } from "vitest"
+import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
 import { metaStatements, moveUntypedGuideRows, schemaStatements } from "./schemaStatements.ts"
-import { rawTableStatements } from "./syncedTables.ts"
 import {
   markAtomicTransaction,
   markQuietTransaction,

@@ -1,5 +1,5 @@
 import type { LockContext } from "@powersync/common"
-import { type SyncedTable, syncedTableEntries, syncedTables } from "./syncedTables.ts"
+import { type SyncedTable, syncedTableEntries, syncedTables } from "#exchange/syncedTables.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
 import { buildCrudTriggers } from "./uploadTriggers.ts"
 

@@ -1,4 +1,4 @@
-import type { SyncedTable, SyncedTableSpec } from "./syncedTables.ts"
+import type { SyncedTable, SyncedTableSpec } from "#exchange/syncedTables.ts"
 
 /**
  * Triggers that turn every local write into a queued row operation. They run inside the writer's

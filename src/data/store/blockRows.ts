@@ -1,4 +1,5 @@
 import type { LockContext } from "@powersync/common"
+import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "#exchange/rowMappers.ts"
 import { bodySettled, loadBodyRows } from "../bodies/bodyDecisions.ts"
 import {
   bodyStreamHasSynced,
@@ -6,7 +7,6 @@ import {
   waitForBodies,
   waitForBody,
 } from "../bodies/bodySubscriptions.ts"
-import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "../rows/rowMappers.ts"
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"

@@ -1,3 +1,4 @@
+import { keepEqualJsonText, nowIso, type ObjectRow } from "#exchange/rowMappers.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -6,7 +7,6 @@ import {
   type PropertyMigration,
 } from "#model/objects/propertyMigrations.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { keepEqualJsonText, nowIso, type ObjectRow } from "../rows/rowMappers.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { isNewerThan, rebaseEdit } from "./lateEdits.ts"

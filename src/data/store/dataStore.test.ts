@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import type { BlockRow, ObjectRow } from "#exchange/rowMappers.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
-import type { BlockRow, ObjectRow } from "../rows/rowMappers.ts"
 
 let server: TestServer
 let client: TestClient

@@ -3,10 +3,10 @@
  * Whatever has changed since then, in another tab or on another device, is newer and stays.
  */
 import type { LockContext } from "@powersync/common"
+import { type BlockRow, isoToMs, type ObjectRow } from "#exchange/rowMappers.ts"
 import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows/blockVersions.ts"
-import { type BlockRow, isoToMs, type ObjectRow } from "../rows/rowMappers.ts"
 import type { BlockWrites } from "./blockRows.ts"
 import type { OvertakenEdit } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"

@@ -1,13 +1,13 @@
 import type { LockContext } from "@powersync/common"
-import { classIds } from "#model/objects/builtinClasses.ts"
-import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import {
   type BlockRow,
   isoToMs,
   keepEqualJsonText,
   msToIso,
   type ObjectRow,
-} from "../rows/rowMappers.ts"
+} from "#exchange/rowMappers.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { insertBlocks } from "./blockRows.ts"

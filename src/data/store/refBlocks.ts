@@ -1,9 +1,10 @@
 /** Blocks that are shown by reference, in notes that need not be loaded. */
+
+import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
 import type { ReferencedBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
-import { type BlockRow, blockFromRow } from "../rows/rowMappers.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
 import { placesOfBlocks } from "./blockRows.ts"
 import { dataStore } from "./dataStore.ts"

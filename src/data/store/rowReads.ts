@@ -1,5 +1,4 @@
 import type { LockContext } from "@powersync/common"
-import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import {
   type BlockRow,
   blockColumns,
@@ -7,7 +6,8 @@ import {
   type ObjectRow,
   objectColumns,
   objectRowFromSql,
-} from "../rows/rowMappers.ts"
+} from "#exchange/rowMappers.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 
 /** Reads ask the database or, as part of a write, its transaction. */

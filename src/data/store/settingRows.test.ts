@@ -3,9 +3,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Schema } from "@powersync/common"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
 import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
-import { rawTableStatements } from "../schema/syncedTables.ts"
 import {
   joinSettingRows,
   readSetting,

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
 import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
@@ -6,7 +7,6 @@ import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
-import type { BlockRow } from "../rows/rowMappers.ts"
 
 let server: TestServer
 let client: TestClient

@@ -1,4 +1,12 @@
 import type { LockContext } from "@powersync/common"
+import {
+  type BlockRow,
+  blockFromRow,
+  nowIso,
+  objectFromRow,
+  objectToRow,
+} from "#exchange/rowMappers.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { hasBodyContent } from "#model/blocks/bodyContent.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -9,14 +17,6 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
 import { partSkeletons } from "../rows/definitionStores.ts"
-import {
-  type BlockRow,
-  blockFromRow,
-  nowIso,
-  objectFromRow,
-  objectToRow,
-} from "../rows/rowMappers.ts"
-import { treesFromRows } from "../rows/treesFromRows.ts"
 import { markAtomicTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"

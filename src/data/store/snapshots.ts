@@ -1,4 +1,6 @@
 import type { LockContext } from "@powersync/common"
+import { type BlockRow, blockToRow, type ObjectRow, objectFromRow } from "#exchange/rowMappers.ts"
+import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockTree, emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
@@ -6,8 +8,6 @@ import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { titleClashes } from "#model/titles/titleConflicts.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { waitForBodies } from "../bodies/bodySubscriptions.ts"
-import { type BlockRow, blockToRow, type ObjectRow, objectFromRow } from "../rows/rowMappers.ts"
-import { treesFromRows } from "../rows/treesFromRows.ts"
 import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
 import {
   idList,

@@ -3,6 +3,7 @@
  * than what the writer saw. Such a change isn't taken back by the way.
  */
 import type { LockContext } from "@powersync/common"
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import {
   type BlockColumn,
   blockDataColumns,
@@ -10,7 +11,6 @@ import {
   sameColumn,
   takeColumns,
 } from "../rows/blockVersions.ts"
-import type { BlockRow } from "../rows/rowMappers.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { type EditBase, queueEdit, tellEditBases } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"

@@ -1,7 +1,7 @@
 /** As `unseenChanges.ts`, for the title and the properties of an object. */
 import type { LockContext } from "@powersync/common"
+import type { ObjectRow } from "#exchange/rowMappers.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import type { ObjectRow } from "../rows/rowMappers.ts"
 import { type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
 
 export type StoredObject = Pick<

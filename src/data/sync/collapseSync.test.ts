@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { collapseRowIdFor } from "#exchange/deterministicIds.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
-import { collapseRowIdFor } from "../deterministicIds.ts"
 
 let server: TestServer
 let a: TestClient

@@ -1,4 +1,4 @@
-import { collapseRowIdFor } from "../deterministicIds.ts"
+import { collapseRowIdFor } from "#exchange/deterministicIds.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 
 /**

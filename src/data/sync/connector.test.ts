@@ -3,10 +3,10 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Schema } from "@powersync/common"
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
+import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
 import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
-import { rawTableStatements } from "../schema/syncedTables.ts"
 import {
   markAtomicTransaction,
   markQuietTransaction,

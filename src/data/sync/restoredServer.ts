@@ -2,8 +2,9 @@
  * A server that was restored from a backup has lost what people wrote since. Devices that have it send
  * it again, before anything else and before they take over what the server has.
  */
+
+import { type SyncedTableSpec, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { type SyncedTableSpec, syncedTableEntries } from "../schema/syncedTables.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 

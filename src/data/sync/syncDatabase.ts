@@ -6,11 +6,11 @@ import {
   Schema,
   type SyncStatus,
 } from "@powersync/common"
+import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
-import { rawTableStatements } from "../schema/syncedTables.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 

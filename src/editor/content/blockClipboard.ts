@@ -1,5 +1,11 @@
 /** Blocks leave and enter through the clipboard as Markdown, as HTML and as they are. */
 import type { Schema } from "prosemirror-model"
+import { readBlockSpecs } from "#exchange/markdown/blockSpecReader.ts"
+import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import {
+  blocksToMarkdown,
+  blocksToMarkdownDocument,
+} from "#exchange/markdown/markdownBlockWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/bodyContent.ts"
@@ -17,10 +23,7 @@ import { clipboardHtmlHasTable, htmlToBlocks } from "../foreign/htmlReader.ts"
 import { showTablePasteCut } from "../foreign/htmlTables.ts"
 import { detectPastedTables, type PastedRows } from "../foreign/pastedTables.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
-import { readBlockSpecs } from "./blockSpecReader.ts"
 import { blocksToHtml } from "./htmlWriter.ts"
-import { markdownToBlocks } from "./markdownBlockReader.ts"
-import { blocksToMarkdown, blocksToMarkdownDocument } from "./markdownBlockWriter.ts"
 
 type Specs = readonly BlockSpec[]
 

@@ -1,4 +1,10 @@
 import { expect, test } from "vitest"
+import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import {
+  blocksToMarkdownDocument,
+  blocksToMarkdownSections,
+} from "#exchange/markdown/markdownBlockWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
@@ -11,9 +17,6 @@ import {
   writeBlocksToClipboard,
 } from "./blockClipboard.ts"
 import { fakeClipboard } from "./fakeClipboard.ts"
-import { resolveLinkTitles } from "./linkTitles.ts"
-import { markdownToBlocks } from "./markdownBlockReader.ts"
-import { blocksToMarkdownDocument, blocksToMarkdownSections } from "./markdownBlockWriter.ts"
 
 const text = (value: string): InlineContent => textToContent(value)
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { linkTargetAt, replaceLinkRun } from "#exchange/markdown/linkRuns.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { highlightCssColor, parseCssRgb, textColorFromCss } from "./colors.ts"
-import { linkTargetAt, replaceLinkRun } from "./linkRuns.ts"
 import { contentToEditorDoc, editorDocToContent } from "./schema.ts"
 
 test("foreign colours become the nearest text colour", () => {

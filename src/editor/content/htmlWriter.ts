@@ -1,14 +1,20 @@
 /** What other applications get when blocks are copied. */
-import { isOpenableHref } from "#core/navigation/links/fileLinks.ts"
+
+import { splitEmphasisWhitespace } from "#exchange/markdown/markRuns.ts"
+import {
+  isStandaloneTable,
+  specCells,
+  textProp,
+  writePieces,
+} from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
+import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isTextColor, textColorHex } from "./colors.ts"
-import { splitEmphasisWhitespace } from "./markRuns.ts"
-import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts.ts"
 
 const entities: Readonly<Record<string, string>> = {
   "&": "&amp;",

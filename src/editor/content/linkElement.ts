@@ -1,4 +1,4 @@
-import { isFileLink, isOpenableHref, linkWindowTarget } from "#core/navigation/links/fileLinks.ts"
+import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 
 export const linkClass =

@@ -1,6 +1,6 @@
-import { isOpenableHref, normalizeEditedLink } from "#core/navigation/links/fileLinks.ts"
+import { findLinks } from "#exchange/markdown/textScanners.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
-import { findLinks } from "./textScanners.ts"
+import { isOpenableHref, normalizeEditedLink } from "#model/links/fileLinks.ts"
 
 interface TypedAddress {
   /** Empty when nothing was typed. */

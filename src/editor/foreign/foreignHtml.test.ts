@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest"
+import { inlineToMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import {
@@ -8,7 +9,6 @@ import {
   readClipboardBlocks,
 } from "../content/blockClipboard.ts"
 import { fakeClipboard } from "../content/fakeClipboard.ts"
-import { inlineToMarkdown } from "../content/markdownInlineWriter.ts"
 import { editorSchema } from "../content/schema.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 import { htmlFragmentToContent } from "./htmlTables.ts"

@@ -1,16 +1,16 @@
 import { beforeAll, expect, test } from "vitest"
-import type { BlockSpec } from "#model/blocks/block.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
-import { loadBareAddresses } from "../content/bareAddresses.ts"
-import { splitMath } from "../content/formulas.ts"
-import { markdownToBlocks } from "../content/markdownBlockReader.ts"
-import { markdownToInline, parseCodeSpan } from "../content/markdownInlineReader.ts"
+import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
+import { splitMath } from "#exchange/markdown/formulas.ts"
+import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import { markdownToInline, parseCodeSpan } from "#exchange/markdown/markdownInlineReader.ts"
 import {
   findLinks,
   parseMarkdownLink,
   parseTypedTag,
   parseWikiLinkSyntax,
-} from "../content/textScanners.ts"
+} from "#exchange/markdown/textScanners.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { detectPastedTables } from "./pastedTables.ts"
 
 beforeAll(loadBareAddresses)

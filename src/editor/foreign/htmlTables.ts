@@ -1,4 +1,6 @@
 import { DOMParser, type Schema } from "prosemirror-model"
+import { withoutCountlessRuns } from "#exchange/markdown/drawingLimits.ts"
+import { linkifyText } from "#exchange/markdown/textScanners.ts"
 import { joinContent, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -10,9 +12,7 @@ import {
 } from "#model/kinds/table.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { withoutCountlessRuns } from "../content/drawingLimits.ts"
 import { editorNodeToContent } from "../content/schema.ts"
-import { linkifyText } from "../content/textScanners.ts"
 import { isBlank, isWords } from "./pageLooks.ts"
 
 /** Code inside a paragraph keeps its lines, each as a line of the paragraph. */

@@ -10,6 +10,7 @@
  */
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { ancestorsOf, visibleBlockIds } from "#model/blocks/treeReading.ts"
@@ -22,7 +23,6 @@ import {
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { currentPane, initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane, setTree } from "#model/store/outlineStore.ts"
-import { linkHref } from "../content/linkRuns.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { placeCaret } from "../surface/caret.ts"
 

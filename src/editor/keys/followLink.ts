@@ -1,7 +1,7 @@
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
-import { linkTargetAt } from "../content/linkRuns.ts"
+import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { contentBetween, textEnd } from "../surface/editorText.ts"
 
 export const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {

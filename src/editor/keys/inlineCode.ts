@@ -1,11 +1,11 @@
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { withMarks } from "#exchange/markdown/markRuns.ts"
 import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent, TextNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { historyGroup } from "#model/store/outlineStore.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
-import { withMarks } from "../content/markRuns.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 
 const hintId = "inline-code"

@@ -4,10 +4,10 @@
  */
 import type { EditorView } from "prosemirror-view"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
-import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import type { EditorHooks } from "../surface/editorHooks.ts"
 import { holdsCode } from "../surface/editorText.ts"

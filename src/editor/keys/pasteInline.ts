@@ -1,21 +1,21 @@
 /** Pastes that stay within the text of one block or table cell. */
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { tagFinder } from "#data/objects/tags.ts"
+import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
+import { findLinks } from "#exchange/markdown/textScanners.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { joinWithBreaks } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import {
   isFileLink,
   type LinkInput,
   linkDisplayText,
   normalizeLinkInput,
-} from "#core/navigation/links/fileLinks.ts"
-import { resolveOrCreateId } from "#data/objects/byTitle.ts"
-import { tagFinder } from "#data/objects/tags.ts"
-import type { BlockSpec } from "#model/blocks/block.ts"
-import { joinWithBreaks } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
-import { resolveLinkTitles } from "../content/linkTitles.ts"
-import { markdownToInline } from "../content/markdownInlineReader.ts"
+} from "#model/links/fileLinks.ts"
 import { objectTitleOrMissing } from "../content/referenceText.ts"
-import { findLinks } from "../content/textScanners.ts"
 import { parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { htmlCellToContent } from "../foreign/htmlTables.ts"
 import { contentFragment } from "../surface/editorText.ts"

@@ -1,9 +1,10 @@
 /** Changes links in the content of blocks, whether a block is being edited or only shown. */
+
+import { linkRuns, replaceLinkRun } from "#exchange/markdown/linkRuns.ts"
+import { withMarks } from "#exchange/markdown/markRuns.ts"
 import { contentLength, linkText } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { dispatch, historyGroup, outlineStore } from "#model/store/outlineStore.ts"
-import { linkRuns, replaceLinkRun } from "../content/linkRuns.ts"
-import { withMarks } from "../content/markRuns.ts"
 import { editorDocToContent } from "../content/schema.ts"
 import { contentFragment, textStart } from "../surface/editorText.ts"
 import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"

@@ -2,7 +2,7 @@
  * The characters that open a list at the caret, read from the text before it. In that text every
  * link and line break counts as one character, so that its indexes are those of the document.
  */
-import { addressStops, parseWikiLinkSyntax } from "../content/textScanners.ts"
+import { addressStops, parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
 
 export interface TypedQuery {
   /** The index of the trigger's first character. */

@@ -1,8 +1,8 @@
 import { EditorState, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { beforeAll, expect, test } from "vitest"
+import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
-import { loadBareAddresses } from "../content/bareAddresses.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { inputRules } from "./inputRules.ts"
 

@@ -1,6 +1,6 @@
 import { loadPart } from "#data/notes/bodyLoading.ts"
-import { blockToRow } from "#data/rows/rowMappers.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { blockToRow } from "#exchange/rowMappers.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"

@@ -1,6 +1,9 @@
 /** Turns text that stands in a note already into a link to a note. */
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { splitMath } from "#exchange/markdown/formulas.ts"
+import { linkHref } from "#exchange/markdown/linkRuns.ts"
+import { findLinks } from "#exchange/markdown/textScanners.ts"
 import { linkLabel } from "#model/content/contentText.ts"
 import type {
   InlineContent,
@@ -12,10 +15,7 @@ import type {
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { splitMath } from "../content/formulas.ts"
-import { linkHref } from "../content/linkRuns.ts"
 import { blockRefText, objectTitleOrMissing } from "../content/referenceText.ts"
-import { findLinks } from "../content/textScanners.ts"
 import { holdsCode } from "../surface/editorText.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
 import {

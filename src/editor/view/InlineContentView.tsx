@@ -3,6 +3,8 @@
  * text stay as they are, and a link, a reference or a line break is one element.
  */
 import { type CSSProperties, Fragment, type ReactElement, type ReactNode } from "react"
+import { hasLongWord, longWordClass } from "#exchange/markdown/drawingLimits.ts"
+import { splitHighlightRuns } from "#exchange/markdown/markRuns.ts"
 import { linkLabel } from "#model/content/contentText.ts"
 import type {
   InlineContent,
@@ -13,9 +15,7 @@ import type {
 import { translate } from "#model/i18n/translate.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/timestamps.ts"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
-import { hasLongWord, longWordClass } from "../content/drawingLimits.ts"
 import { linkClass, linkElementAttributes } from "../content/linkElement.ts"
-import { splitHighlightRuns } from "../content/markRuns.ts"
 import { BlockRefChip, WikiLinkChip } from "./LinkChips.tsx"
 import { MathText } from "./mathTypesetter.tsx"
 import "./inlineContent.css"

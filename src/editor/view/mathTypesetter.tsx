@@ -1,8 +1,8 @@
 /** Formulas, written in TeX. The typesetter is large and comes with the first formula on screen. */
 import { useMemo, useSyncExternalStore } from "react"
+import { mostRuns } from "#exchange/markdown/drawingLimits.ts"
+import { splitMath } from "#exchange/markdown/formulas.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
-import { mostRuns } from "../content/drawingLimits.ts"
-import { splitMath } from "../content/formulas.ts"
 
 type Typesetter = typeof import("katex").default
 

@@ -1,9 +1,4 @@
 import { useRef, useState } from "react"
-import {
-  classLabel,
-  propertyKindLabel,
-  propertyLabel,
-} from "#core/navigation/classLooks/classLabels.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
@@ -14,6 +9,7 @@ import {
   propertyNameIssue,
   uniquePropertyName,
 } from "#model/objects/classEditing.ts"
+import { classLabel, propertyKindLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { propertyIcon } from "../properties/propertyIcons.ts"

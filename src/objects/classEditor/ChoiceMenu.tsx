@@ -1,9 +1,9 @@
 /** A button that shows what is chosen and opens the list of choices. */
 import { ChevronDown } from "lucide-react"
 import type { ComponentProps, ReactNode } from "react"
-import { propertyLabel, visibilityLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { propertyLabel, visibilityLabel } from "#model/objects/classLabels.ts"
 import {
   type PropertyDefinition,
   type PropertyVisibility,

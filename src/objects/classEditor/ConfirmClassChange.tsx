@@ -1,10 +1,10 @@
 /** Changes of a class that take values from its notes ask first, and say from how many. */
 import { type ReactNode, useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { type ClassEdit, editClass } from "#data/objects/classes.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { deleteClassProperty, duplicateProperty } from "#model/objects/classEditing.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { countAffectedObjects, type PropertyMigration } from "#model/objects/propertyMigrations.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

@@ -1,10 +1,10 @@
 /** The options of a label property: their order, colours and names. */
 import { X } from "lucide-react"
 import { useState } from "react"
-import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { optionLabel } from "#model/objects/classLabels.ts"
 import {
   addOption,
   moveOption,

@@ -1,7 +1,6 @@
 /** The name of a property under a note's title, and what can be done with the property. */
 import { Copy, Eye, Pencil, Settings2, Trash2, X } from "lucide-react"
 import { type ComponentProps, useState } from "react"
-import { propertyLabel, visibilityLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type ClassDefinition, isOfficialProperty } from "#model/objects/classDefinitions.ts"
@@ -10,6 +9,7 @@ import {
   removeBuiltinProperty,
   setPropertyVisibility,
 } from "#model/objects/classEditing.ts"
+import { propertyLabel, visibilityLabel } from "#model/objects/classLabels.ts"
 import {
   type PropertyDefinition,
   type PropertyVisibility,

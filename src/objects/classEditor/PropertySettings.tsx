@@ -2,11 +2,6 @@
 import { Copy, Trash2 } from "lucide-react"
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import {
-  classLabel,
-  propertyKindLabel,
-  propertyLabel,
-} from "#core/navigation/classLooks/classLabels.ts"
 import { type ClassEdit, editClass } from "#data/objects/classes.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -21,6 +16,7 @@ import {
   setPropertyVisibility,
   setTargetClass,
 } from "#model/objects/classEditing.ts"
+import { classLabel, propertyKindLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition, noteClasses } from "#model/objects/classRegistry.ts"
 import { deleteLabelOption, setDefaultOption } from "#model/objects/labelOptions.ts"
 import {

@@ -1,13 +1,13 @@
 /** Makes a note of a line; the line stays as a link to it. */
 import { useEffect, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { descendantIds } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import {
   conversionClasses,

@@ -1,7 +1,7 @@
 /** What a line says without its links, for a title. */
 
-import { blockFromRow } from "#data/rows/rowMappers.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { blockFromRow } from "#exchange/rowMappers.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

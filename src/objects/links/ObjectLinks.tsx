@@ -1,12 +1,12 @@
 /** The value of a property that points at other notes. */
 import { X } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition, propertyTargets } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ObjectProperty } from "#model/objects/propertyKinds.ts"

@@ -1,6 +1,5 @@
 /** Finds the note that another one is merged with. */
 import { useRef, useState } from "react"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import {
   closeMergePicker,
   mergePickerStore,
@@ -9,6 +8,7 @@ import {
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { activePanelTab, panelStore } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { canMerge, mergeCandidates } from "#model/snapshots/mergePlan.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

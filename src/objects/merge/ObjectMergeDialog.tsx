@@ -1,7 +1,6 @@
 /** Shows what a merge of two notes will do, asks for what it can't decide, and runs it. */
 import { ArrowLeftRight } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import {
   closeObjectMerge,
   mergeFailureStore,
@@ -17,6 +16,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import {
   defaultMergeChoices,

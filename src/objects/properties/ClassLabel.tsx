@@ -1,8 +1,8 @@
 /** What kind of note it is, and the menu that turns it into another. */
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel, classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel, classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { isCustomClass, otherNoteClasses } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { templateKeyOf } from "#model/objects/templateKeys.ts"

@@ -1,10 +1,10 @@
 /** The chosen options of a label property, and the menu that chooses others. */
 import type { ComponentProps } from "react"
-import { optionLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isEditableProperty } from "#model/objects/classEditing.ts"
+import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"

@@ -1,7 +1,6 @@
 /** The properties of a note under its title: a table, or one line while they are collapsed. */
 import { ChevronUp, GripVertical, Plus, Settings2 } from "lucide-react"
 import { type ComponentProps, useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
@@ -10,6 +9,7 @@ import { editClass } from "#data/objects/classes.ts"
 import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { movePropertyBeside } from "#model/objects/classEditing.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import {
   classDefinition,
   classProperties,

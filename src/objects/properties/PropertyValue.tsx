@@ -1,8 +1,8 @@
 /** The editor of a property's value, by what kind of property it is. */
 import { useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,

@@ -1,11 +1,11 @@
 /** A web address: read, followed and copied, or typed. */
 import { Copy, ExternalLink } from "lucide-react"
 import { useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"

@@ -1,9 +1,9 @@
 /** Rates a note by a few keys. */
 import { Check } from "lucide-react"
 import { type KeyboardEvent, useRef, useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,9 +1,9 @@
 /** On the page of a template: what it is for, and how to change that. */
 import { useState } from "react"
-import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
 import { defaultTemplateChoice, setDefaultTemplate } from "#data/objects/templateChoice.ts"
 import { defaultTemplatesStore, officialTemplateFor } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

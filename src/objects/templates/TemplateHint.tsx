@@ -1,6 +1,5 @@
 /** Under an empty note: the templates that it could begin with. */
 import { FileText, Settings2 } from "lucide-react"
-import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { isBodyLoading, useIsBodyLoading } from "#data/notes/bodyMarks.ts"
 import {
@@ -18,6 +17,7 @@ import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.ts"

@@ -1,5 +1,5 @@
 /** Which templates can be inserted into an outline, and how one is. */
-import { classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
+
 import type { InsertTarget } from "#data/assets/importFiles.ts"
 import { byCreation } from "#data/objects/templateChoice.ts"
 import { officialTemplateFor, type TemplateChoice } from "#data/rows/definitionStores.ts"
@@ -7,6 +7,7 @@ import { type BlockSpec, normalizePart, treeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { periodTemplateKey } from "#model/objects/templateKeys.ts"
 import { dispatch, dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"

@@ -1,11 +1,11 @@
 /** One type of notes, in the settings: its looks, properties and templates, and its end. */
 import type { ComponentType, ReactNode } from "react"
-import { classLabel, classLabelWithUnit } from "#core/navigation/classLooks/classLabels.ts"
 import { focusSettingsClass, settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { editClass, renameClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { classLabel, classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { templateKeysOf } from "#model/objects/templateKeys.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

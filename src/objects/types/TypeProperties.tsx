@@ -1,11 +1,6 @@
 /** The properties of a type, in the order in which its notes show them. */
 import { Info, Plus, X } from "lucide-react"
 import { useState } from "react"
-import {
-  propertyKindLabel,
-  propertyLabel,
-  visibilityLabel,
-} from "#core/navigation/classLooks/classLabels.ts"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type ClassDefinition, isOfficialProperty } from "#model/objects/classDefinitions.ts"
@@ -15,6 +10,7 @@ import {
   removeBuiltinProperty,
   setPropertyVisibility,
 } from "#model/objects/classEditing.ts"
+import { propertyKindLabel, propertyLabel, visibilityLabel } from "#model/objects/classLabels.ts"
 import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"

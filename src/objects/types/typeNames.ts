@@ -1,7 +1,8 @@
 /** Which names of note types are free: each may be used once, whatever its letter case. */
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import { builtinClassIds } from "#model/objects/builtinClasses.ts"
 import { freeName, sameName } from "#model/objects/classEditing.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { className, customClassIds } from "#model/objects/classRegistry.ts"
 
 /** Built-in types count under their stored name and under the one that people see. */

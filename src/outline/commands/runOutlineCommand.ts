@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
-import { linkTargetAt } from "#editor/content/linkRuns.ts"
+import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isSiblingRun } from "#model/ops/outlineMoves.ts"

@@ -10,7 +10,7 @@ import {
   Sparkles,
 } from "lucide-react"
 import type { ComponentType } from "react"
-import type { SettingsSection } from "#core/navigation/dialogs/dialogStores.ts"
+import type { SettingsSection } from "#exchange/settingsSectionIds.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { ShortcutsPage } from "../shortcuts/ShortcutsPage.tsx"
 import { AppearanceSection } from "./AppearanceSection.tsx"

@@ -1,10 +1,10 @@
 /** Exports of the whole library: the server makes the package, and this device follows its jobs. */
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
-import { exportPauseMs } from "#data/exports/exportPause.ts"
-import { isoToMs } from "#data/rows/rowMappers.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { addNotices, type NewNotice, noticeStore } from "#data/sync/notices.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
+import { exportPauseMs } from "#exchange/exportPause.ts"
+import { isoToMs } from "#exchange/rowMappers.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"

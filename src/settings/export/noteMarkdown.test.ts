@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { BlockRow } from "#data/rows/rowMappers.ts"
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"

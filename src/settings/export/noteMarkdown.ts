@@ -1,15 +1,16 @@
 /** A note as one Markdown text: its title, a line about it, and everything written in it. */
-import { classLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
-import type { BlockRow } from "#data/rows/rowMappers.ts"
 import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
-} from "#editor/content/markdownBlockWriter.ts"
+} from "#exchange/markdown/markdownBlockWriter.ts"
+import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
+import { classLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"

@@ -1,8 +1,9 @@
 /** Reads everything that stands in a note, to write it elsewhere. */
-import { type BlockRow, referencedBlockIds } from "#data/rows/rowMappers.ts"
+
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { type BlockRow, referencedBlockIds } from "#exchange/rowMappers.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 

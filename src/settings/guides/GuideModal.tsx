@@ -1,4 +1,5 @@
 import { useRef } from "react"
+import type { GuideModalTexts } from "#exchange/parseGuides.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
@@ -7,7 +8,6 @@ import { fillNickname } from "./guideChoice.ts"
 import { acceptGuideModal, dismissGuideModal } from "./guideEntry.ts"
 import { guideModalStore } from "./guideModalStore.ts"
 import { guidesStore } from "./guidesStore.ts"
-import type { GuideModalTexts } from "./parseGuides.ts"
 
 const keepOpen = (event: Event) => event.preventDefault()
 

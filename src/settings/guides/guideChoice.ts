@@ -1,5 +1,5 @@
 /** Which guide is offered, and how it addresses the user. */
-import type { Guide, UserGuideState } from "./parseGuides.ts"
+import type { Guide, UserGuideState } from "#exchange/parseGuides.ts"
 
 type States = ReadonlyMap<string, UserGuideState>
 

@@ -1,6 +1,7 @@
 /** How a guide is offered, accepted or declined, and where it leads. */
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
+import type { Guide } from "#exchange/parseGuides.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { startDocGuide } from "./docGuide.ts"
@@ -12,7 +13,6 @@ import {
   markGuideSeen,
   markGuideStarted,
 } from "./guideRows.ts"
-import type { Guide } from "./parseGuides.ts"
 
 /** The dialog and its section load first. */
 const settingsWaitMs = 10_000

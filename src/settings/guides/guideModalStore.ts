@@ -1,5 +1,5 @@
+import type { Guide } from "#exchange/parseGuides.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import type { Guide } from "./parseGuides.ts"
 
 export type GuideTrigger = "auto" | "whatsNew"
 

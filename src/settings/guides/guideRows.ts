@@ -1,11 +1,6 @@
 /** Reads the guides from the device database, and writes how far the user has come. */
 import { storedJson } from "#data/prefs/localValues.ts"
-import { isoToMs, nowIso } from "#data/rows/rowMappers.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
-import { emitEvent } from "#model/events/eventsBus.ts"
-import { translate } from "#model/i18n/translate.ts"
-import { showToast } from "#shared/lib/toasts.ts"
-import { type GuidesState, guidesStore } from "./guidesStore.ts"
 import {
   type Guide,
   mergeGuideStates,
@@ -14,7 +9,12 @@ import {
   type StepTimes,
   type StoredRow,
   type UserGuideState,
-} from "./parseGuides.ts"
+} from "#exchange/parseGuides.ts"
+import { isoToMs, nowIso } from "#exchange/rowMappers.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { type GuidesState, guidesStore } from "./guidesStore.ts"
 
 const progressColumns = `id, guide_id, seen_at, started_at, dismissed_at, completed_at, steps,
   object_id, version`

@@ -1,11 +1,12 @@
 /** Steps are done by using the application: whatever happens is held against the open ones. */
-import { msToIso } from "#data/rows/rowMappers.ts"
+
+import type { Guide, GuideStep, StepTimes } from "#exchange/parseGuides.ts"
+import { msToIso } from "#exchange/rowMappers.ts"
 import { onAnyEvent } from "#model/events/eventsBus.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isGuideActive } from "./guideChoice.ts"
 import { recordGuideStep } from "./guideRows.ts"
 import { type GuidesState, guidesStore, isStepDone } from "./guidesStore.ts"
-import type { Guide, GuideStep, StepTimes } from "./parseGuides.ts"
 
 interface OpenStep extends Pick<Guide, "startsAt" | "endsAt">, Pick<GuideStep, "where"> {
   readonly guideId: string

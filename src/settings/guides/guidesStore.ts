@@ -1,6 +1,7 @@
 /** The guides and how far the user has come. Empty until start-up has read them. */
+
+import type { Guide, StepTimes, UserGuideState } from "#exchange/parseGuides.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import type { Guide, StepTimes, UserGuideState } from "./parseGuides.ts"
 
 export interface GuidesState {
   readonly loaded: boolean

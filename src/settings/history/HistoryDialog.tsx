@@ -1,6 +1,6 @@
 import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
-import { historyRetentionDays } from "#data/history/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,8 +1,8 @@
 /** Requests about the earlier versions of a note. Nothing of them is kept on the device. */
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
-import { historyRetentionDays } from "#data/history/historyRetention.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
+import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { setEditing } from "#model/store/outlineStore.ts"

@@ -1,5 +1,5 @@
 /** Puts into words what a change wanted that the server didn't accept. */
-import { isoToMs } from "#data/rows/rowMappers.ts"
+import { isoToMs } from "#exchange/rowMappers.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { repairContent } from "#model/content/storedContent.ts"
 import { type Issue, makeIssue } from "#model/errors/appError.ts"

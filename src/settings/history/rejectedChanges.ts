@@ -1,8 +1,9 @@
 /** The changes of this account that the server didn't accept, until they are dealt with. */
-import { nowIso } from "#data/rows/rowMappers.ts"
+
 import { queuedSql } from "#data/store/dataStore.ts"
 import { idList, inIds } from "#data/store/rowReads.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
+import { nowIso } from "#exchange/rowMappers.ts"
 import {
   type RejectedChangeRecord,
   type RejectedChangeView,

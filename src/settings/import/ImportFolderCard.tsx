@@ -1,10 +1,10 @@
+import { isDrawingPath, maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { ImportDetailsList, ImportProgressBar } from "./ImportProgress.tsx"
-import { isDrawingPath, maxDrawingBytes, maxNoteBytes } from "./importSources.ts"
 import type { ImportFolder } from "./scanImportFolder.ts"
 
 const mostListed = 200

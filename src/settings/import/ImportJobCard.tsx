@@ -1,5 +1,12 @@
 import { LoaderCircle } from "lucide-react"
 import type { ReactNode } from "react"
+import {
+  canContinueImport,
+  type ImportJobStatus,
+  type ImportProgress,
+  importFailureMessage,
+  isFolderSource,
+} from "#exchange/importSources.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -9,13 +16,6 @@ import { ImportReportView } from "./ImportReportView.tsx"
 import type { ImportJob, ImportUploadState } from "./importJobs.ts"
 import { imageMoveFailed, missingImageCount } from "./importReport.ts"
 import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
-import {
-  canContinueImport,
-  type ImportJobStatus,
-  type ImportProgress,
-  importFailureMessage,
-  isFolderSource,
-} from "./importSources.ts"
 import { hasImportResumeRecord } from "./importUpload.ts"
 
 const ratio = (done = 0, total = 1): number => done / Math.max(1, total)

@@ -1,9 +1,9 @@
+import { maxNoteBytes } from "#exchange/importSources.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { ImportDetailsList } from "./ImportProgress.tsx"
 import { groupImportProblems, type ImportJobReport, imageProblem } from "./importReport.ts"
-import { maxNoteBytes } from "./importSources.ts"
 
 const summaryLines = (report: ImportJobReport, listedImages: number): string[] => {
   const { notes, blocks, sourceTag, imagesFailed, replacesHome, settings } = report

@@ -1,6 +1,13 @@
 /** The setting by which notes from other applications are imported. */
 import { FolderOpen, Upload } from "lucide-react"
 import { type ChangeEvent, useEffect, useRef, useState } from "react"
+import {
+  type ImportSourceId,
+  importSourceIds,
+  importSources,
+  isActiveImport,
+  isFolderSource,
+} from "#exchange/importSources.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -12,13 +19,6 @@ import { checkImportFile } from "./checkImportFile.ts"
 import { ImportFolderCard } from "./ImportFolderCard.tsx"
 import { ImportJobCard } from "./ImportJobCard.tsx"
 import { currentImportJob, importJobsStore } from "./importJobs.ts"
-import {
-  type ImportSourceId,
-  importSourceIds,
-  importSources,
-  isActiveImport,
-  isFolderSource,
-} from "./importSources.ts"
 import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
 import { packImportFolder } from "./packImportFolder.ts"
 import { type ImportFolder, scanImportFolder } from "./scanImportFolder.ts"

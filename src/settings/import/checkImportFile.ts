@@ -1,8 +1,9 @@
 /** Looks at a picked file before it is uploaded: a wrong one should be refused at once. */
+
+import { type ImportSourceId, isFolderSource, maxImportBytes } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { type ImportSourceId, isFolderSource, maxImportBytes } from "./importSources.ts"
 import { loadZip } from "./zipFiles.ts"
 
 const sniffedBytes = 65_536

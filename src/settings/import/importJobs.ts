@@ -1,13 +1,7 @@
 /** The account's imports as this device knows them, and what the user hears of them. */
-import { isoToMs } from "#data/rows/rowMappers.ts"
+
 import { addNotices, type NewNotice, noticeStore, removeNotices } from "#data/sync/notices.ts"
 import { syncDatabase, watchTable } from "#data/sync/syncDatabase.ts"
-import { emitEvent } from "#model/events/eventsBus.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { type ImportJobReport, readImportReport } from "./importReport.ts"
-import { confirmedHere } from "./importRequests.ts"
 import {
   canContinueImport,
   type ImportJobStatus,
@@ -15,7 +9,14 @@ import {
   type ImportSourceId,
   isActiveImport,
   isImportSource,
-} from "./importSources.ts"
+} from "#exchange/importSources.ts"
+import { isoToMs } from "#exchange/rowMappers.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { type ImportJobReport, readImportReport } from "./importReport.ts"
+import { confirmedHere } from "./importRequests.ts"
 
 export interface ImportJob {
   readonly id: string

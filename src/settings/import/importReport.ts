@@ -1,9 +1,10 @@
 /** What the server found in a package, made ready to be shown. */
+
+import type { ImportProgress } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import type { ImportProgress } from "./importSources.ts"
 
 export interface ImportProblem {
   readonly code: string

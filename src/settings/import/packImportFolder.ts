@@ -1,7 +1,8 @@
 /** Makes one zip file of a folder of notes. */
+
+import { isImagePath, maxImportBytes } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { uniqueTitle } from "#model/titles/titleKeys.ts"
-import { isImagePath, maxImportBytes } from "./importSources.ts"
 import type { FolderFile, ImportFolder } from "./scanImportFolder.ts"
 import { loadZip } from "./zipFiles.ts"
 

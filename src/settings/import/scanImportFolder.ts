@@ -1,14 +1,15 @@
 /** Chooses what to import from a folder of notes, by names and sizes only. */
-import { AppError } from "#model/errors/appError.ts"
-import { formatStorageSize } from "#model/links/mediaFiles.ts"
-import { nfc } from "#model/titles/titleKeys.ts"
+
 import {
   type FolderSource,
   isDrawingPath,
   isImagePath,
   maxDrawingBytes,
   maxNoteBytes,
-} from "./importSources.ts"
+} from "#exchange/importSources.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { formatStorageSize } from "#model/links/mediaFiles.ts"
+import { nfc } from "#model/titles/titleKeys.ts"
 
 export interface FolderFile {
   /** From the picked folder on. */

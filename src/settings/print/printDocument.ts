@@ -1,7 +1,7 @@
 /** What is printed of a note, as data. */
-import { classLabel, propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
+
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
-import { type BlockRow, blockFromRow } from "#data/rows/rowMappers.ts"
+import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
 import type { BlockProps, BlockSpec, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
@@ -10,6 +10,7 @@ import { embedDisplayOf, embeddedObjectId } from "#model/kinds/embedDisplay.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { type CoverValue, readCover, readIcon } from "#model/links/iconsAndCovers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { classLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"

@@ -1,8 +1,8 @@
 import { Bean, Flower2, Leaf, type LucideIcon, Sprout, TreePine } from "lucide-react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
-import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { type RatingLevel, ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import { optionLabel } from "#model/objects/classLabels.ts"
 import type { PropertyOption } from "#model/objects/propertyKinds.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 

@@ -1,5 +1,5 @@
 /** Blocks that matched something, each with the blocks above it. */
-import { blockFromRow, type HitBlockRow } from "#data/rows/rowMappers.ts"
+import { blockFromRow, type HitBlockRow } from "#exchange/rowMappers.ts"
 import { type Block, normalizePart, type ObjectPart } from "#model/blocks/block.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 

@@ -1,6 +1,5 @@
 /** The dates on the page of a task, with the picker for days, ranges, times and the repeat rule. */
 import { useState } from "react"
-import { propertyLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
   type DateValue,
@@ -12,6 +11,7 @@ import { monthOf } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { taskCompletedOf } from "#model/tasks/taskModel.ts"

@@ -9,10 +9,10 @@ import {
   type LucideIcon,
   Telescope,
 } from "lucide-react"
-import { optionLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskQuadrantProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
+import { optionLabel } from "#model/objects/classLabels.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds.ts"
 import type { TaskQuadrant, TaskStatus } from "#model/tasks/taskModel.ts"

@@ -1,5 +1,4 @@
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import {
   activatePanelTab,
   closePanelTab,
@@ -9,6 +8,7 @@ import {
 } from "#core/navigation/tabs/panel.ts"
 import { movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"

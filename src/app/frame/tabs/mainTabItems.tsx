@@ -1,9 +1,9 @@
 import { Activity, Bookmark } from "lucide-react"
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { routeTitle } from "#core/navigation/routes/routeTitles.ts"
 import type { MainTabRecord } from "#core/navigation/tabs/mainTabs.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 

@@ -4,10 +4,10 @@ import {
   classColors,
   classIconName,
 } from "#core/navigation/classLooks/classAppearance.tsx"
-import { classLabel } from "#core/navigation/classLooks/classLabels.ts"
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { type BuiltinClassId, classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

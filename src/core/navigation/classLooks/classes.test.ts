@@ -3,6 +3,13 @@ import { messages } from "#model/i18n/messages.ts"
 import { builtinClassIds, classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { builtinClasses, newCustomClass } from "#model/objects/classDefinitions.ts"
+import {
+  classLabel,
+  classLabelWithUnit,
+  optionLabel,
+  periodAwareClassLabel,
+  propertyLabel,
+} from "#model/objects/classLabels.ts"
 import { installCustomClasses } from "#model/objects/classRegistry.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { documentTitle, routeTitle } from "../routes/routeTitles.ts"
@@ -14,13 +21,6 @@ import {
   classNodeColorVariable,
   paletteColors,
 } from "./classAppearance.tsx"
-import {
-  classLabel,
-  classLabelWithUnit,
-  optionLabel,
-  periodAwareClassLabel,
-  propertyLabel,
-} from "./classLabels.ts"
 
 const custom = (id: string, more = {}) => ({ ...newCustomClass(id, "配方", 1), ...more })
 

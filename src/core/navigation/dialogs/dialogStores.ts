@@ -1,4 +1,5 @@
 /** Which of the application's dialogs are open, and on what. The dialogs themselves load later. */
+import type { SettingsSection } from "#exchange/settingsSectionIds.ts"
 import type { Issue } from "#model/errors/appError.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 
@@ -21,22 +22,6 @@ export const dialogTargetStore = <Field extends string>(field: Field): DialogTar
 }
 
 // Settings
-
-/** In display order. */
-const settingsSectionIds = [
-  "appearance",
-  "language",
-  "editor",
-  "ai",
-  "types",
-  "data",
-  "shortcuts",
-] as const
-
-export type SettingsSection = (typeof settingsSectionIds)[number]
-
-export const isSettingsSection = (name: unknown): name is SettingsSection =>
-  settingsSectionIds.includes(name as SettingsSection)
 
 interface SettingsDialogState {
   readonly open: boolean

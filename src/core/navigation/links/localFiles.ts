@@ -1,8 +1,8 @@
 /** Opening files of this computer, which only the desktop shell reaches. */
 import { translate } from "#model/i18n/translate.ts"
+import { filePathOf } from "#model/links/fileLinks.ts"
 import { desktopBridge, inDesktopShell } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { filePathOf } from "./fileLinks.ts"
 import { copyText } from "./linkSharing.ts"
 
 export const canRevealFiles = (): boolean => Boolean(desktopBridge()?.openLocal)

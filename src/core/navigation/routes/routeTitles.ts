@@ -1,8 +1,8 @@
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
-import { classLabel } from "../classLooks/classLabels.ts"
 import { dayOfJournalPath, objectIdOfPath, queryValue } from "./routes.ts"
 
 const pathTitles: Readonly<Record<string, MessageKey>> = {

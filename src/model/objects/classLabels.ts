@@ -2,14 +2,14 @@
  * What classes, properties and options are called. The built-in ones are stored with names of their
  * own; as long as a name is that one, people see it in their language.
  */
-import { relativeDayLabel } from "#model/dates/dayLabels.ts"
-import type { Language } from "#model/i18n/languages.ts"
-import type { MessageKey } from "#model/i18n/messages.ts"
-import { currentLanguage, translatorFor } from "#model/i18n/translate.ts"
-import { type BuiltinClassId, classIds } from "#model/objects/builtinClasses.ts"
-import * as builtin from "#model/objects/builtinProperties.ts"
-import { builtinClasses } from "#model/objects/classDefinitions.ts"
-import { className } from "#model/objects/classRegistry.ts"
+import { relativeDayLabel } from "../dates/dayLabels.ts"
+import type { Language } from "../i18n/languages.ts"
+import type { MessageKey } from "../i18n/messages.ts"
+import { currentLanguage, translatorFor } from "../i18n/translate.ts"
+import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
+import * as builtin from "./builtinProperties.ts"
+import { builtinClasses } from "./classDefinitions.ts"
+import { className } from "./classRegistry.ts"
 import {
   isSystemProperty,
   type LabelProperty,
@@ -17,12 +17,8 @@ import {
   type PropertyKind,
   type PropertyOption,
   type PropertyVisibility,
-} from "#model/objects/propertyKinds.ts"
-import {
-  classOfTemplateKey,
-  granularityOfTemplateKey,
-  periodTemplateKey,
-} from "#model/objects/templateKeys.ts"
+} from "./propertyKinds.ts"
+import { classOfTemplateKey, granularityOfTemplateKey, periodTemplateKey } from "./templateKeys.ts"
 
 const classKeys: Readonly<Record<BuiltinClassId, MessageKey>> = {
   [classIds.concept]: "objects.concept",

@@ -1,5 +1,5 @@
 /** Addresses as people type, paste and import them, and which of them may become links. */
-import type { MessageKey } from "#model/i18n/messages.ts"
+import type { MessageKey } from "../i18n/messages.ts"
 
 /**
  * "local" is text that a person typed or pasted; "markup" is the address of a link in HTML or

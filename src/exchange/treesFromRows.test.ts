@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { rootKey } from "#model/blocks/block.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
-import { createRandom } from "../../../harness/random.ts"
+import { createRandom } from "../../harness/random.ts"
 import type { BlockRow } from "./rowMappers.ts"
 import { buildTreeFromRows, treesFromRows } from "./treesFromRows.ts"
 

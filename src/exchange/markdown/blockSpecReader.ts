@@ -3,13 +3,14 @@
  * application's blocks on the clipboard, and what is pasted is stored and synced: only what the
  * application itself could have written gets through.
  */
-import { isOpenableHref, schemeOf } from "#core/navigation/links/fileLinks.ts"
+
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { isKnownKind } from "#model/blocks/blockKinds.ts"
 import { joinContent, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { contentMarkupText } from "#model/content/linkMarkup.ts"
 import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
+import { isOpenableHref, schemeOf } from "#model/links/fileLinks.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { withoutCountlessRuns } from "./drawingLimits.ts"
 import { withMarks } from "./markRuns.ts"

@@ -1,4 +1,3 @@
-import { schemeOf } from "#core/navigation/links/fileLinks.ts"
 import { joinContent } from "#model/content/contentText.ts"
 import type {
   InlineContent,
@@ -6,6 +5,7 @@ import type {
   InlineNode,
   WikiLinkAttrs,
 } from "#model/content/inlineContent.ts"
+import { schemeOf } from "#model/links/fileLinks.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
 import { formulaAt, readFormula } from "./formulas.ts"

@@ -2,9 +2,10 @@
  * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
  * every scan here takes time linear in the text.
  */
-import { isOpenableHref, normalizeLinkInput } from "#core/navigation/links/fileLinks.ts"
+
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
+import { isOpenableHref, normalizeLinkInput } from "#model/links/fileLinks.ts"
 import { findBareAddresses } from "./bareAddresses.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { withMarks } from "./markRuns.ts"

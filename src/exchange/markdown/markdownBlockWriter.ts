@@ -1,12 +1,12 @@
 /** Block specs as Markdown: as an outline, as a document, or as an outline under headings. */
 
-import { escapeMarkdownHref } from "#core/navigation/links/fileLinks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
+import { escapeMarkdownHref } from "#model/links/fileLinks.ts"
 import {
   codeFence,
   escapeBrackets,

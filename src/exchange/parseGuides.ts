@@ -1,8 +1,9 @@
 /** Guides and the user's way through them, as read from their rows. A row that makes no sense is no guide. */
-import { isSettingsSection, type SettingsSection } from "#core/navigation/dialogs/dialogStores.ts"
-import { isoToMs } from "#data/rows/rowMappers.ts"
+
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { isoToMs } from "./rowMappers.ts"
+import { isSettingsSection, type SettingsSection } from "./settingsSectionIds.ts"
 
 export interface GuideModalTexts {
   readonly size: "large" | "default"
