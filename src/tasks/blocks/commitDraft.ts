@@ -7,6 +7,7 @@ import { findNote } from "#data/objects/findObjects.ts"
 import { pendingCreations } from "#data/saving/creations.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -14,7 +15,7 @@ import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
-import { setTaskConflict, undoneTasks } from "./taskBlockStores.ts"
+import { setTaskConflict } from "./taskBlockStores.ts"
 
 /** The blocks whose tasks are being made, with their trees. */
 const inFlight = new Map<string, string>()
@@ -37,23 +38,34 @@ const defaultsIn = (objectId: string): ObjectProperties => {
   return page && !isTask(page) ? { [taskRelatedProperty.id]: [objectId] } : {}
 }
 
-/** An undo made a draft of it, which nobody changed: it keeps its dates and notes. */
+/** For each block that was a draft: the task that came of it, and the text of then. */
+const madeTasks = new Map<string, { readonly taskId: string; readonly text: InlineContent }>()
+
+/** An undo made a draft of it again, which nobody changed: it keeps its dates and notes. */
 const undoneTaskOf = ({ id, content }: Block): string | null => {
-  const undone = undoneTasks.get(id)
-  const task = undone?.text === content && outlineStore.getState().objects.get(undone.taskId)
+  const made = madeTasks.get(id)
+  const task = made?.text === content && outlineStore.getState().objects.get(made.taskId)
   return task && isTask(task) ? task.id : null
 }
 
+const commit = (tree: string, { id, content }: Block, taskId: string): void => {
+  madeTasks.set(id, { taskId, text: content })
+  dispatch({ type: "commitTask", id, objectId: taskId }, undefined, parseTreeKey(tree))
+}
+
 const createTask = async (tree: string, block: Block, title: string): Promise<void> => {
-  const { objectId, part } = parseTreeKey(tree)
   const undone = undoneTaskOf(block)
   if (undone) {
-    dispatch({ type: "commitTask", id: block.id, objectId: undone }, undefined, { objectId, part })
+    commit(tree, block, undone)
     return
   }
   // Links and line breaks would be lost in a title; they stay in the notes of the task.
   const specs = keepsFirstBlock(block.content) ? [{ content: block.content }] : undefined
-  const { task, conflict } = await createTaskObject(title, defaultsIn(objectId), specs)
+  const { task, conflict } = await createTaskObject(
+    title,
+    defaultsIn(parseTreeKey(tree).objectId),
+    specs,
+  )
   if (!task) {
     setTaskConflict(block.id, conflict?.id ?? null)
     return
@@ -61,8 +73,7 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
   if (finishedWhileLeaving.has(task.id)) return
   const draft = draftIn(tree, block.id)
   if (!draft || titleOf(draft) !== title) await trashObject(task.id)
-  else
-    dispatch({ type: "commitTask", id: block.id, objectId: task.id }, undefined, { objectId, part })
+  else commit(tree, draft, task.id)
 }
 
 const finishedWhileLeaving = new Set<string>()
@@ -74,8 +85,7 @@ export const finishDraftsWhileLeaving = (): void => {
     const task = block && findNote(titleOf(block))
     if (!task || !isTask(task) || !pendingCreations.has(task.id)) continue
     finishedWhileLeaving.add(task.id)
-    const { objectId, part } = parseTreeKey(tree)
-    dispatch({ type: "commitTask", id: blockId, objectId: task.id }, undefined, { objectId, part })
+    commit(tree, block, task.id)
   }
 }
 
@@ -85,10 +95,8 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
   if (!block || inFlight.has(blockId) || keepsFirstBlock(block.content)) return
   const title = titleOf(block)
   if (!title || taskTitleConflict(title) !== undefined) return
-  const { objectId, part } = parseTreeKey(tree)
-  const task = newObjectRecord(title, classIds.task, defaultsIn(objectId))
-  const id = undoneTaskOf(block) ?? createInBackground(task)
-  dispatch({ type: "commitTask", id: blockId, objectId: id }, undefined, { objectId, part })
+  const task = newObjectRecord(title, classIds.task, defaultsIn(parseTreeKey(tree).objectId))
+  commit(tree, block, undoneTaskOf(block) ?? createInBackground(task))
 }
 
 export const commitDraftTaskBlock = async (tree: string, blockId: string): Promise<void> => {
@@ -97,8 +105,7 @@ export const commitDraftTaskBlock = async (tree: string, blockId: string): Promi
   setTaskConflict(blockId)
   const title = titleOf(block)
   if (!title) {
-    const { objectId, part } = parseTreeKey(tree)
-    dispatch({ type: "setKind", ids: [blockId], kind: null }, undefined, { objectId, part })
+    dispatch({ type: "setKind", ids: [blockId], kind: null }, undefined, parseTreeKey(tree))
     return
   }
   inFlight.set(blockId, tree)

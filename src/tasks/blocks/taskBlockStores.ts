@@ -1,5 +1,4 @@
 /** What is going on in task blocks, for as long as the page. */
-import type { InlineContent } from "#model/content/inlineContent.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 /** The block whose task gets another title, if any. */
@@ -31,6 +30,3 @@ export const setTaskConflict = (blockId: string, objectId?: string | null): void
   else next.set(blockId, objectId)
   taskConflictStore.setState({ conflicts: next })
 }
-
-/** For each block that an undo made a draft again: the task that it was, and the text of then. */
-export const undoneTasks = new Map<string, { taskId: string; text: InlineContent }>()

@@ -8,14 +8,8 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import type { ChangeSource } from "#model/store/stateStore.ts"
-import {
-  isDraftTaskBlock,
-  isTask,
-  isTaskLinkBlock,
-  taskLinkTarget,
-} from "#model/tasks/taskModel.ts"
+import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
-import { undoneTasks } from "./taskBlockStores.ts"
 
 type Block = Parameters<typeof isTaskLinkBlock>[0]
 
@@ -76,11 +70,9 @@ const changedLinks = (trees: Trees, previous: Trees) => {
   for (const [key, tree] of trees) {
     const before = previous.get(key)
     if (!before || before === tree) continue
-    diffMaps(before.blocks, tree.blocks, (id, old, now) => {
+    diffMaps(before.blocks, tree.blocks, (_id, old, now) => {
       const [was, is] = [linkedTask(old), linkedTask(now)]
       if (was === is) return
-      if (was && now && isDraftTaskBlock(now))
-        undoneTasks.set(id, { taskId: was, text: now.content })
       if (was) removed.add(was)
       if (is) added.add(is)
     })

@@ -171,3 +171,18 @@ test("a page that is closed while a task is being made leaves the task in its pl
   await openNote(next, note)
   expect(taskLinkTarget(blocksOf(next, note)[0]!.content)).toBe(taskNamed(next, "Water")!.id)
 })
+
+test("what is typed into the row of a task that was made meanwhile stays", async () => {
+  const client = await openDevice()
+  const { data } = client
+  data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft("Water"))
+  await openNote(client, note)
+  visitAll(client, note)
+  await areLinked(client, note, 1)
+  const [row] = blocksOf(client, note)
+  const content = [...row!.content, ...line(" the roses").content!]
+  data.dispatch({ type: "setContent", id: row!.id, content }, undefined, note)
+  visitAll(client, note)
+  await waitUntil(() => taskNamed(client, "Water the roses"))
+})
