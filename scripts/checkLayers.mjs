@@ -20,6 +20,7 @@ const layers = [
   ["tasks"],
   ["collections"],
   ["graph"],
+  ["guides", "imports", "exports", "history", "health", "print"],
   ["settings"],
   ["app"],
 ]

@@ -4,7 +4,7 @@ import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import { commitDraft } from "./commitDraft.ts"
+import { commitUpload } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
@@ -168,7 +168,7 @@ const foldDuplicate = (store: Store, id: string, at: Date): void => {
   rows.write("object_redirects", redirect, "server")
   settleTrees(upload)
   settleLinks(upload)
-  commitDraft(upload)
+  commitUpload(upload)
 }
 
 /** Nobody is answered meanwhile. */

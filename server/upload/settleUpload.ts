@@ -1,6 +1,6 @@
 import { settleGuides } from "../guides/ownGuides.ts"
 import { settleLinks } from "../links/redirects.ts"
-import { commitDraft } from "./commitDraft.ts"
+import { commitUpload } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
 import { reviveClasses } from "./plainOps.ts"
 import { settleTitles } from "./settleTitles.ts"
@@ -14,6 +14,6 @@ export const settleUpload = (upload: Upload): void => {
   settleLinks(upload)
   reviveClasses(upload)
   watchDuplicates(upload)
-  commitDraft(upload)
+  commitUpload(upload)
   settleGuides(upload)
 }

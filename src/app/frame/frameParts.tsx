@@ -22,6 +22,8 @@ import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
+import { guideModalStore } from "#guides/guideModalStore.ts"
+import { historyDialogStore } from "#history/historyDialog.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { conversionStore } from "#objects/convert/conversionRequest.ts"
 import { ratingStore } from "#objects/rating/ratedObject.ts"
@@ -31,10 +33,8 @@ import { MediaDialogs } from "#outline/media/dialogs/MediaDialogs.tsx"
 import { blockMenuStore } from "#outline/state/blockMenuAnchor.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { findStore } from "#outline/state/findState.ts"
-import { guideModalStore } from "#settings/guides/guideModalStore.ts"
-import { historyDialogStore } from "#settings/history/historyDialog.ts"
+import { printDialogStore } from "#print/printDialogStore.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
-import { printDialogStore } from "#settings/print/printDialogStore.ts"
 import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
 import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
@@ -134,12 +134,12 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
 }
 
 const HistoryDialogHost = lazyWhenOpened(
-  async () => (await import("#settings/history/HistoryDialog.tsx")).HistoryDialog,
+  async () => (await import("#history/HistoryDialog.tsx")).HistoryDialog,
   () => useStateStore(historyDialogStore, ({ objectId }) => objectId !== null),
 )
 
 const PrintDialogMount = lazyWhenOpened(
-  async () => (await import("#settings/print/PrintDialog.tsx")).PrintDialog,
+  async () => (await import("#print/PrintDialog.tsx")).PrintDialog,
   () => useStateStore(printDialogStore, ({ objectId }) => objectId !== null),
 )
 
@@ -166,7 +166,7 @@ const MatrixEffects = lazyWhenOpened(
 )
 
 const GuideModal = lazyWhenOpened(
-  async () => (await import("#settings/guides/GuideModal.tsx")).GuideModal,
+  async () => (await import("#guides/GuideModal.tsx")).GuideModal,
   () => useStateStore(guideModalStore, ({ guide }) => guide !== null),
 )
 
@@ -178,7 +178,7 @@ export const NewNoteForm = lazyComponentKeepLoaded(
 )
 
 export const HealthScore = lazyInBackground(
-  async () => (await import("#settings/health/HealthScore.tsx")).HealthScore,
+  async () => (await import("#health/HealthScore.tsx")).HealthScore,
 )
 
 /** Stands in the sidebar behind the way to the tasks. */

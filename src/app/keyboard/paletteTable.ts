@@ -38,14 +38,14 @@ import { translate } from "#model/i18n/translate.ts"
 import { convertCurrentToTasks } from "#objects/convert/convertToTasks.ts"
 import { toggleNoteLayout } from "#objects/page/chooseNoteLayout.ts"
 import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
+import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
 import {
   type NoteMenuAction,
   type NoteMenuActionId,
   noteMenuActions,
-} from "#settings/noteActions/noteActions.ts"
-import { showToast } from "#shared/lib/toasts.ts"
-import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
-import { isSidebarOpen } from "../frame/sidebar/sidebarState.ts"
+} from "../noteActions/noteActions.ts"
 import { openFindBar } from "./openFindBar.ts"
 import { runPageCommand } from "./pageCommands.ts"
 

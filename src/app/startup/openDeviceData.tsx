@@ -17,7 +17,7 @@ const OpenDatabaseFailedScreen = lazyComponent(
 
 /** Nobody waits for it but its page. */
 const loadHealth = async () => {
-  const load = async () => (await import("#settings/health/healthHistory.ts")).loadHealthHistory()
+  const load = async () => (await import("#health/healthHistory.ts")).loadHealthHistory()
   load().catch(() => {})
 }
 

@@ -38,13 +38,13 @@ const places: RouteTable = {
     ),
   },
   "/health-check": {
-    screen: lazyRoute(() => import("#settings/health/HealthCheckPage.tsx"), "HealthCheckPage"),
+    screen: lazyRoute(() => import("#health/HealthCheckPage.tsx"), "HealthCheckPage"),
   },
   "/trash": {
     screen: lazyRoute(() => import("#collections/trash/TrashScreen.tsx"), "TrashScreen"),
   },
   "/pending": {
-    screen: lazyRoute(() => import("#settings/history/PendingPage.tsx"), "PendingPage"),
+    screen: lazyRoute(() => import("#history/PendingPage.tsx"), "PendingPage"),
   },
   "/templates": {
     screen: lazyRoute(() => import("#objects/templates/TemplatesPage.tsx"), "TemplatesPage"),
@@ -53,7 +53,7 @@ const places: RouteTable = {
     screen: lazyRoute(() => import("#settings/shortcuts/ShortcutsPage.tsx"), "ShortcutsPage"),
   },
   "/changelog": {
-    screen: lazyRoute(() => import("#settings/changelog/ChangelogPage.tsx"), "ChangelogPage"),
+    screen: lazyRoute(() => import("../changelog/ChangelogPage.tsx"), "ChangelogPage"),
   },
   "/tasks": {
     search: ({ s }) => ({ s }),

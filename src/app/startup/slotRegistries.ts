@@ -104,7 +104,7 @@ const fillQueryBlocks = () =>
   })
 
 const GuideStepMarker = lazyComponentKeepLoaded<RowContext>(
-  async () => (await import("#settings/guides/GuideStepMarker.tsx")).GuideStepMarker,
+  async () => (await import("#guides/GuideStepMarker.tsx")).GuideStepMarker,
   ({ markerClass }) => createElement("span", { className: markerClass }),
 )
 

@@ -15,12 +15,12 @@ import { startRemoteRefresh, watchOfficialTemplates } from "#data/remote/remoteR
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId } from "#data/sync/currentSpace.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
+import { watchExportJobs } from "#exports/exportJobs.ts"
+import { watchImportJobs } from "#imports/importJobs.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { notesRead } from "#model/store/notesRead.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
-import { watchExportJobs } from "#settings/export/exportJobs.ts"
-import { watchImportJobs } from "#settings/import/importJobs.ts"
 import {
   applyCachedReadingFont,
   loadReadingFont,
@@ -175,7 +175,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "user-themes-load": async () => (await import("#settings/themes/userThemes.ts")).loadUserThemes(),
   "reading-font-load": loadReadingFont,
   "ai-related-load": loadAiRelated,
-  guides: async () => (await import("#settings/guides/startGuides.ts")).startGuides(),
+  guides: async () => (await import("#guides/startGuides.ts")).startGuides(),
 
   "report-fallback": () => setTimeout(reporter.load, 10_000),
   "editor-render": drawApplication,

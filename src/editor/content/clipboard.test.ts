@@ -9,6 +9,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { plainMarkdown } from "#model/content/markdownOptions.ts"
+import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import {
   blocksFlavor,
   consumeCutToken,
@@ -16,7 +17,6 @@ import {
   readClipboardBlocks,
   writeBlocksToClipboard,
 } from "./blockClipboard.ts"
-import { fakeClipboard } from "./fakeClipboard.ts"
 
 const text = (value: string): InlineContent => textToContent(value)
 

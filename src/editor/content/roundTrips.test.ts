@@ -11,11 +11,11 @@ import { joinContent, linesToContent, textToContent } from "#model/content/conte
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { htmlToBlocks, parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { htmlFragmentToContent } from "../foreign/htmlTables.ts"
 import { readClipboardBlocks, writeBlocksToClipboard } from "./blockClipboard.ts"
-import { fakeClipboard } from "./fakeClipboard.ts"
 import { blocksToHtml, inlineToHtml } from "./htmlWriter.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "./schema.ts"
 

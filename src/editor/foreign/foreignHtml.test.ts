@@ -3,12 +3,12 @@ import { afterEach, expect, test } from "vitest"
 import { inlineToMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
+import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import {
   clipboardHasFiles,
   htmlClipboardSpecs,
   readClipboardBlocks,
 } from "../content/blockClipboard.ts"
-import { fakeClipboard } from "../content/fakeClipboard.ts"
 import { editorSchema } from "../content/schema.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 import { htmlFragmentToContent } from "./htmlTables.ts"

@@ -6,8 +6,8 @@ import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
 import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
 import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
+import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
-import { FakeEditor } from "./fakeEditor.ts"
 import { keyHooks, setKeyHooks } from "./keyHooks.ts"
 
 const initialHooks = keyHooks

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { FakeEditor } from "./fakeEditor.ts"
+import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { paste } from "./paste.ts"
 
 test("what is pasted before its formats have loaded waits for them", async () => {

@@ -5,7 +5,7 @@ import { contentPlainText } from "#model/content/contentText.ts"
 import { newTableCells, tableCellsOf } from "#model/kinds/table.ts"
 import { findBlock, initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setPane, setTree } from "#model/store/outlineStore.ts"
-import { fakeClipboard } from "../content/fakeClipboard.ts"
+import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { pasteCells } from "./pasteCells.ts"
 
 beforeEach(() => {

@@ -5,7 +5,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { upsertObject } from "#model/store/outlineStore.ts"
-import { FakeEditor } from "./fakeEditor.ts"
+import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { paste } from "./paste.ts"
 
 vi.mock("./pasteIntoBlock.ts", () => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { newNote } from "../view/testNotes.ts"
+import { newNote } from "../../../harness/graphNotes.ts"
 import { buildGrowthPlan, growthRate, revealCount } from "./growthPlan.ts"
 import { GrowthPlayer } from "./growthPlayer.ts"
 

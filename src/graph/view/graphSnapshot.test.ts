@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import type { GraphConnection } from "#data/store/linkQueries.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { newNote } from "../../../harness/graphNotes.ts"
 import { buildGraphSnapshot, type GraphSnapshotOptions } from "./graphSnapshot.ts"
-import { newNote } from "./testNotes.ts"
 
 const link = (source: string, target: string, kind: GraphConnection["kind"] = "wiki") => ({
   source,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { editTestTree } from "../../../harness/editTestTree.ts"
 import type { BlockSpec } from "../blocks/block.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
-import { editTestTree } from "./editTestTree.ts"
 import { mediaEmbedOps } from "./mediaEmbedEdits.ts"
 import type { TreeOpOf } from "./treeOp.ts"
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
+import { editTestTree } from "../../../harness/editTestTree.ts"
 import type { BlockSpec } from "../blocks/block.ts"
 import { textToContent } from "../content/contentText.ts"
-import { editTestTree } from "./editTestTree.ts"
 import { tabCalloutCodeOps } from "./tabCalloutCodeEdits.ts"
 import type { OpContext, TreeOpOf } from "./treeOp.ts"
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
+import { editTestTree } from "../../../harness/editTestTree.ts"
 import type { BlockProps, BlockSpec } from "../blocks/block.ts"
 import { textToContent } from "../content/contentText.ts"
 import { tableText } from "../kinds/table.ts"
-import { editTestTree } from "./editTestTree.ts"
 import { tableOps } from "./tableEdits.ts"
 import type { TreeOpOf } from "./treeOp.ts"
 

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest"
-import { fakeClipboard } from "#editor/content/fakeClipboard.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { documentOrder } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setPane, setSelection, setTree, undo } from "#model/store/outlineStore.ts"
+import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
 import { copySelected, cutSelected, pasteAfterSelected } from "./selectionClipboard.ts"
 

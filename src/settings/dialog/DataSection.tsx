@@ -11,11 +11,11 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
 
 const ExportSetting = lazyComponent(
-  async () => (await import("../export/ExportSetting.tsx")).ExportSetting,
+  async () => (await import("#exports/ExportSetting.tsx")).ExportSetting,
 )
 
 const ImportSetting = lazyComponent(
-  async () => (await import("../import/ImportSetting.tsx")).ImportSetting,
+  async () => (await import("#imports/ImportSetting.tsx")).ImportSetting,
 )
 
 /** Notes that share a title, which makes links to them ambiguous. */

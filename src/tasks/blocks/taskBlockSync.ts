@@ -86,9 +86,9 @@ const followLinks = (trees: Trees, previous: Trees): void => {
   for (const id of added) restoreLinked(id).catch(showSaveFailure)
 }
 
-let commits: typeof import("./commitDraft.ts") | undefined
+let commits: typeof import("./draftTaskBlocks.ts") | undefined
 const loadCommit = async () => {
-  commits = await import("./commitDraft.ts")
+  commits = await import("./draftTaskBlocks.ts")
   return commits
 }
 

@@ -1,16 +1,16 @@
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
-import { timeStampLabel } from "#model/dates/dayLabels.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
-import { translate, translateAny } from "#model/i18n/translate.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import {
   downloadLibraryExport,
   exportJobsStore,
   isExportDownloadable,
-} from "#settings/export/exportJobs.ts"
-import { openHistoryDialog } from "#settings/history/historyDialog.ts"
+} from "#exports/exportJobs.ts"
+import { openHistoryDialog } from "#history/historyDialog.ts"
+import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import { toastFailure } from "#model/errors/toastFailure.ts"
+import { translate, translateAny } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 

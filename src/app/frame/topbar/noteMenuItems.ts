@@ -10,19 +10,19 @@ import {
 } from "#core/navigation/links/linkSharing.ts"
 import { restoreObject, trashObject } from "#data/history/trash.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { ConflictsDot } from "#history/ConflictsDot.tsx"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { ConflictsDot } from "#settings/history/ConflictsDot.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
+import { openFindBar } from "../../keyboard/openFindBar.ts"
 import {
   type NoteMenuAction,
   type NoteMenuActionId,
   noteMenuActions,
-} from "#settings/noteActions/noteActions.ts"
-import { showToast } from "#shared/lib/toasts.ts"
-import { openFindBar } from "../../keyboard/openFindBar.ts"
+} from "../../noteActions/noteActions.ts"
 
 /** A note as it stands in a pane. */
 export interface ShownNote {

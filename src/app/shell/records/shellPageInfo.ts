@@ -9,7 +9,7 @@ import {
 import { readCover, readIcon } from "#model/links/iconsAndCovers.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { type NoteMenuActionId, noteMenuActions } from "#settings/noteActions/noteActions.ts"
+import { type NoteMenuActionId, noteMenuActions } from "../../noteActions/noteActions.ts"
 
 /** What the menu of a page says and offers, for the shells that draw it themselves. */
 interface ShellPageInfo {

@@ -4,8 +4,8 @@ import {
   openClient,
   type TestAccount,
   type TestClient,
-} from "../../../harness/testClient.ts"
-import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+} from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 
 let server: TestServer
 let account: TestAccount

@@ -10,6 +10,8 @@
  */
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { contentToEditorDoc, editorDocToContent, editorSchema } from "#editor/content/schema.ts"
+import { placeCaret } from "#editor/surface/caret.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
@@ -23,8 +25,6 @@ import {
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { currentPane, initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane, setTree } from "#model/store/outlineStore.ts"
-import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
-import { placeCaret } from "../surface/caret.ts"
 
 const noteId = "note"
 const marker = /[|«»]/g

@@ -10,12 +10,12 @@ import {
 } from "lucide-react"
 import { openMergePicker, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
+import { openHistoryDialog } from "#history/historyDialog.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { hasNotes, hasParts } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { offersMerge } from "#model/snapshots/mergePlan.ts"
-import { openHistoryDialog } from "../history/historyDialog.ts"
-import { openPrintDialog } from "../print/printDialogStore.ts"
+import { openPrintDialog } from "#print/printDialogStore.ts"
 
 export interface NoteMenuAction {
   readonly label: MessageKey
@@ -58,7 +58,7 @@ export const noteMenuActions = table({
   export: {
     label: "export.noteMenu",
     icon: FileDown,
-    run: async id => (await import("../export/exportNote.ts")).exportNote(id),
+    run: async id => (await import("#exports/exportNote.ts")).exportNote(id),
   },
   print: { label: "print.menu", icon: Printer, shortcut: "printNote", run: openPrintDialog },
 })

@@ -2,6 +2,12 @@
 
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
+import {
+  propertyInWords,
+  referenceWriter,
+  type TextWriting,
+  writtenParts,
+} from "#exports/writtenNote.ts"
 import type { BlockProps, BlockSpec, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
@@ -16,12 +22,6 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import {
-  propertyInWords,
-  referenceWriter,
-  type TextWriting,
-  writtenParts,
-} from "../export/writtenNote.ts"
 
 export type Objects = ReadonlyMap<string, ObjectRecord>
 

@@ -69,7 +69,7 @@ const kindOf = (upload: Upload): HistoryKind => {
 }
 
 /** Writes what the upload changed, with its versions and times, the history and the link index. */
-export const commitDraft = (upload: Upload): void => {
+export const commitUpload = (upload: Upload): void => {
   const { rows, store, now, userId, clientId, quiet } = upload
   const versions = new Map<string, number>()
   const versionOf = (row: Row): number => {

@@ -1,8 +1,8 @@
-import type { BlockSpec, BlockTree } from "../blocks/block.ts"
-import { specsFromTree, treeFromSpecs } from "../blocks/blockSpecs.ts"
-import { TreeDraft } from "../blocks/treeDraft.ts"
-import { childrenOf } from "../blocks/treeReading.ts"
-import type { OpContext, OpHandler, OpHint, TreeOpOf, TreeOpType } from "./treeOp.ts"
+import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
+import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { TreeDraft } from "#model/blocks/treeDraft.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import type { OpContext, OpHandler, OpHint, TreeOpOf, TreeOpType } from "#model/ops/treeOp.ts"
 
 /** For tests: the tree that an edit leaves, as specs with ids, or null when it changed nothing. */
 export const editTestTree = <Type extends TreeOpType>(
