@@ -114,7 +114,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await page.goto("/app/")
   await page.getByRole("button", { name: "Sign in or sign up" }).click()
   await page.getByLabel("Name").fill("Ann")
-  await page.getByLabel("Password").fill("password of Ann")
+  await page.getByLabel("Password", { exact: true }).fill("password of Ann")
   await page.getByRole("button", { name: "Sign in" }).click()
   await page.getByRole("button", { name: "Create account" }).click()
   await page.locator(`${outline} [data-block-text]`).click()

@@ -5,6 +5,8 @@ import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { WebSocket } from "ws"
 import { signInAt } from "../harness/testClient.ts"
+import { createAccount } from "./accounts/accounts.ts"
+import { hashPassword } from "./accounts/passwords.ts"
 import { type RunningServer, startServer } from "./startServer.ts"
 
 let folder: string
@@ -48,7 +50,7 @@ test("the sign-in page is the application's, with a form before it", async () =>
 
 test("a name belongs to the password that it came with, until the session ends", async () => {
   expect((await ask("/api/auth/me")).status).toBe(401)
-  const first = await login("Ann", "right")
+  const first = await login("Ann", "right one")
   expect(first.status).toBe(303)
   expect(first.headers.get("set-cookie")).toMatch(/HttpOnly; SameSite=Lax/)
   expect((await login("ann ", "wrong")).status).toBe(401)
@@ -60,7 +62,7 @@ test("a name belongs to the password that it came with, until the session ends",
   expect(server.store.readRow("users", account.user.id)?.display_name).toBe("Ann")
   // The same account from another browser.
   const again = await ask("/api/auth/me", {
-    headers: { cookie: cookieOf(await login("ANN", "right")) },
+    headers: { cookie: cookieOf(await login("ANN", "right one")) },
   })
   expect((await again.json()).user.id).toBe(account.user.id)
 
@@ -83,8 +85,14 @@ test("a new name is asked about, and its password stays on the server", async ()
   expect((await ask("/api/auth/login", { method: "POST", body: forged })).status).toBe(409)
 })
 
+test("only a new password must have eight characters", async () => {
+  expect((await login("Brief", "1234567")).status).toBe(400)
+  createAccount(server.store, { name: "Brief", password: await hashPassword("1234567") }, "en")
+  expect((await login("Brief", "1234567")).status).toBe(303)
+})
+
 test("who guesses through the same proxy locks nobody out", async () => {
-  await login("Proxied", "right")
+  await login("Proxied", "right one")
   const from = (address: string, password: string) =>
     ask("/api/auth/login", {
       method: "POST",
@@ -93,11 +101,11 @@ test("who guesses through the same proxy locks nobody out", async () => {
     })
   const guesses = Array.from({ length: 12 }, () => from("10.0.0.6", "wrong"))
   expect((await Promise.race(guesses)).status).toBe(429)
-  expect((await from("10.0.0.7", "right")).status).toBe(303)
+  expect((await from("10.0.0.7", "right one")).status).toBe(303)
 })
 
 test("a full disk keeps nobody from reading", async () => {
-  const cookie = cookieOf(await login("Reader", "x"))
+  const cookie = cookieOf(await login("Reader", "password"))
   const { db } = server.store
   db.exec("UPDATE sessions SET expires_at = expires_at - 2 * 86400000")
   db.exec("DELETE FROM guides")
@@ -113,9 +121,9 @@ test("a full disk keeps nobody from reading", async () => {
 
 test("two first sign-ins at once make one account", async () => {
   const answers = await Promise.all([
-    login("Twin", "same"),
-    login("Twin", "same"),
-    login("Twin", "other"),
+    login("Twin", "the same"),
+    login("Twin", "the same"),
+    login("Twin", "another"),
   ])
   expect(answers.filter(answer => answer.status === 303).length).toBeGreaterThan(0)
   const count = server.store.db.prepare("SELECT count(*) FROM accounts WHERE name = 'Twin'").pluck()
@@ -129,11 +137,11 @@ test.each([
   ["/\\evil.example/app/", "/app/"],
   ["/app/../api/auth/logout", "/app/"],
 ])("after the sign-in %s leads to %s", async (wanted, location) => {
-  expect((await login("Redirected", "x", wanted)).headers.get("location")).toBe(location)
+  expect((await login("Redirected", "password", wanted)).headers.get("location")).toBe(location)
 })
 
 test("pages of other sites change nothing", async () => {
-  const cookie = cookieOf(await login("Cautious", "x"))
+  const cookie = cookieOf(await login("Cautious", "password"))
   for (const foreign of [{ origin: "https://evil.example" }, { origin: "null" }]) {
     const answer = await ask("/api/auth/logout", {
       method: "POST",
@@ -216,7 +224,7 @@ test("garbage on the sync socket closes that socket only", async () => {
 })
 
 test("only a valid token opens a stream", async () => {
-  const cookie = cookieOf(await login("Streamer", "x"))
+  const cookie = cookieOf(await login("Streamer", "password"))
   const credentials = await (await ask("/api/auth/powersync/token", { headers: { cookie } })).json()
   expect(credentials.endpoint).toBe(`${server.url}/sync-service`)
   const stream = (token: string, body = "{}") =>

@@ -54,6 +54,7 @@ const wantedOf = ({ searchParams }: URL) => ({
 const statusOf: Readonly<Record<LoginProblem, number>> = {
   missing: 400,
   too_long: 400,
+  too_short: 400,
   wrong_password: 401,
   busy: 429,
   not_created: 409,

@@ -26,8 +26,10 @@ export const nameKey = (name: string): string => name.normalize("NFKC").trim().t
 
 export const maxNameLength = 80
 export const maxPasswordLength = 1000
+/** Of a new account. Earlier ones may have a shorter password. */
+export const minPasswordLength = 8
 
-export type SignInProblem = "missing" | "too_long" | "wrong_password"
+export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
 
 /** An account that could be made: nobody has the name yet. */
 export interface NewAccount {
@@ -55,7 +57,10 @@ export const signIn = async (store: Store, name: string, password: string): Prom
     return { problem: "too_long" }
   }
   const found = findAccount(store, name)
-  if (!found) return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
+  if (!found) {
+    if ([...password].length < minPasswordLength) return { problem: "too_short" }
+    return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
+  }
   if (!(await checkPassword(password, found.password))) return { problem: "wrong_password" }
   if (isOldHash(found.password)) {
     const renewed = await hashPassword(password)

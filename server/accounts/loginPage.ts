@@ -1,17 +1,23 @@
 import type { Language } from "#model/i18n/languages.ts"
 import { type Texts, textIn } from "../texts.ts"
-import { maxNameLength, maxPasswordLength, type SignInProblem } from "./accounts.ts"
+import {
+  maxNameLength,
+  maxPasswordLength,
+  minPasswordLength,
+  type SignInProblem,
+} from "./accounts.ts"
 
 const texts = {
   beta: ["测试版", "測試版", "Beta"],
   title: ["登录或注册", "登入或註冊", "Sign in or sign up"],
   hint: [
-    "第一次来？填一个新名字和密码，就能创建账号。",
-    "第一次來？填一個新名字和密碼，就能建立帳號。",
-    "New here? Choose a name and a password to create an account.",
+    `第一次来？填一个新名字和至少 ${minPasswordLength} 个字的密码，就能创建账号。`,
+    `第一次來？填一個新名字和至少 ${minPasswordLength} 個字的密碼，就能建立帳號。`,
+    `New here? Choose a name, and a password of at least ${minPasswordLength} characters, to create an account.`,
   ],
   name: ["名字", "名字", "Name"],
   password: ["密码", "密碼", "Password"],
+  show_password: ["显示密码", "顯示密碼", "Show password"],
   submit: ["登录", "登入", "Sign in"],
   new_title: ["创建新账号？", "要建立新帳號嗎？", "Create a new account?"],
   new_hint: [
@@ -30,6 +36,11 @@ const texts = {
     `名字最多 ${maxNameLength} 个字，密码最多 ${maxPasswordLength} 个字。`,
     `名字最多 ${maxNameLength} 個字，密碼最多 ${maxPasswordLength} 個字。`,
     `A name has at most ${maxNameLength} characters, a password at most ${maxPasswordLength}.`,
+  ],
+  too_short: [
+    `还没有叫“{name}”的账号。要创建它，密码至少要有 ${minPasswordLength} 个字。`,
+    `還沒有叫「{name}」的帳號。要建立它，密碼至少要有 ${minPasswordLength} 個字。`,
+    `There is no account named “{name}” yet. To create it, choose a password of at least ${minPasswordLength} characters.`,
   ],
   wrong_password: [
     "密码不对。如果你是第一次来，这个名字已经有人用了，请换一个。",
@@ -112,7 +123,16 @@ const button = (text: string): string =>
   `<button class="${buttonLook} mt-6.5 bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80 group-aria-busy:opacity-45">${escapeHtml(text)}</button>`
 
 const field = (label: string, attributes: string): string =>
-  `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal" required ${attributes}></label>`
+  `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal [&::-ms-reveal]:hidden [&[name=password]]:pr-10" required ${attributes}></label>`
+
+const eye =
+  '<path d="M2 12.3a1 1 0 0 1 0-.7 10.8 10.8 0 0 1 20 0 1 1 0 0 1 0 .7 10.8 10.8 0 0 1-20 0"/><circle cx="12" cy="12" r="3"/>'
+
+/** Over the end of its field. The application's script makes it work, and shows it then. */
+const revealButton = (label: string): string =>
+  `<button type="button" data-reveal aria-pressed="false" aria-label="${escapeHtml(label)}" title="${escapeHtml(label)}" hidden class="group/reveal absolute right-0 bottom-0 grid size-10 place-items-center rounded-md text-muted-foreground transition-colors hover:text-foreground">
+<svg aria-hidden="true" width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${eye}<path d="m3 3 18 18" class="group-aria-pressed/reveal:hidden"/></svg>
+</button>`
 
 const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
@@ -122,15 +142,20 @@ export const loginPage = (form: LoginForm): string => {
   const textOf = textsIn(language)
   const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
   const focus = (field: "name" | "password") =>
-    (problem === "wrong_password") === (field === "password") ? " autofocus" : ""
+    (problem === "wrong_password" || problem === "too_short") === (field === "password")
+      ? " autofocus"
+      : ""
   return page(
     form,
     textOf("title"),
     textOf("hint"),
-    `${problem ? `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(textOf(problem))}</p>` : ""}
+    `${problem ? `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(textOf(problem).replace("{name}", () => name.trim()))}</p>` : ""}
 ${hidden("redirect", redirect)}
 ${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}`)}
+<div class="relative">
 ${field(textOf("password"), `name="password" type="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
+${revealButton(textOf("show_password"))}
+</div>
 ${button(textOf("submit"))}`,
   )
 }

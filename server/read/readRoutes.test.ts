@@ -20,7 +20,7 @@ let minute = 0
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "morvi-read-"))
   server = await startServer({ dataDir: folder, port: 0 })
-  const answer = await signInAt(server.url, { name: "Ann", password: "secret" })
+  const answer = await signInAt(server.url, { name: "Ann", password: "secret word" })
   cookie = answer.headers.get("set-cookie")!.split(";")[0]!
 })
 

@@ -8,6 +8,19 @@ const signIn = document.getElementById("sign-in")
 
 export const isSignInPage = signIn !== null
 
+/** A mistyped password would lock its owner out of a new account, so it can be looked at. */
+const offerPassword = (): void => {
+  const button = signIn!.querySelector<HTMLButtonElement>("[data-reveal]")
+  const field = signIn!.querySelector<HTMLInputElement>("[name=password]")
+  if (!button || !field) return
+  button.hidden = false
+  button.onclick = () => {
+    const isShown = field.type === "text"
+    field.type = isShown ? "password" : "text"
+    button.ariaPressed = String(!isShown)
+  }
+}
+
 /** Sends the form and shows what the server has to say about it; true once somebody is signed in. */
 const send = async (form: HTMLFormElement): Promise<boolean> => {
   const body = new URLSearchParams([...new FormData(form)] as [string, string][])
@@ -18,6 +31,7 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   const main = page.querySelector("#sign-in > main")!
   const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
+  offerPassword()
   document.title = page.title
   next.focus()
   return false
@@ -26,6 +40,7 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
 /** Resolves at once in every other page. */
 export const signedIn = async (): Promise<void> => {
   if (!signIn) return
+  offerPassword()
   const target = await new Promise<string>(resolve =>
     signIn.addEventListener("submit", async event => {
       event.preventDefault()
