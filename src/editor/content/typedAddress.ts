@@ -14,7 +14,7 @@ export const readTypedAddress = (text: string, previous?: string | null): TypedA
   const { href, error } = normalizeEditedLink(text, previous)
   const isUsable: boolean = href === previous || isOpenableHref(href)
   if (!href || error || isUsable) return { href, error }
-  const [link] = findLinks(href)
+  const [link] = findLinks(href, true)
   return link?.start === 0 && link.end === href.length
     ? { href: link.href, error }
     : { href, error: "formatToolbar.badAddress" }

@@ -79,8 +79,19 @@ const textBefore = new RegExp(
 )
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
-/** These end both names of files and names of sites, and are mostly meant as files. */
-const fileName = /^[\p{L}\w-]+\.(?:md|py|zip|mov)(?:[?#]|$)/iu
+/**
+ * There is a domain for almost any word, so install.sh, main.rs and user.name could be sites. Without a
+ * path only these endings make one.
+ */
+const siteEndings =
+  "com net org edu gov int info biz io ai dev app co me tv fm gg xyz site online store shop blog tech cloud wiki club news cn hk tw jp kr sg uk de fr nl be ch se dk fi it es pt gr cz hu ro ua ru tr il au nz ca us eu mx br ar za ie"
+/** Under any country. */
+const siteGroups = "com co net org gov edu ac"
+const anyOf = (words: string): string => `(?:${words.replaceAll(" ", "|")})`
+const namesSite = new RegExp(
+  `^www\\.|[@/]|^[^?#]*\\.(?:${anyOf(siteEndings)}|${anyOf(siteGroups)}\\.[a-z]{2}|[^\\p{ASCII}]+)(?:[:?#]|$)`,
+  "u",
+)
 /** Two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.". */
 const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
@@ -94,15 +105,16 @@ const splitBehindSites = (word: string): string[] => {
   return [...sites.slice(0, -1), sites.at(-1) + word.slice(path)]
 }
 
-const linksInWord = (start: number, word: string): FoundLink[] => {
+const linksInWord = (start: number, word: string, anySite: boolean): FoundLink[] => {
   const links: FoundLink[] = []
   for (const part of splitBehindSites(word)) {
     for (const match of findBareAddresses(part)) {
       const prefix = textBefore.exec(match.value)?.[0].length ?? 0
       const value = match.value.slice(prefix)
       const href = prefix ? findBareAddresses(value)[0]?.href : match.href
-      const isOther = [ipAddress, fileName, capitalizedEnd].some(pattern => pattern.test(value))
-      if (!match.isLink || !href || isOther || !isOpenableHref(href)) continue
+      const isOther = ipAddress.test(value) || capitalizedEnd.test(value)
+      const isSite = !isOther && (anySite || namesSite.test(value))
+      if (!match.isLink || !href || !isSite || !isOpenableHref(href)) continue
       links.push({ start: start + match.start + prefix, end: start + match.end, href })
     }
     start += part.length
@@ -110,8 +122,11 @@ const linksInWord = (start: number, word: string): FoundLink[] => {
   return links
 }
 
-/** All web, mail and application addresses, with or without a scheme, in order. */
-export const findLinks = (text: string): FoundLink[] => {
+/**
+ * All web, mail and application addresses, with or without a scheme, in order. With `anySite`, as in an
+ * address field, what may also be the name of a file is one, too.
+ */
+export const findLinks = (text: string, anySite = false): FoundLink[] => {
   const links: FoundLink[] = []
   /** Where texts with a scheme begin. They go on to the end of their word. */
   const covered: number[] = []
@@ -126,7 +141,8 @@ export const findLinks = (text: string): FoundLink[] => {
   for (const { start, word } of dottedWords(text)) {
     while (covered[next]! < start) next++
     const end = Math.min(covered[next] ?? text.length, start + word.length)
-    if (end > start) links.push(...linksInWord(start, word).filter(link => link.end <= end))
+    if (end <= start) continue
+    links.push(...linksInWord(start, word, anySite).filter(link => link.end <= end))
   }
   return links.sort((a, b) => a.start - b.start)
 }
