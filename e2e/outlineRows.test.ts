@@ -109,6 +109,33 @@ test("a press beside the text that is edited leaves the caret in it", async () =
   }
 })
 
+test("what others refer to stays as wide as it was", async () => {
+  const src = "https://www.youtube.com/watch?v=abcdefghijk"
+  const video = { src, provider: "youtube", videoId: "abcdefghijk" }
+  const parts = [
+    line("video", "", { kind: "video", props: video }),
+    line("file", "", { kind: "file", props: { assetId: "0".repeat(64), name: "a.pdf" } }),
+    line("bookmark", "", { kind: "bookmark", props: { src } }),
+    line("divider", "", { kind: "divider" }),
+  ]
+  await show(parts)
+  const shown = ".video-frame, .file-card, .bookmark-card, .row-divider"
+  await expect.poll(() => page.locator(shown).count()).toBe(4)
+  const refer = (count: number) => {
+    const counts = parts.map(({ id }) => [id, count])
+    return inPage(`store.setRefCounts("note", new Map(${JSON.stringify(counts)}))`)
+  }
+  await refer(0)
+  const widths = () =>
+    page.locator(shown).evaluateAll(all => all.map(each => each.getBoundingClientRect().width))
+  const before = await widths()
+  await refer(2)
+  await page.locator(".row-references").nth(3).waitFor()
+  // But for the count beside it.
+  for (const [at, width] of (await widths()).entries())
+    expect(width).toBeGreaterThan(before[at]! - 40)
+})
+
 test("beside the text the nearest place in it is meant", async () => {
   const code = "one\ntwo\nthree"
   await show([line("a", "a longer line"), line("b"), line("code", code, { kind: "code" })])

@@ -70,6 +70,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
           layout.row,
           isParent && "row-parent",
           refCount > 0 && "row-referenced",
+          kind.height && "row-wide",
         )}
         data-block-row=""
         data-selection-head={view.selectionHead ? "" : undefined}
