@@ -13,7 +13,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { tableText, trimTableCells } from "#model/kinds/table.ts"
+import { type TableCells, tableText, trimTableCells } from "#model/kinds/table.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -160,11 +160,16 @@ const readNative = (data: DataTransfer, withCut: boolean): ClipboardBlocks | nul
   return { specs, native: true, ...(typeof payload.cut === "string" && { cut: payload.cut }) }
 }
 
-const pastedTable = ({ rows, total, narrowed }: PastedRows): BlockSpec[] => {
+/** Null when all cells are empty. */
+export const pastedCells = ({ rows, total, narrowed }: PastedRows): TableCells | null => {
   const cells = trimTableCells(rows.map(row => row.map(textToContent)))
-  if (!cells) return []
-  if (rows.length < total || narrowed) showTablePasteCut(rows.length)
-  return [{ kind: "table", content: tableText(cells), props: { cells } }]
+  if (cells && (rows.length < total || narrowed)) showTablePasteCut(rows.length)
+  return cells
+}
+
+const pastedTable = (read: PastedRows): BlockSpec[] => {
+  const cells = pastedCells(read)
+  return cells ? [{ kind: "table", content: tableText(cells), props: { cells } }] : []
 }
 
 export const readClipboardBlocks = (

@@ -44,6 +44,9 @@ test.each([
 test.each([
   ["one cell", "1", table("1")],
   ["lines", "1\n2", ""],
+  ["a list item", "•\tBuy milk", ""],
+  ["a list", "1.\tBuy milk\n2.\tCall Tom", ""],
+  ["one line with a tab", "Name:\tAnna", ""],
   ["a table in a text", "see\n1\t2", `<p>see</p>${table("1 2")}`],
 ])("%s is text for the one cell", (_what, text, html) => {
   expect(pasteCells("t", [0, 0], fakeClipboard({ "text/plain": text, "text/html": html }))).toBe(

@@ -1,12 +1,13 @@
 /** A range of cells from a spreadsheet or a page goes into the cells of a table, from the caret's on. */
 import { flushSync } from "react-dom"
-import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
-import { type CellPlace, type TableCells, trimTableCells } from "#model/kinds/table.ts"
+import { joinWithBreaks } from "#model/content/contentText.ts"
+import type { CellPlace, TableCells } from "#model/kinds/table.ts"
 import { dispatch, setEditing } from "#model/store/outlineStore.ts"
-import { blocksFlavor } from "../content/blockClipboard.ts"
+import { blocksFlavor, pastedCells } from "../content/blockClipboard.ts"
 import { editorSchema } from "../content/schema.ts"
 import { parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { htmlTableToCells, showTablePasteCut } from "../foreign/htmlTables.ts"
+import { detectPastedTables } from "../foreign/pastedTables.ts"
 import { plainTextOf } from "./pastedText.ts"
 import { resolvePastedLinks } from "./pasteInline.ts"
 
@@ -21,13 +22,10 @@ const cellsOfHtml = (html: string, text: string): TableCells | null => {
   return read?.cells ?? null
 }
 
+/** Text among the rows, or the mark of a list item, makes it a text. */
 const cellsOfText = (text: string): TableCells | null => {
-  const lines = text.replace(/\n$/, "").split("\n")
-  const rows = lines.map(line => line.split("\t"))
-  const isRange = rows[0]!.length > 1 && rows.every(row => row.length === rows[0]!.length)
-  return isRange
-    ? trimTableCells(rows.map(row => row.map(cell => textToContent(cell.trim()))))
-    : null
+  const [read, ...others] = detectPastedTables(text.replace(/\n$/, "")) ?? []
+  return read && typeof read !== "string" && !others.length ? pastedCells(read) : null
 }
 
 /** False when the clipboard holds no range, or only one cell, whose text goes in as text. */
