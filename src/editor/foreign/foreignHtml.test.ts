@@ -53,6 +53,7 @@ test("formulas of web pages arrive as TeX", () => {
       math('<mo fence="true">{</mo><mfrac><mi>a</mi><mi>b</mi></mfrac><mo fence="true"></mo>'),
       "$\\left\\{\\frac{a}{b}\\right.$",
     ],
+    [`<p>a \\(b_n\\) ${link} <code>\\(c\\)</code></p>`, `a $b_n$ ${written} \`\\(c\\)\``],
     ['<p>a <img class="mwe" alt="{\\displaystyle E=mc^{2}}" src="x.svg"></p>', "a $E=mc^{2}$"],
   ]
   for (const [html, text] of cases) expect(read(html)).toEqual([text])
@@ -164,6 +165,40 @@ test("lists, headings and code arrive as what they were", () => {
     "h2: b",
     written,
   ])
+})
+
+test("pictures of web pages arrive between the texts, without icons", () => {
+  const image = '<img src="https://e.com/a.png?w=9" alt="x">'
+  const pictures = (html: string) => {
+    const specs = htmlToBlocks(html, "", editorSchema) ?? []
+    return specs.map(({ kind, content, props, children }) =>
+      [kind, inlineToMarkdown(content), props?.src, children?.map(child => child.kind)]
+        .filter(Boolean)
+        .join(" "),
+    )
+  }
+  const picture = "image https://e.com/a.png?w=9"
+  const cases: [string, string[]][] = [
+    [image, [picture]],
+    [`<p>a ${image} b</p>`, ["a", picture, "b"]],
+    [
+      `<h2>a<a href="https://e.com/">${image}<b>b</b></a></h2>`,
+      [picture, `h2 a[**b**](https://e.com/)`],
+    ],
+    [
+      `<figure><a href="x">${image}</a><figcaption>a <i>b</i></figcaption></figure>`,
+      ["image a *b* https://e.com/a.png?w=9"],
+    ],
+    [`<b style="font-weight:normal"><ul><li>a${image}</li></ul></b>`, ["a image"]],
+    [`<table><tr><td>a${image}</td><td>b</td></tr></table>c`, ["table a\nb", picture, "c"]],
+    ['<img src="data:image/gif;base64,R0" data-src="https://e.com/b">', ["image https://e.com/b"]],
+    [
+      `a<img src="https://e.com/i.png" width="16">${link}<img src="file:///c.png">`,
+      [`a${written}`],
+    ],
+    [`<p>a<img alt="👍🏽" src="https://e.com/t.svg">${link}</p>`, [`a👍🏽${written}`]],
+  ]
+  for (const [html, expected] of cases) expect(pictures(html), html).toEqual(expected)
 })
 
 test("lists of word processors keep their levels and lose their marks", () => {

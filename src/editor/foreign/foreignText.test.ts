@@ -49,6 +49,18 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
       "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
       "$X^{**}$, $\\{Y_{1**}\\}$, $\\text{``a''} \\\\$",
     ],
+    [
+      "**Let** \\(a_n\\), \\( x^* \\) and \\[ \\begin{matrix}a\\\\[2pt]b\\end{matrix} \\]",
+      "Let{b}| $a_n$, $x^*$ and $$\\begin{matrix}a\\\\[2pt]b\\end{matrix}$$",
+    ],
+    [
+      "see \\[1\\], \\[my\\_b\\]; \\(a, [b \\[c=d\\]](https://e.com)",
+      "see [1], [my_b]; \\(a, |b [c=d]{l}",
+    ],
+    [
+      "find . \\( -name a -o -name b \\) -exec rm {} \\; | sed 's/\\(a\\)/\\1/'",
+      "find . \\( -name a -o -name b \\) -exec rm {} \\; | sed 's/\\(a\\)/\\1/'",
+    ],
     ["**$A** and **$B**, set $x to `$y`", "$A{b}| and |$B{b}|, set $x to |$y{c}"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],
@@ -91,6 +103,10 @@ test("lines become blocks", () => {
   const cases: readonly (readonly [string, readonly string[]])[] = [
     ["- a\n  - b\nc", ["text: a", "-text: b", "text: c"]],
     ["a\n$$\nb^* \\\\\nc^*\n$$\nd", ["text: a", "text: $$b^* \\\\ c^*$$", "text: d"]],
+    [
+      "so\n\\[\na_n = b^* \\\\\n\\]\n- $$\\frac{a}\n{b}$$\nc",
+      ["text: so", "text: $$a_n = b^* \\\\$$", "text: $$\\frac{a} {b}$$", "text: c"],
+    ],
     ["1. a\n   $$\n   b\n   $$\n2. c", ["numbered: a|⏎|$$b$$", "numbered: c"]],
     ["since\n1998. It is\n12. a", ["text: since", "text: 1998. It is", "numbered: a"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
@@ -170,6 +186,11 @@ test("addresses are found where they begin and end", () => {
     ],
     ["дом2.рф иван1@e.com", ["http://дом2.рф", "mailto:иван1@e.com"]],
     ["note: x Title:www.e.com 1.2.3.4/a README.md 笔记.md a.md#b", []],
+    ["install.sh main.rs a.rs#L1 window.open, user.name event.id ASP.NET arr.at(0)", []],
+    [
+      "www.e.sh e.sh/a e.co.id a@e.name",
+      ["http://www.e.sh", "http://e.sh/a", "http://e.co.id", "mailto:a@e.name"],
+    ],
     [
       "mailto:a@e.com tel:123 obsidian://open?x=1",
       ["mailto:a@e.com", "tel:123", "obsidian://open?x=1"],
@@ -274,7 +295,7 @@ test("formulas, but no prices", () => {
 
 test("no text takes long to read", { timeout: 60_000 }, () => {
   const units =
-    "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|- $$\\n|\\t\\n|a\\tb\\n|[a](b)|x"
+    "[|[[|[a](|[a](<|`|a`|*a |**a|__a|==a|(|((|#[[|\\[|http://a.b/(|a.b |a@|:|![a](|~~~`|$$|$a|<br>|- a\\n  b\\n|- $$\\n|\\\\(|- \\\\[\\n|\\t\\n|a\\tb\\n|[a](b)|x"
       .split("|")
       .concat("|", "|\n|-|\n", " ")
       .map(unit => unit.replaceAll("\\n", "\n").replaceAll("\\t", "\t"))

@@ -18,6 +18,7 @@ import {
 import { isBlank, isText, readLooks } from "./pageLooks.ts"
 import { withoutListMarks } from "./pastedTables.ts"
 import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
+import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 import { restoreWordLists } from "./wordLists.ts"
 
 // Parsing
@@ -50,6 +51,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   for (const end of body.querySelectorAll("br.Apple-interchange-newline")) end.remove()
   if (!htmlMatchesText(body, text)) return null
   restoreFormulas(body)
+  restoreEmoji(body)
   readLooks(body)
   restoreWordLists(body)
   return body
@@ -66,7 +68,9 @@ export const clipboardHtmlHasTable = (html: string, text: string): boolean => {
 // Blocks
 
 const blockTags = new Set(
-  "p div section article ul ol li h1 h2 h3 h4 h5 h6 blockquote pre table hr".split(" "),
+  `p div section article ul ol li h1 h2 h3 h4 h5 h6 blockquote pre table hr ${pictureTag}`.split(
+    " ",
+  ),
 )
 const skippedTags = new Set("script style meta title link head".split(" "))
 const groupTags = new Set("div section article li p".split(" "))
@@ -84,7 +88,7 @@ const kindByTag: Readonly<Record<string, string>> = {
 }
 
 /** These are what they are, in a numbered list too. */
-const fixedKinds = new Set(["code", "table", "divider"])
+const fixedKinds = new Set(["code", "table", "divider", "image"])
 
 const nameOf = (node: Node): string => node.nodeName.toLowerCase()
 
@@ -172,6 +176,9 @@ class HtmlBlockReader {
     if (tag === "table") return this.#readTable(element)
     if (tag === "hr") return [{ content: [], kind: "divider" }]
     if (tag === "pre") return [readCode(element)]
+    if (tag === pictureTag) {
+      return [{ ...this.#paragraph(element, "image"), props: { src: element.getAttribute("src") } }]
+    }
     const isGroup = groupTags.has(tag) && this.#aroundBlocks.has(element)
     if (isGroup || this.#aroundTables.has(element)) return this.readNodes([...element.childNodes])
     return isBlank(element) ? [] : [this.#paragraph(element, kindByTag[tag])]
@@ -255,14 +262,17 @@ export const htmlToBlocks = (
   { bullets = false }: { readonly bullets?: boolean } = {},
 ): readonly BlockSpec[] | null => {
   const hasFormulas = hasWebFormulas(html)
-  const mayHaveMore = /<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|mso-list|white-space: pre;/i
+  const mayHaveMore =
+    /<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|<img\b|mso-list|white-space: pre;/i
   if (!hasFormulas && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
+  placePictures(root)
+  const hasPictures = root.querySelector(pictureTag)
   // Read as Markdown, code would lose its indents, underscores and comments.
   const hasCode = root.querySelector("pre code")
-  const saysMore = hasFormulas || hasLinks || hasCode || hasFilledCell(root)
+  const saysMore = hasFormulas || hasLinks || hasPictures || hasCode || hasFilledCell(root)
   if (!saysMore && !isMarkedList(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null

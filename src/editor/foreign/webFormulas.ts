@@ -1,3 +1,5 @@
+import { rewriteFormulas } from "#exchange/markdown/formulas.ts"
+
 /**
  * Formulas of web pages. Browsers copy their signs, often twice, or a picture, but not the TeX that they
  * were written in.
@@ -101,8 +103,20 @@ const anyFormula = /<math\b|alt="\{\\(?:display|text)style /i
 
 export const hasWebFormulas = (html: string): boolean => anyFormula.test(html)
 
+/** Where the page has not typeset them yet. */
+const restoreWritten = (root: Element): void => {
+  if (!/\\[([]/.test(root.textContent)) return
+  const texts = root.ownerDocument.createTreeWalker(root, 4)
+  while (texts.nextNode()) {
+    const { parentElement, data } = texts.currentNode as Text
+    const isExact = parentElement?.closest("code, pre, [data-pm-slice], [data-copied-text]")
+    if (data.includes("\\") && !isExact) (texts.currentNode as Text).data = rewriteFormulas(data)
+  }
+}
+
 /** Writes them as formulas are written here. */
 export const restoreFormulas = (root: Element): void => {
+  restoreWritten(root)
   for (const math of root.querySelectorAll("math")) {
     const drawing = math.closest(".katex, .MathJax, mjx-container, .mwe-math-element") ?? math
     const display = drawing.closest(".katex-display")

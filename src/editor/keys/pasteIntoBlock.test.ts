@@ -118,6 +118,14 @@ const cases: readonly Case[] = [
     '<pre>See <a href="https://e.com/b">https://e.com/b</a>\nBest</pre>',
   ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
+  [
+    "pictures of a page come along",
+    "a|b",
+    "c",
+    "ac\nimage:\n|b",
+    '<p>c</p><img src="https://e.com/d">',
+  ],
+  ["chats write formulas with brackets", "a|", "\\(b_n\\)", "a$b_n$|", "<p>\\(b_n\\)</p>"],
   ["a picture stands alone", "a|", "https://e.com/a.webp", "a\nimage: |"],
 ]
 

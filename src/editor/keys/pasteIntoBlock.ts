@@ -66,6 +66,7 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
     html &&
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
+      html[0]!.kind === "image" ||
       // The plain text has the same lines, but none of their links, and code is no Markdown.
       htmlHasLines(html, clipboard.getData("text/html")) ||
       hasWebFormulas(clipboard.getData("text/html")) ||

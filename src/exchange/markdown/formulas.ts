@@ -58,3 +58,43 @@ export const readFormula = (source: string): string | null => {
   if (neverInFormula.test(source)) return null
   return isEscaped.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source
 }
+
+/** How a formula ends that begins with the bracket. */
+const closing: Readonly<Record<string, string>> = { "(": ")", "[": "]" }
+
+/** Only pages and chats write them like this; elsewhere they are groups of a pattern or a command. */
+const isGroup = (before: string, tex: string): boolean =>
+  /[\w^/'".]\*?$/.test(before) || /(?:^|\s)-[a-z]{4,}(?:\s|$)/.test(tex)
+
+/** In Markdown, a bracket of the text may have a backslash, too, as in "see \[1\]". */
+const isTex = (source: string): boolean =>
+  /^\s.*\s$/s.test(source) || /[\\^_=]/.test(source.replace(/\\[^a-z]/gi, ""))
+
+/** A formula between `\(` and `\)` or `\[` and `\]`, written as here; null when none begins. */
+export const bracketFormulaAt = (text: string, at: number) => {
+  const bracket = text[at + 1] ?? ""
+  const close = closing[bracket]
+  if (text[at] !== "\\" || !close) return null
+  let end = text.indexOf("\\", at + 2)
+  while (end >= 0 && !/[()[\]]/.test(text[end + 1] ?? "")) end = text.indexOf("\\", end + 2)
+  const source = text.slice(at + 2, end)
+  const tex = source.trim()
+  if (end < 0 || text[end + 1] !== close || !tex) return null
+  const length = end + 2 - at
+  if (bracket === "[") return isTex(source) ? { formula: `$$${tex}$$`, length } : null
+  const isOther = /\n|(?<!\\)\$/.test(tex) || isGroup(text.slice(Math.max(0, at - 2), at), tex)
+  return isOther ? null : { formula: `$${tex}$`, length }
+}
+
+/** The text with such formulas written as here. */
+export const rewriteFormulas = (text: string): string => {
+  let rewritten = ""
+  let from = 0
+  for (let at = text.indexOf("\\"); at >= 0; at = text.indexOf("\\", at)) {
+    const found = bracketFormulaAt(text, at)
+    if (found) rewritten += text.slice(from, at) + found.formula
+    at += found?.length ?? 2
+    if (found) from = at
+  }
+  return rewritten + text.slice(from)
+}

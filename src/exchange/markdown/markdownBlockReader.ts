@@ -98,21 +98,30 @@ const readEmbed = (text: string): ReadBlock | null => {
   return { spec: { kind: "embed", content: markdownToInline(link) }, lines: 0 }
 }
 
-/**
- * A formula between lines of dollar signs is one line of text, in which it is typeset. `last` is the
- * last line that ends one.
- */
+type FormulaEnds = Readonly<Record<"$$" | "\\]", number>>
+
+/** The last lines that can end a formula of several lines. */
+const lastFormulaEnds = (lines: readonly string[]): FormulaEnds => {
+  const lastEnd = (end: string) => lines.findLastIndex(line => line.trimEnd().endsWith(end))
+  return { $$: lastEnd("$$"), "\\]": lastEnd("\\]") }
+}
+
+/** A formula of several lines is one line of text, in which it is typeset. */
 const readFormula = (
   text: string,
   lines: readonly string[],
   next: number,
-  last: number,
+  lastEnds: FormulaEnds,
 ): ReadBlock | null => {
-  if (text !== "$$" || next > last) return null
-  let end = next
-  while (lines[end]!.trim() !== "$$") end++
-  const tex = lines.slice(next, end).map(line => line.trim())
-  return { spec: { content: markdownToInline(`$$${tex.join(" ")}$$`) }, lines: end + 1 - next }
+  const start = /^(?:\$\$(?=$|.*[\\^_=])|\\\[)/.exec(text)?.[0]
+  const end = start === "$$" ? "$$" : "\\]"
+  if (!start || text.includes(end, 2) || next > lastEnds[end]) return null
+  let last = next
+  while (!lines[last]!.trimEnd().endsWith(end)) last++
+  const inner = [text.slice(2), ...lines.slice(next, last), lines[last]!.trimEnd().slice(0, -2)]
+  const tex = inner.map(line => line.trim()).filter(Boolean)
+  const source = end === "$$" ? `$$${tex.join(" ")}$$` : `\\[ ${tex.join(" ")} \\]`
+  return { spec: { content: markdownToInline(source) }, lines: last + 1 - next }
 }
 
 /** A tab goes on to the next multiple of four. */
@@ -231,7 +240,7 @@ export const markdownToBlocks = (
   options: MarkdownBlockOptions = {},
 ): readonly BlockSpec[] => {
   const lines = normalizeLineEnds(text).split("\n")
-  const lastFormulaEnd = lines.findLastIndex(line => line.trim() === "$$")
+  const formulaEnds = lastFormulaEnds(lines)
   const outline = new OutlineDraft()
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index]!
@@ -241,7 +250,7 @@ export const markdownToBlocks = (
     const trimmed = source.trim()
     const indent = indentOf(line)
     const isInside = outline.isInsideLast(indent)
-    const formula = readFormula(trimmed, lines, index + 1, lastFormulaEnd)
+    const formula = readFormula(trimmed, lines, index + 1, formulaEnds)
     const block =
       readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
     const code = block ? null : readCode(trimmed, lines, index + 1)

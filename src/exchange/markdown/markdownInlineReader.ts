@@ -8,7 +8,7 @@ import type {
 import { schemeOf } from "#model/links/fileLinks.ts"
 import { mostRuns } from "./drawingLimits.ts"
 import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
-import { formulaAt, readFormula } from "./formulas.ts"
+import { bracketFormulaAt, formulaAt, readFormula } from "./formulas.ts"
 import { withMarks } from "./markRuns.ts"
 import {
   addressStops,
@@ -84,8 +84,11 @@ const anyMarkup = /[\\#[(`*_=~]/
 
 /** A text in which nothing else can begin. */
 const plainRun = /[^\\#[(`*_~=:$\n]+/y
-/** Before a name with a dot, as in "me\.ssh", a backslash belongs to a path or a pattern. */
-const escaped = /\\(?!\.[\w.])([!-/:-@[-`{-~])/y
+/**
+ * Signs that nobody has to escape keep their backslash, as in "find \( -empty \) -exec rm {} \;". Before a
+ * name with a dot, as in "me\.ssh", it belongs to a path or a pattern.
+ */
+const escaped = /\\(?!\.[\w.])([!-$&'*+.:<->@[-`{-~-])/y
 /** From the first backslash on, in "C:\_old" and "\\server\share". Our own writer doubles each. */
 const windowsPath = /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+)\\(?![\s\\*`~[\]])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
@@ -193,6 +196,11 @@ class PieceReader {
     const path = at < this.#pathEnd ? null : matchAt(windowsPath, this.#text, at)
     if (path) this.#addressEnd = this.#pathEnd = at + path[0].length
     if (at < this.#pathEnd) return 0
+    const written = this.#linkAt && bracketFormulaAt(this.#text, at)
+    if (written) {
+      this.#addText(written.formula)
+      return written.length
+    }
     const character = matchAt(escaped, this.#text, at)?.[1]
     return character ? this.#addText(character) + 1 : 0
   }

@@ -1,0 +1,73 @@
+/** Pictures of web pages. Here each one is a block, so it leaves the text that it stands in. */
+import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
+
+/** The element that stands for a picture until it is read; inside is its caption. */
+export const pictureTag = "web-picture"
+
+/** Pages load their pictures late, and have something else in their place until then. */
+const addressOf = (image: Element): string | null => {
+  const names = ["src", "data-src", "data-original"]
+  return names.map(name => normalizeHttpUrl(image.getAttribute(name))).find(Boolean) ?? null
+}
+
+/** Smaller ones are icons, faces and what counts the readers. */
+const smallestSide = 50
+
+const isSmall = (image: HTMLElement): boolean =>
+  (["width", "height"] as const).some(side => {
+    const written = [image.getAttribute(side), image.style[side]]
+    return written.some(
+      size => /^[\d.]+(?:px)?$/.test(size ?? "") && parseFloat(size!) < smallestSide,
+    )
+  })
+
+/** What is one block of its own, or words in one. */
+const texts = "a, strong, b, em, i, u, s, del, strike, mark, code, h1, h2, h3, h4, h5, h6"
+const wholes = "blockquote, pre, table"
+
+const holdsText = (element: Element): boolean => {
+  // Around all that is copied, or all that a page shows.
+  if (element.matches("b[style*='font-weight:normal'], b[style*='font-weight: normal']"))
+    return false
+  return !element.matches("table") || element.querySelectorAll("td, th").length > 1
+}
+
+/** The outermost element around the picture that can't have a block inside. */
+const textAround = (image: Element, root: Element): Element | null => {
+  let outermost: Element | null = null
+  for (let around = image.parentElement; around && around !== root; ) {
+    if (around.matches(`${texts}, ${wholes}`) && holdsText(around)) outermost = around
+    around = around.parentElement
+  }
+  return outermost
+}
+
+/** Puts an element of its own for each picture between the texts. */
+export const placePictures = (root: Element): void => {
+  const lastBehind = new Map<Element, Element>()
+  for (const image of root.querySelectorAll("img")) {
+    const address = addressOf(image)
+    if (!address || isSmall(image)) continue
+    const picture = root.ownerDocument.createElement(pictureTag)
+    picture.setAttribute("src", address)
+    const figure = image.closest("figure")
+    const caption =
+      figure?.querySelectorAll("img").length === 1 && figure.querySelector("figcaption")
+    if (caption) picture.append(caption)
+    const text = textAround(image, root)
+    if (!text) image.replaceWith(picture)
+    else if (text.matches(wholes)) {
+      ;(lastBehind.get(text) ?? text).after(picture)
+      lastBehind.set(text, picture)
+    } else text.before(picture)
+  }
+}
+
+const emoji = /^(?:\p{Extended_Pictographic}|\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3)/u
+
+/** Many pages draw their emoji as pictures. */
+export const restoreEmoji = (root: Element): void => {
+  for (const image of root.querySelectorAll("img")) {
+    if (emoji.test(image.alt) && image.alt.length < 20) image.replaceWith(image.alt)
+  }
+}
