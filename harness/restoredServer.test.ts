@@ -1,4 +1,3 @@
-import { copyFileSync, rmSync } from "node:fs"
 import { afterEach, expect, test } from "vitest"
 import { createAccount, openClient, type TestClient } from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
@@ -59,8 +58,7 @@ test("devices give a server that was restored from a backup what it has lost", a
   await insertNote(a, "note1")
   await Promise.all([a, b, away].map(client => holds(client, [first])))
   away.goOffline()
-  const file = server.store!.db.name
-  await server.store!.db.backup(`${file}.backup`)
+  const restore = await server.backUp()
 
   await change(a, "note1", "Changed after the backup")
   await insertNote(a, "note2")
@@ -74,9 +72,7 @@ test("devices give a server that was restored from a backup what it has lost", a
   await server.stop()
   // Builds on what the backup lacks.
   await change(b, "note2", "Written without a server")
-  for (const end of ["", "-wal", "-shm"]) rmSync(file + end, { force: true })
-  copyFileSync(`${file}.backup`, file)
-  await server.restart()
+  await restore()
 
   await away.goOnline()
   const last = { id: "note2", title: "Written without a server", line: "Written without a server" }

@@ -73,6 +73,8 @@ export interface PageOptions {
 export interface TestClient {
   readonly data: ClientModules
   readonly network: Network
+  /** The file of the device's database, which stays when the page has gone. */
+  readonly databaseFile: string
   goOffline(): void
   goOnline(): Promise<void>
   /** Ends the page between two steps, without warning. */
@@ -143,6 +145,7 @@ const openPage = async (
   return {
     data,
     network,
+    databaseFile: join(device.folder, name),
     goOffline: () => {
       network.cut()
       page.setOnline(false)

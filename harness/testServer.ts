@@ -1,9 +1,10 @@
 import { fork } from "node:child_process"
 import { once } from "node:events"
-import { mkdtemp, rm } from "node:fs/promises"
+import { cp, mkdir, mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
+import Database from "better-sqlite3"
 import { type ServerOptions, startServer } from "../server/startServer.ts"
 import type { Store } from "../server/store/openStore.ts"
 
@@ -19,11 +20,16 @@ export interface TestServer {
   stop(): Promise<void>
   /** Starts it again on the same port and data. */
   restart(place?: Place): Promise<void>
+  /** Copies the data of the running server, as the README says. Answers what starts it again with them. */
+  backUp(): Promise<Restore>
   /** Ends it for good. */
   close(): Promise<void>
 }
 
 export type Place = "this process" | "own process"
+
+/** `lost` runs while there is no server, and reads what the copy may lack. */
+export type Restore = (lost?: (db: Database.Database) => unknown) => Promise<void>
 
 interface Running {
   readonly url: string
@@ -56,12 +62,19 @@ export const startTestServer = async ({
   place = "this process",
   ...options
 }: Omit<ServerOptions, "dataDir" | "port"> & { place?: Place } = {}): Promise<TestServer> => {
-  const dataDir = await mkdtemp(join(tmpdir(), "morvi-server-"))
+  const folder = await mkdtemp(join(tmpdir(), "morvi-server-"))
+  const dataDir = join(folder, "data")
+  const database = join(dataDir, "notes.sqlite")
+  let backups = 0
   let running: Running | null = await start[place]({ ...options, port: 0, dataDir })
   const { url, port } = running
   const stop = async () => {
     await running?.stop()
     running = null
+  }
+  const restart: TestServer["restart"] = async (next = place) => {
+    await stop()
+    running = await start[next]({ ...options, port, dataDir })
   }
   return {
     url,
@@ -73,13 +86,29 @@ export const startTestServer = async ({
       return running?.store ?? null
     },
     stop,
-    restart: async (next = place) => {
-      await stop()
-      running = await start[next]({ ...options, port, dataDir })
+    restart,
+    backUp: async () => {
+      const copy = join(folder, `backup${++backups}`)
+      await mkdir(copy)
+      const db = new Database(database, { readonly: true })
+      await db.backup(join(copy, "notes.sqlite"))
+      db.close()
+      await cp(join(dataDir, "assets"), join(copy, "assets"), { recursive: true })
+      return async lost => {
+        await stop()
+        if (lost) {
+          const last = new Database(database)
+          await lost(last)
+          last.close()
+        }
+        await rm(dataDir, { recursive: true })
+        await cp(copy, dataDir, { recursive: true })
+        await restart()
+      }
     },
     close: async () => {
       await stop()
-      await rm(dataDir, { recursive: true, force: true })
+      await rm(folder, { recursive: true, force: true })
     },
   }
 }

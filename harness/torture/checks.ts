@@ -8,7 +8,7 @@ import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Store } from "../../server/store/openStore.ts"
-import type { Refusal } from "./device.ts"
+import type { Device, Refusal } from "./device.ts"
 import { importAuthor } from "./fileActions.ts"
 import type { User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
@@ -237,8 +237,6 @@ const orphanQueries = {
     GROUP BY class_id HAVING count(*) > 1`,
   "a setting that is there twice": `SELECT max(id) FROM space_settings WHERE deleted_at IS NULL
     GROUP BY space_id, key, item HAVING count(*) > 1`,
-  "a package that the server couldn't deal with": `SELECT id FROM import_jobs
-    WHERE error IS NOT NULL UNION SELECT id FROM export_jobs WHERE error IS NOT NULL`,
 }
 
 export const orphans = ({ db }: Store): string[] =>
@@ -247,6 +245,16 @@ export const orphans = ({ db }: Store): string[] =>
     const ids = db.prepare<[object], string>(sql).pluck().all({ builtin })
     return ids.map(id => `The server has ${what}: ${id}`)
   })
+
+export const failedPackages = ({ db }: Store): string[] =>
+  db
+    .prepare<[], string>(
+      `SELECT 'import ' || id || ': ' || error FROM import_jobs WHERE error IS NOT NULL
+      UNION SELECT 'export ' || id || ': ' || error FROM export_jobs WHERE error IS NOT NULL`,
+    )
+    .pluck()
+    .all()
+    .map(job => `The server couldn't deal with the ${job}`)
 
 /** Each file that a note shows can be opened everywhere. */
 export const missingFiles = async ({ db }: Store, users: readonly User[]): Promise<string[]> => {
@@ -268,11 +276,11 @@ export const missingFiles = async ({ db }: Store, users: readonly User[]): Promi
 
 /** Where people can find what they wrote, set aside or refused as it may be. */
 const findable = [
-  `SELECT content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL`,
-  `SELECT title || properties AS text FROM objects WHERE purged_at IS NULL`,
-  `SELECT definition AS text FROM object_classes WHERE deleted_at IS NULL`,
-  `SELECT changes AS text FROM conflicts`,
-  `SELECT payload AS text FROM rejected_changes`,
+  `SELECT content || ifnull(props, '') FROM blocks WHERE deleted_at IS NULL`,
+  `SELECT title || properties FROM objects WHERE purged_at IS NULL`,
+  `SELECT definition FROM object_classes WHERE deleted_at IS NULL`,
+  `SELECT changes FROM conflicts`,
+  `SELECT payload FROM rejected_changes`,
 ]
 
 /** Words of packages that nobody agreed to. */
@@ -282,16 +290,24 @@ const unimported = ({ db }: Store, words: readonly string[]): string[] => {
   return words.filter(word => word.startsWith(`‹${importAuthor}.`) && !imported.includes(word))
 }
 
+const findableText = (db: Store["db"]): string =>
+  findable.flatMap(sql => db.prepare<[], string>(sql).pluck().all()).join("\n")
+
 export const lostWords = (store: Store, lives: WordLives): string[] => {
   lives.letGo(unimported(store, lives.expected()), "was never imported")
-  const texts = findable.flatMap(sql =>
-    store.db
-      .prepare<[], { text: string }>(sql)
-      .all()
-      .map(({ text }) => text),
-  )
-  const all = texts.join("\n")
+  const all = findableText(store.db)
   return lives.expected().filter(word => !all.includes(word))
+}
+
+/** Words that go with a server which loses its data, since no device has them. */
+export const onlyOnServer = (
+  db: Store["db"],
+  devices: readonly Device[],
+  lives: WordLives,
+): string[] => {
+  const there = findableText(db)
+  const here = devices.map(device => device.storedText()).join("\n")
+  return lives.expected().filter(word => there.includes(word) && !here.includes(word))
 }
 
 interface PastVersion {

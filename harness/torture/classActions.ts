@@ -1,6 +1,4 @@
-/** What people do with the kinds of their notes: properties, their values, and templates. */
-import { textToContent } from "#model/content/contentText.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+/** What people do with the kinds of their notes: properties and their values. */
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { isSystemProperty } from "#model/objects/propertyKinds.ts"
@@ -87,17 +85,6 @@ const removeClass: UserAction = async user => {
   }
 }
 
-/** New notes of the class begin with it from now on. */
-const makeTemplate: UserAction = async user => {
-  const { data, random } = user
-  const classId = pickClass(user)?.id ?? classIds.idea
-  const title = `Template ${random.below(1000)}`
-  const record = data.newObjectRecord(title, classIds.template, { templateFor: classId })
-  const blocks = ["What", "Why"].map(text => ({ content: textToContent(text) }))
-  await data.persistNewObject(record, blocks)
-  await data.setDefaultTemplate(classId, random.next() < 0.8 ? record.id : "blank")
-}
-
 export const classActions: readonly (readonly [UserAction, number])[] = [
   [createClass, 2],
   [addField, 3],
@@ -105,5 +92,4 @@ export const classActions: readonly (readonly [UserAction, number])[] = [
   [writeValue, 6],
   [changeClass, 3],
   [removeClass, 1],
-  [makeTemplate, 1],
 ]

@@ -1,3 +1,4 @@
+import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { Random } from "../random.ts"
@@ -8,6 +9,7 @@ import { classActions } from "./classActions.ts"
 import { fileActions } from "./fileActions.ts"
 import { followMerge, noteActions } from "./noteActions.ts"
 import { taskActions } from "./taskActions.ts"
+import { templateActions } from "./templateActions.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 import { writingActions } from "./writingActions.ts"
@@ -17,6 +19,8 @@ export interface Device {
   readonly users: readonly User[]
   /** Writes and breaks things until the time is over. */
   live(untilMs: number): Promise<void>
+  /** All that its database has to give back to a server that has lost it. */
+  storedText(): string
   /** Connects, and ends what is being done; answers what doesn't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
@@ -39,16 +43,26 @@ export interface DeviceOptions {
   readonly refusals: Refusal[]
   /** How long everything takes on its way to the server and back. */
   readonly delayMs: number
+  /** What isn't done, by the names of the functions. */
+  readonly without: ReadonlySet<string>
 }
 
-type Weighted<T> = readonly (readonly [T, number])[]
+type Weighted<T extends (...args: never[]) => unknown> = readonly (readonly [T, number])[]
 
 const userActions = [
   ...writingActions,
   ...noteActions,
   ...taskActions,
   ...classActions,
+  ...templateActions,
   ...fileActions,
+]
+
+const storedTexts = [
+  "SELECT content || ifnull(props, '') FROM blocks",
+  "SELECT title || properties FROM objects",
+  "SELECT definition FROM object_classes",
+  "SELECT data FROM ps_crud",
 ]
 
 /** Whoever has waited so long goes on to something else. */
@@ -91,7 +105,7 @@ const writes = [
 ] as const
 
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
-  const { name, server, account, random, lives, faults, refusals, delayMs } = options
+  const { name, server, account, random, lives, faults, refusals, delayMs, without } = options
   const users: User[] = []
   /** What ends the waits for a page that is gone. */
   const leavers = new Map<User, Set<() => void>>()
@@ -135,11 +149,16 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   }
   const openPage = async () => takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
 
-  const leave = async (how: "crash" | "closeTab") => {
+  const crash = async () => {
     const user = random.pick(users)
-    if (how === "crash") user.crash()
-    else user.tellUnsaved("closes the tab")
-    endPage(user, how === "crash" ? "kill" : "closeTab")
+    user.crash()
+    endPage(user, "kill")
+    await pause(random.below(300))
+  }
+  const closeTab = async () => {
+    const user = random.pick(users)
+    user.tellUnsaved("closes the tab")
+    endPage(user, "closeTab")
     await pause(random.below(300))
   }
   const endPage = (user: User, how: "kill" | "closeTab") => {
@@ -193,12 +212,13 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     [loseConnection, 3],
     [loseAnswer, 2],
     [fillDisk, 1],
-    [() => leave("crash"), 3],
-    [() => leave("closeTab"), 3],
+    [crash, 3],
+    [closeTab, 3],
     [openTab, 3],
   ]
 
-  const pick = <T>(items: Weighted<T>): T => {
+  const pick = <T extends (...args: never[]) => unknown>(all: Weighted<T>): T => {
+    const items = all.filter(([{ name }]) => !without.has(name))
     let at = random.next() * items.reduce((sum, [, weight]) => sum + weight, 0)
     return items.find(([, weight]) => (at -= weight) < 0)![0]
   }
@@ -234,6 +254,12 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
         else await Promise.all(users.map(actOnce))
         await pause(random.below(100))
       }
+    },
+    storedText: () => {
+      const db = new Database(client.databaseFile, { readonly: true })
+      const texts = storedTexts.flatMap(sql => db.prepare<[], string>(sql).pluck().all())
+      db.close()
+      return texts.join("\n")
     },
     calmDown: async () => {
       isDiskFull = false

@@ -99,7 +99,10 @@ const linkNewNote: UserAction = async user => {
 }
 
 const openToday: UserAction = async user => {
-  const id = await user.data.ensureTodayOnceCaughtUp()
+  const { data, random } = user
+  // Whoever writes at once begins the day without knowing what the other devices have of it.
+  const needed = random.next() < 0.5 ? Promise.resolve() : undefined
+  const id = await data.ensureTodayOnceCaughtUp(undefined, needed)
   if (id !== undefined) await show(user, id)
 }
 

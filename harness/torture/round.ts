@@ -6,13 +6,17 @@ import {
   brokenRows,
   brokenTrees,
   disagreement,
+  failedPackages,
   lostWords,
   missingFiles,
+  onlyOnServer,
   orphans,
   serverAccount,
   unrecordedRefusals,
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
+import { moveIn } from "./movingIn.ts"
+import { makeDayTemplate } from "./templateActions.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
 export interface RoundOptions {
@@ -22,6 +26,8 @@ export interface RoundOptions {
   readonly seconds: number
   /** The longest way to the server, one direction; each device has its own. */
   readonly slowestMs: number
+  /** Names of what isn't done, so that a known fault doesn't hide others. */
+  readonly without?: readonly string[]
 }
 
 export interface RoundResult {
@@ -35,6 +41,7 @@ const settleMsFor = (slowestMs: number) => 60_000 + slowestMs * 200
 
 export const tortureRound = async (options: RoundOptions): Promise<RoundResult> => {
   const { seed, seconds, slowestMs } = options
+  const without = new Set(options.without)
   const random = createRandom(seed)
   const lives = createWordLives()
   const faults: string[] = []
@@ -53,25 +60,48 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         faults,
         refusals,
         delayMs: random.below(slowestMs + 1),
+        without,
       })
       devices.push(device)
       return device
     }
     const first = await open(0)
+    // Whoever begins the day on a device then has the same empty line there as on the others.
+    if (!without.has("makeDayTemplate") && random.next() < 0.3) {
+      await makeDayTemplate(first.users[0]!)
+    }
     const end = Date.now() + seconds * 1000
     /** The others come later, some to a space that has seen much already. */
     const join = async (index: number) => {
       await pause(random.below(index * seconds * 100))
       await (await open(index)).live(end)
     }
+    let wasRestored = false
+    const restart = () => server.restart()
+    /** Goes back to a copy of the data that was made somewhat earlier. */
+    const restore = async () => {
+      const goBack = await server.backUp()
+      lives.report("the server's data are copied")
+      await pause(random.below(seconds * 500))
+      await goBack(db =>
+        lives.letGo(onlyOnServer(db, devices, lives), "was lost with the server that alone had it"),
+      )
+      lives.report("the server has the data of the copy")
+      wasRestored = true
+      // Their records went with the server.
+      refusals.length = 0
+    }
     const breakServer = async () => {
       while (Date.now() < end) {
         await pause(random.below(seconds * 1000))
-        if (Date.now() < end) await server.restart()
+        const accident = random.next() < 0.3 ? restore : restart
+        if (Date.now() < end && !without.has(accident.name)) await accident()
       }
     }
+    const moves = !without.has("moveIn") && random.next() < 0.3
+    const bringLibrary = () => (moves ? moveIn(server, account, lives, random.below(20)) : null)
     const others = Array.from({ length: options.devices - 1 }, (_, index) => join(index + 1))
-    await Promise.all([first.live(end), ...others, breakServer()])
+    await Promise.all([first.live(end), ...others, breakServer(), bringLibrary()])
 
     // Its tables can be read only in this process.
     await server.restart("this process")
@@ -94,6 +124,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...unended.flat(),
       ...brokenRows(store),
       ...orphans(store),
+      // The copy names packages that it doesn't hold.
+      ...(wasRestored ? [] : failedPackages(store)),
       ...(await missingFiles(store, users)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),

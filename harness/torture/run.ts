@@ -14,6 +14,8 @@ const { values } = parseArgs({
     seconds: { type: "string", default: "10" },
     /** The slowest way to the server, in milliseconds. */
     slow: { type: "string", default: "50" },
+    /** What isn't done, by the names of the functions: restore,moveIn,merge */
+    without: { type: "string", default: "" },
   },
 })
 
@@ -27,6 +29,7 @@ do {
     devices: Number(values.devices),
     seconds: Number(values.seconds),
     slowestMs: Number(values.slow),
+    without: values.without.split(","),
   })
   const took = `${((Date.now() - start) / 1000).toFixed(0)} s`
   console.log(

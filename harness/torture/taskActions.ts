@@ -27,35 +27,41 @@ const writeTask: UserAction = async user => {
   data.setEditing(null)
 }
 
-const withTask =
-  (what: string, work: (user: User, task: ObjectRecord) => Promise<unknown>): UserAction =>
-  async user => {
-    const tasks = notesOf(user).filter(isTask)
-    if (!tasks.length) return
-    const repeating = tasks.filter(user.data.hasRepeatRule)
-    const isAgain = repeating.length > 0 && user.random.next() < 0.7
-    const task = user.random.pick(isAgain ? repeating : tasks)
-    user.lives.report(`${user.name} ${what} ${short(task.id)}`)
-    await work(user, task)
-  }
+const withTask = async (
+  user: User,
+  what: string,
+  work: (task: ObjectRecord) => Promise<unknown>,
+) => {
+  const tasks = notesOf(user).filter(isTask)
+  if (!tasks.length) return
+  const repeating = tasks.filter(user.data.hasRepeatRule)
+  const isAgain = repeating.length > 0 && user.random.next() < 0.7
+  const task = user.random.pick(isAgain ? repeating : tasks)
+  user.lives.report(`${user.name} ${what} ${short(task.id)}`)
+  await work(task)
+}
 
-const tick = withTask("ticks", ({ data }, task) => data.toggleTasks([task]))
+const tick: UserAction = user => withTask(user, "ticks", task => user.data.toggleTasks([task]))
 
-const skip = withTask("skips", ({ data }, task) => data.completeRepeatingTask(task, true))
+const skip: UserAction = user =>
+  withTask(user, "skips", task => user.data.completeRepeatingTask(task, true))
 
-const repeat = withTask("repeats", ({ data, random }, task) => {
-  const rule = {
-    unit: random.pick(["day", "week", "month"] as const),
-    every: 1 + random.below(2),
-    basis: random.pick(["calendar", "completion"] as const),
-  }
-  return data.setTaskRepeat(task, random.next() < 0.8 ? rule : null, todayString())
-})
+const repeat: UserAction = user =>
+  withTask(user, "repeats", task => {
+    const { data, random } = user
+    const rule = {
+      unit: random.pick(["day", "week", "month"] as const),
+      every: 1 + random.below(2),
+      basis: random.pick(["calendar", "completion"] as const),
+    }
+    return data.setTaskRepeat(task, random.next() < 0.8 ? rule : null, todayString())
+  })
 
-const plan = withTask("plans", ({ data, random }, task) => {
-  const day = addDays(todayString(), random.below(5) - 2)
-  return data.setTaskProperties(task, { [taskDateProperty.id]: day })
-})
+const plan: UserAction = user =>
+  withTask(user, "plans", task => {
+    const day = addDays(todayString(), user.random.below(5) - 2)
+    return user.data.setTaskProperties(task, { [taskDateProperty.id]: day })
+  })
 
 export const taskActions: readonly (readonly [UserAction, number])[] = [
   [writeTask, 5],
