@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import { press as pressKey } from "./fastHand.ts"
-import { openPlayground, type Playground } from "./playground.ts"
+import { openPlayground, type Playground, sources } from "./playground.ts"
 
 let playground: Playground
 
@@ -81,7 +81,7 @@ test("a link may stand in brackets", async () => {
 })
 
 test("a name that several notes share stays text", async () => {
-  await playground.page.evaluate(`import("/model/store/outlineStore.ts").then(store => {
+  await playground.page.evaluate(`import("${sources}/model/store/outlineStore.ts").then(store => {
     const foo = store.outlineStore.getState().objects.get("foo")
     for (const title of ["Romulus", "Remus"]) {
       store.upsertObject({ ...foo, id: title, title, properties: { aliases: ["Twins"] } })

@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
-import { openPlayground, type Playground } from "./playground.ts"
+import { openPlayground, type Playground, sources } from "./playground.ts"
 
 let playground: Playground
 let page: Page
@@ -9,7 +9,7 @@ let page: Page
 beforeAll(async () => {
   playground = await openPlayground()
   page = playground.page
-  await page.goto(new URL("/outline/playground.html?lang=en", page.url()).href)
+  await page.goto(new URL("/outline.html?lang=en", page.url()).href)
   await page.waitForSelector("[data-block-id]")
 })
 
@@ -33,8 +33,8 @@ interface Shown {
 
 const inPage = (script: string) =>
   page.evaluate(`(async () => {
-    const store = await import("/model/store/outlineStore.ts")
-    const { treeFromSpecs } = await import("/model/blocks/blockSpecs.ts")
+    const store = await import("${sources}/model/store/outlineStore.ts")
+    const { treeFromSpecs } = await import("${sources}/model/blocks/blockSpecs.ts")
     ${script}
   })()`)
 
@@ -242,7 +242,7 @@ test("a finger drags a block by its handle, or after a long press", async () => 
   await show([line("a"), line("b"), line("c")])
   await inPage(`
     document.documentElement.dataset.morviApp = "ios"
-    const { installBlockTouch } = await import("/outline/touch/blockTouch.ts")
+    const { installBlockTouch } = await import("${sources}/outline/touch/blockTouch.ts")
     installBlockTouch()`)
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
     playground.devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
@@ -377,8 +377,8 @@ test("a long note stays where it is while rows far above are indented", async ()
 test("in reading mode a press on the text only reads it", async () => {
   await show([line("a", "a", { children: [line("b")] })])
   await inPage(`
-    const { readingModePref } = await import("/data/prefs/readingMode.ts")
-    const { setPref } = await import("/data/prefs/preference.ts")
+    const { readingModePref } = await import("${sources}/data/prefs/readingMode.ts")
+    const { setPref } = await import("${sources}/data/prefs/preference.ts")
     setPref(readingModePref, true)`)
   await text("b").click()
   await page.locator("[data-outline-tail]").click()

@@ -2,8 +2,6 @@ import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import tailwindcss from "@tailwindcss/vite"
-import react from "@vitejs/plugin-react"
 import { type CDPSession, chromium, type Page } from "playwright-core"
 import { createServer } from "vite"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
@@ -39,6 +37,9 @@ const inPage = <Argument, Result>(
   argument: Argument,
 ): Promise<Result> => page.evaluate(`(${run})(playground, ${JSON.stringify(argument)})`)
 
+/** Where the page has the application's modules from; it would have a second one from elsewhere. */
+export const sources = `/@fs${fileURLToPath(new URL("../src", import.meta.url))}`
+
 /** Carets and selections move as they do on a Mac. */
 export const asOnMac = ["--blink-settings=editingBehaviorType=0"]
 
@@ -49,17 +50,15 @@ export const openPlayground = async (
   // Several test files start at once, and two servers must not prepare packages in one folder.
   const cacheDir = await mkdtemp(join(tmpdir(), "morvi-playground-"))
   const server = await createServer({
-    configFile: false,
     cacheDir,
-    root: fileURLToPath(new URL("../src", import.meta.url)),
+    root: fileURLToPath(new URL("../harness/pages", import.meta.url)),
     logLevel: "error",
-    plugins: [react(), tailwindcss()],
     server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
   })
   await server.listen()
   const browser = await chromium.launch({ executablePath: chromiumPath(), args: browserOptions })
   const page = await browser.newPage({ locale: "en-US" })
-  await page.goto(`${server.resolvedUrls!.local[0]}editor/playground.html${query}`)
+  await page.goto(`${server.resolvedUrls!.local[0]}editor.html${query}`, { timeout: 100_000 })
   await page.waitForSelector("[data-block-id]")
   const devtools = await page.context().newCDPSession(page)
   return {

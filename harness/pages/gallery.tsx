@@ -1,5 +1,5 @@
-// Every control in every state, for development: /app/gallery.html?theme=nord&mode=dark&contrast=high
-import "./styles/app.css"
+// Every control in every state, for development: /gallery.html?theme=nord&mode=dark&contrast=high
+import "./page.css"
 import { createRoot } from "react-dom/client"
 import {
   initTheme,

@@ -1,9 +1,17 @@
 // The editor in an outline that lives in memory, for the browser tests:
-// /editor/playground.html?blocks=100, and with &tools the toolbar and the cards
+// /editor.html?blocks=100, and with &tools the toolbar and the cards
 
 import { memo } from "react"
 import { createRoot } from "react-dom/client"
 import { dataStore } from "#data/store/dataStore.ts"
+import { EditorTools } from "#editor/EditorTools.tsx"
+import { installEditor } from "#editor/installEditor.ts"
+import { loadPaste } from "#editor/keys/paste.ts"
+import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
+import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
+import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
+import { EditorHost } from "#editor/surface/EditorHost.tsx"
+import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { type BlockSpec, rootKey } from "#model/blocks/block.ts"
 import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
@@ -20,14 +28,6 @@ import {
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { EditorTools } from "./EditorTools.tsx"
-import { installEditor } from "./installEditor.ts"
-import { loadPaste } from "./keys/paste.ts"
-import { DatePickPopup } from "./menus/DatePickPopup.tsx"
-import { NewPagePopupHost } from "./menus/NewPagePopup.tsx"
-import { SuggestPopup } from "./menus/SuggestPopup.tsx"
-import { EditorHost } from "./surface/EditorHost.tsx"
-import { InlineContentView } from "./view/InlineContentView.tsx"
 
 const noteId = "note"
 

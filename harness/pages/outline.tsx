@@ -1,4 +1,4 @@
-// An outline that lives in memory, for the browser tests: /outline/playground.html?blocks=5000&document
+// An outline that lives in memory, for the browser tests: /outline.html?blocks=5000&document
 import { createRoot } from "react-dom/client"
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { installEditor } from "#editor/installEditor.ts"
@@ -19,12 +19,12 @@ import {
   setSelection,
   setTree,
 } from "#model/store/outlineStore.ts"
+import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
+import { OutlineView } from "#outline/pane/OutlinePane.tsx"
+import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
+import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
+import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { runOutlineCommand } from "./commands/runOutlineCommand.ts"
-import { OutlineView } from "./pane/OutlinePane.tsx"
-import { OutlineTail } from "./pane/OutlineTail.tsx"
-import { useOutlineDocumentEvents } from "./selection/outlineDocumentEvents.ts"
-import { setOutlineCommands } from "./state/outlineCommandsPort.ts"
 
 const query = new URLSearchParams(location.search)
 const noteId = "note"
