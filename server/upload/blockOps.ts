@@ -4,6 +4,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
+import { reviveBranch } from "./movedBranches.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { keyAtEnd, placeColumns } from "./siblings.ts"
@@ -142,9 +143,10 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   if (!row) return rejected("block_not_found")
   const isGone = !isRowThere(row)
   if (isGone && upload.atomic) return rejected("block_not_found")
-  // Deleted elsewhere: moving it is pointless, but what someone wrote brings it back.
-  const saysSomething = "content" in values || "props" in values
-  if (isGone && (upload.quiet || !saysSomething)) return unchanged
+  // Deleted elsewhere: what someone wrote brings it back, and so does a new place for it.
+  const isWritten = "content" in values || "props" in values
+  const isMoved = homeColumns.some(column => column in values)
+  if (isGone && (upload.quiet || !(isWritten || isMoved))) return unchanged
   const reached = reachObject(upload, String(values.object_id ?? row.object_id), op.index)
   if (typeof reached === "string") return rejected(reached)
   if (row.space_id !== reached.object.space_id) return rejected("forbidden_space")
@@ -188,6 +190,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     if (isGone || placeColumns.some(column => column in next)) {
       upload.placedBy.set(op.id, op.index)
     }
+    if (isGone && isMoved) reviveBranch(upload, row)
   }
   const redirectTo = reached.redirectTo ?? followedMerge(upload, op, row)
   const way = { ...reached, ...(redirectTo !== undefined && { redirectTo }) }
@@ -220,7 +223,12 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     Object.entries(known).some(([column, value]) =>
       isFromAside(store, { rowId: op.id, clientId }, column, value),
     )
-  if (differs(row, { ...known, ...home }) && isOthers()) return rejected("edited_elsewhere")
+  const isMoved = differs(row, home)
+  if ((isMoved || differs(row, known)) && isOthers()) {
+    if (isMoved) upload.movedElsewhere.add(op.id)
+    return rejected("edited_elsewhere")
+  }
+  upload.deletedBy.set(op.id, op)
   const reached = reachObject(upload, String(row.object_id), op.index)
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)

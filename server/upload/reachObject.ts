@@ -1,8 +1,9 @@
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
+import { deletedTogether } from "./movedBranches.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
-import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.ts"
+import { isObjectThere, isSet, type Upload } from "./uploadSession.ts"
 
 const statements = perStore(({ db }) => ({
   remover: db
@@ -12,11 +13,6 @@ const statements = perStore(({ db }) => ({
     "INSERT OR REPLACE INTO removed_objects (object_id, client_id) VALUES (?, ?)",
   ),
   forgetRemoval: db.prepare<[string]>("DELETE FROM removed_objects WHERE object_id = ?"),
-  deletedWith: db
-    .prepare<[string, string], string>(
-      "SELECT id FROM blocks WHERE object_id = ? AND deleted_at = ?",
-    )
-    .pluck(),
 }))
 
 const isRemoved = (object: Row): boolean => isSet(object.deleted_at) || isSet(object.purged_at)
@@ -41,12 +37,10 @@ const isRemovedElsewhere = (upload: Upload, object: Row): boolean => {
 }
 
 const bringBack = (upload: Upload, object: Row, index: number): Row => {
-  const { rows, store } = upload
+  const { rows } = upload
   if (isSet(object.purged_at)) {
-    for (const id of statements(store).deletedWith.all(object.id, String(object.purged_at))) {
-      const block = rows.read("blocks", id)
-      if (block && !isRowThere(block))
-        rows.write("blocks", { ...block, deleted_at: null }, "server")
+    for (const block of deletedTogether(upload, object.id, String(object.purged_at))) {
+      rows.write("blocks", { ...block, deleted_at: null }, "server")
     }
   }
   const back = { ...object, deleted_at: null, purged_at: null }

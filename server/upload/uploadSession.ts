@@ -23,8 +23,10 @@ export interface Upload extends Reach {
   readonly outcomes: Outcome[]
   /** The change that put a block where it stands: it answers for a place that can't be. */
   readonly placedBy: Map<string, number>
-  /** The change that deleted an object. */
+  /** The change that deleted an object or a block. */
   readonly deletedBy: Map<string, RowOp>
+  /** Blocks that the device wanted to delete where they no longer are. */
+  readonly movedElsewhere: Set<string>
   /** The change that gave a live object its title. */
   readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
   /** New settings and classes by what they name; a second one in the upload means the same row. */
@@ -44,6 +46,7 @@ type UploadOptions = Omit<
   | "outcomes"
   | "placedBy"
   | "deletedBy"
+  | "movedElsewhere"
   | "titledBy"
   | "createdByName"
   | "repeats"
@@ -60,6 +63,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   outcomes: [],
   placedBy: new Map(),
   deletedBy: new Map(),
+  movedElsewhere: new Set(),
   titledBy: new Map(),
   createdByName: new Map(),
   repeats: { changed: new Set(), characters: 0 },

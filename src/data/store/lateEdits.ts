@@ -25,6 +25,9 @@ interface Outcome {
 
 const textColumns = ["content", "props"] as const
 
+/** What brings a deleted line back. Folding it or moving it among its siblings doesn't. */
+const revivingColumns = [...textColumns, "parent_id", "object_id"] as const
+
 /** `seen` is the block as it was before the edit, absent for a new one. */
 const lateEdit = (
   edited: BlockRow,
@@ -33,8 +36,7 @@ const lateEdit = (
 ): Outcome => {
   if (!seen) return stored ? {} : { written: edited }
   const isEdited = (column: BlockColumn) => !sameColumn(seen, edited, column)
-  // Deleted since: a line that was only moved stays away, and text brings it back.
-  if (!stored) return textColumns.some(isEdited) ? { written: edited, base: seen } : {}
+  if (!stored) return revivingColumns.some(isEdited) ? { written: edited, base: seen } : {}
 
   const merged = takeColumns(stored, edited, same => !same(seen, edited) && same(seen, stored))
   const lost = textColumns.filter(
