@@ -1,9 +1,10 @@
 import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
+import { mergeTables } from "./mergeTables.ts"
 import { reviveBranch } from "./movedBranches.ts"
 import { type Reached, reachObject } from "./reachObject.ts"
 import { emptyRow } from "./rowDraft.ts"
@@ -136,6 +137,46 @@ const isFoundElsewhere = (row: Row, { before, values }: RowOp): boolean =>
       !(column in values && sameStored(row[column], values[column])),
   )
 
+interface MergedTexts {
+  /** What the row says now. */
+  readonly next: Record<string, SqlValue>
+  /** What the device wrote where another one had written something else. */
+  readonly clashes: Readonly<Record<string, unknown>>
+}
+
+const mergeTexts = (
+  { store, clientId }: Upload,
+  { id, values, before }: RowOp,
+  row: Row,
+  isEditedElsewhere: () => boolean,
+): MergedTexts => {
+  const isGone = !isRowThere(row)
+  const isKnown = (column: string) =>
+    isGone || !(column in before) || sameStored(row[column], before[column])
+  if (row.kind === "table" && !isKnown("props") && isEditedElsewhere()) {
+    const table = mergeTables(before.props, row.props, values.props)
+    if (table) {
+      const { isClash, ...texts } = table
+      return { next: texts, clashes: isClash ? pickColumns(values, ["content", "props"]) : {} }
+    }
+  }
+  const next: Record<string, SqlValue> = {}
+  const clashes: Record<string, unknown> = {}
+  for (const column of textColumns) {
+    const value = values[column]
+    if (value === undefined || value === row[column]) continue
+    const isOthers = () =>
+      isEditedElsewhere() || isFromAside(store, { rowId: id, clientId }, column, before[column])
+    if (isKnown(column) || !isOthers()) next[column] = value
+    else if (!sameStored(row[column], value)) {
+      const merged = column === "props" ? mergeMembers(before.props, row.props, value) : null
+      if (merged === null) clashes[column] = value
+      else next[column] = merged
+    }
+  }
+  return { next, clashes }
+}
+
 const patch = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values, before } = op
@@ -158,21 +199,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   let known: boolean | undefined
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  const next: Record<string, Row[string]> = {}
-  const clashes: Record<string, unknown> = {}
-  for (const column of textColumns) {
-    const value = values[column]
-    if (value === undefined || value === row[column]) continue
-    const isFree = isGone || !(column in before) || sameStored(row[column], before[column])
-    const isOthers = () =>
-      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
-    if (isFree || !isOthers()) next[column] = value
-    else if (!sameStored(row[column], value)) {
-      const merged = column === "props" ? mergeMembers(before.props, row.props, value) : null
-      if (merged === null) clashes[column] = value
-      else next[column] = merged
-    }
-  }
+  const { next, clashes } = mergeTexts(upload, op, row, isEditedElsewhere)
 
   const place = {
     ...(isGone && pickColumns(row, placeColumns)),

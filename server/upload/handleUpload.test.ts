@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { authorProperty, publishYearProperty } from "#model/objects/builtinProperties.ts"
 import {
   addAccount,
   openTestStore,
@@ -30,6 +32,7 @@ beforeEach(() => {
     .block("two", "note", "two", { sort_key: "a2" })
     .note("other", "Other")
     .block("else", "other", "else", { sort_key: "a1", props: '{"cells":[1]}' })
+    .note("book", "Book", { class_id: classIds.book, properties: "{}" })
     .sync()
   b = new SimulatedDevice(server, "b")
 })
@@ -58,6 +61,9 @@ interface Case {
 }
 
 const applied = { status: "applied" }
+
+const book = (authors: readonly string[], year: number): string =>
+  JSON.stringify({ [authorProperty.id]: authors, [publishYearProperty.id]: year })
 
 const cases: readonly Case[] = [
   {
@@ -88,6 +94,14 @@ const cases: readonly Case[] = [
     second: () => b.update("blocks", "else", { props: '{"cells":[2]}' }),
     outcomes: [applied],
     rows: { "blocks/else": { props: '{"cells":[2],"colWidths":[1]}' } },
+  },
+  {
+    name: "the authors of a book, and its year",
+    first: () => a.update("objects", "book", { properties: book(["ann"], 1990) }),
+    second: () => b.update("objects", "book", { properties: book(["ben"], 1991) }),
+    outcomes: [{ status: "conflict" }],
+    rows: { "objects/book": { properties: book(["ben", "ann"], 1990) } },
+    aside: { book: { properties: { [publishYearProperty.id]: 1991 } } },
   },
   {
     name: "the same title",
@@ -285,7 +299,7 @@ test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside =
     if (expected === null) expect(read(table, id), path).toBeUndefined()
     else expect(read(table, id), path).toMatchObject(expected)
   }
-  const kept = [...conflictsOf(server.store, "note"), ...conflictsOf(server.store, "other")]
+  const kept = ["note", "other", "book"].flatMap(id => conflictsOf(server.store, id))
   expect(Object.fromEntries(kept.map(({ objectId, changes }) => [objectId, changes]))).toEqual(
     aside,
   )

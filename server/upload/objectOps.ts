@@ -2,6 +2,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
+import { spaceTypes } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
 import { reachObject } from "./reachObject.ts"
@@ -20,6 +21,13 @@ import {
 const recordOf = (json: unknown): Readonly<Record<string, unknown>> => {
   const value: unknown = typeof json === "string" ? JSON.parse(json) : null
   return isRecord(value) ? value : {}
+}
+
+/** Such as the authors of a book. */
+const takesSeveral = ({ store }: Upload, object: Row, key: string): boolean => {
+  const type = spaceTypes(store, String(object.space_id)).get(String(object.class_id))
+  const property = type?.properties.find(({ id }) => id === key)
+  return property?.multiple === true
 }
 
 const put = (upload: Upload, op: RowOp): Outcome => {
@@ -97,7 +105,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
     const wanted = recordOf(values.properties)
     const now = recordOf(object.properties)
-    const result = mergeProperties(old, now, wanted, isEditedElsewhere)
+    const isMultiple = (key: string) => takesSeveral(upload, object, key)
+    const result = mergeProperties(old, now, wanted, isEditedElsewhere, isMultiple)
     const text = JSON.stringify(result.merged)
     // The device's own text where it holds: a text that comes back different counts as an edit.
     next.properties = sameStored(text, values.properties) ? values.properties : text

@@ -20,6 +20,8 @@ export const mergeProperties = (
   now: Properties,
   next: Properties,
   isEditedElsewhere: () => boolean,
+  /** Whether a property of the object's type takes several values. */
+  isMultiple: (key: string) => boolean = () => false,
 ): MergedProperties => {
   const merged: Record<string, unknown> = { ...now }
   const clashes: Record<string, unknown> = {}
@@ -27,7 +29,7 @@ export const mergeProperties = (
     const [old, present, wanted] = [then[key], now[key], next[key]]
     if (sameValue(old, wanted) || sameValue(present, wanted)) continue
     if (!sameValue(present, old) && isEditedElsewhere()) {
-      if (setProperties.has(key)) merged[key] = mergeValue(old, present, wanted)
+      if (setProperties.has(key) || isMultiple(key)) merged[key] = mergeValue(old, present, wanted)
       else if (wanted !== undefined) clashes[key] = wanted
     } else if (wanted === undefined) delete merged[key]
     else merged[key] = wanted
