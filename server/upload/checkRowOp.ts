@@ -1,4 +1,5 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { SqlValue } from "../store/buckets.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
@@ -69,6 +70,13 @@ const isSound = (column: string, value: unknown, isJson: JsonTest): value is Sql
   return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
 }
 
+/** The device's own text where nothing is wrong: one that comes back different counts as an edit. */
+const withSoundValues = (properties: string): string => {
+  const stored = JSON.parse(properties)
+  const sound = soundProperties(stored)
+  return sound === stored ? properties : JSON.stringify(sound)
+}
+
 /** What the device says it had, as far as it may have written that. */
 const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonTest): Values =>
   isRecord(before)
@@ -101,7 +109,7 @@ export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp 
       if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
       const value = data[column]
       if (!isSound(column, value, isJson)) return "server_error"
-      values[column] = value ?? null
+      values[column] = column === "properties" ? withSoundValues(String(value)) : (value ?? null)
     }
   }
   return {

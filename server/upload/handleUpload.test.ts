@@ -509,6 +509,13 @@ test("bad rows are refused by themselves, with what they said", () => {
   expect(payloads[0]).toEqual({ op: "PUT", data: { ...block, content: "[oops" } })
 })
 
+test("a property value of the wrong kind doesn't get in", () => {
+  a.note("altered", "Altered", {
+    properties: '{"description":{"a":1},"aliases":"x","due":5}',
+  }).sync()
+  expect(read("objects", "altered")?.properties).toBe('{"due":5}')
+})
+
 test("the link index follows blocks, and is written only where it changes", () => {
   const refs = () =>
     server.store.db

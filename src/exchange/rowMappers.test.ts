@@ -26,8 +26,12 @@ test("a plain block has neither kind nor settings in memory", () => {
   expect(row).toMatchObject({ part: "notes", content: "[]", kind: "text", props: null })
 })
 
-test("an object drops a cover that must not be shown", () => {
-  const properties = JSON.stringify({ cover: { src: "javascript:alert(1)" }, tags: ["t"] })
+test("an object drops a cover that must not be shown, and values of the wrong kind", () => {
+  const properties = JSON.stringify({
+    cover: { src: "javascript:alert(1)" },
+    description: { type: "text" },
+    tags: ["t"],
+  })
   const row = objectRowFromSql({ id: "o", title: "T", class_id: "c", properties })
   const object = objectFromRow(row)
   expect(object.properties).toEqual({ tags: ["t"] })

@@ -1,6 +1,6 @@
 import { clamp } from "#shared/lib/clamp.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import type { ObjectProperties } from "../objects/objectRecord.ts"
+import { type ObjectProperties, soundProperties } from "../objects/objectRecord.ts"
 import { httpSrc } from "./httpUrl.ts"
 import { isAssetId } from "./mediaFiles.ts"
 
@@ -80,7 +80,8 @@ export const readCover = ({ properties }: WithProperties): CoverValue | undefine
 }
 
 /** Icons and covers become markup and addresses, so only valid ones are kept. */
-export const cleanProperties = (properties: ObjectProperties): ObjectProperties => {
+export const cleanProperties = (stored: ObjectProperties): ObjectProperties => {
+  const properties = soundProperties(stored)
   if (!("icon" in properties || "cover" in properties)) return properties
   const { icon: _icon, cover: _cover, ...others } = properties
   const icon = readIcon({ properties })

@@ -1,3 +1,4 @@
+import { isRecord } from "#shared/lib/isRecord.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import type { BlockTree } from "../blocks/block.ts"
 
@@ -38,6 +39,31 @@ interface SystemProperties {
 }
 
 export type ObjectProperties = SystemProperties & Readonly<Record<string, unknown>>
+
+const isText = (value: unknown): boolean => typeof value === "string"
+
+/** What readers of these rely on. Properties that users define are read with more care. */
+const soundValues: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
+  ["aliases", Array.isArray],
+  ["tags", Array.isArray],
+  ["iteration", Array.isArray],
+  ["description", isText],
+  ["date", isText],
+  ["period", isText],
+  ["templateFor", isText],
+  ["mergeCandidate", isText],
+  ["missingLinks", value => isRecord(value) && Object.values(value).every(isText)],
+  ["zevrinBanner", isText],
+  ["layout", isText],
+])
+
+/** Without values of the wrong kind, as an altered package may bring them; the same when all are sound. */
+export const soundProperties = (properties: ObjectProperties): ObjectProperties => {
+  const isSound = ([key, value]: readonly [string, unknown]) =>
+    soundValues.get(key)?.(value) ?? true
+  const entries = Object.entries(properties)
+  return entries.every(isSound) ? properties : Object.fromEntries(entries.filter(isSound))
+}
 
 /** False for what lies in the trash, which counts as gone for names, links and merges. */
 export const isLive = (object: Pick<ObjectRecord, "deletedAt">): boolean => object.deletedAt == null
