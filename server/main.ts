@@ -1,3 +1,4 @@
+import { statfsSync } from "node:fs"
 import { resolve } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
@@ -6,8 +7,18 @@ import { type RunningServer, startServer } from "./startServer.ts"
 
 const settings = readSettings()
 
-/** What SQLite and the file system say of it; the first comes from the file that it shares memory by. */
-const fullDisk = new Set<unknown>(["SQLITE_IOERR_SHMSIZE", "SQLITE_FULL", "ENOSPC"])
+const fullDisk = new Set(["SQLITE_FULL", "ENOSPC", "EDQUOT"])
+
+/** Less is gone with the next write. */
+const leastBytes = 1024 * 1024
+
+/** SQLite calls a full disk by many names, most of which can mean a broken one, too. */
+const isDiskFull = (code = ""): boolean => {
+  if (fullDisk.has(code)) return true
+  if (!code.startsWith("SQLITE_IOERR")) return false
+  const { bavail, bsize } = statfsSync(settings.dataDir)
+  return bavail * bsize < leastBytes
+}
 
 /**
  * `npm start` runs the server in a shell, and a signal to it may end only that shell. Windows has no
@@ -38,10 +49,10 @@ const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
         `Port ${settings.port} is taken. Choose another one: npm start -- --port ${settings.port + 1}`,
       )
     }
-    if (!fullDisk.has(code)) return fail(`morvi-os could not start: ${message}`)
+    if (!isDiskFull(code)) return fail(`morvi-os could not start: ${message}`)
     if (!isWaiting) {
       console.error(
-        `The disk with ${resolve(settings.dataDir)} is full. morvi-os starts as soon as there is space.`,
+        `The disk with ${resolve(settings.dataDir)} is full. Delete or move other files on it, and morvi-os starts by itself.`,
       )
     }
     await setTimeout(5000)
