@@ -36,7 +36,7 @@ export class MemoryStorage implements Storage {
 /** Is told of each upload that the server has answered: what was sent and what came back. */
 export type OnUpload = (request: string, answer: string) => void
 
-export interface PageGlobals {
+interface PageGlobals {
   readonly globals: Record<string, unknown>
   setOnline(online: boolean): void
   /** No timer fires any more and no request returns, as if the process were gone. */

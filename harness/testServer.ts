@@ -26,10 +26,10 @@ export interface TestServer {
   close(): Promise<void>
 }
 
-export type Place = "this process" | "own process"
+type Place = "this process" | "own process"
 
 /** `lost` runs while there is no server, and reads what the copy may lack. */
-export type Restore = (lost?: (db: Database.Database) => unknown) => Promise<void>
+type Restore = (lost?: (db: Database.Database) => unknown) => Promise<void>
 
 interface Running {
   readonly url: string

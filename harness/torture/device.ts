@@ -33,7 +33,7 @@ export interface Refusal {
   readonly status: string
 }
 
-export interface DeviceOptions {
+interface DeviceOptions {
   readonly name: string
   readonly server: TestServer
   readonly account: TestAccount

@@ -19,7 +19,7 @@ import { moveIn } from "./movingIn.ts"
 import { makeDayTemplate } from "./templateActions.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
-export interface RoundOptions {
+interface RoundOptions {
   readonly seed: number
   readonly devices: number
   /** How long they write. */
@@ -30,7 +30,7 @@ export interface RoundOptions {
   readonly without?: readonly string[]
 }
 
-export interface RoundResult {
+interface RoundResult {
   readonly words: number
   /** Empty when all is well. */
   readonly faults: readonly string[]

@@ -14,7 +14,7 @@ import type { User } from "./user.ts"
 const stateOf = ({ data }: User) => data.outlineStore.getState()
 
 /** A block of the note that is shown, in its notes or in another part. */
-export interface Place {
+interface Place {
   readonly objectId: string
   readonly part: ObjectPart
   readonly pane: string

@@ -65,7 +65,7 @@ const escapeHtml = (text: string): string =>
 /** `busy`: too many attempts wait already. `not_created`: the name or the time to confirm it has gone. */
 export type LoginProblem = SignInProblem | "busy" | "not_created"
 
-export interface LoginForm {
+interface LoginForm {
   readonly language: Language
   /** Where to go afterwards. */
   readonly redirect: string

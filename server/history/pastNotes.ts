@@ -5,7 +5,7 @@ import { perStore } from "../store/perStore.ts"
 import { type HistoryKind, type PastRow, rowsAfterPoint } from "./journal.ts"
 
 /** A moment of a note's history; the note as it was right after it can be had back. */
-export interface HistoryPoint {
+interface HistoryPoint {
   readonly id: number
   readonly at: string
   readonly kind: HistoryKind

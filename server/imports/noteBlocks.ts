@@ -18,7 +18,7 @@ export interface ImportedImage {
 }
 
 /** How a text reaches what it names. Each answers null for what isn't there. */
-export interface NoteLinks {
+interface NoteLinks {
   readonly image: (target: string) => ImportedImage | null
   /** A note that was imported from a file. */
   readonly file: (target: string) => string | null

@@ -6,7 +6,7 @@ import { previewLines } from "./notePreviews.ts"
 import { readTexts, textsOf } from "./noteTexts.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
-export interface RelatedAnswer {
+interface RelatedAnswer {
   readonly status: "ready" | "too_short" | "not_applicable"
   readonly items: readonly {
     readonly objectId: string

@@ -6,7 +6,7 @@ import { perStore } from "../store/perStore.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
 /** Who changed a row: the person at the device, or the server to keep things whole. */
-export type Author = "user" | "server"
+type Author = "user" | "server"
 
 export interface RowChange {
   readonly table: SyncedTable

@@ -46,7 +46,7 @@ export const captureInstallOffer = (): void => {
 type InstallKind = "apple" | "chromium"
 
 /** Null where the application is installed already, cannot be, or has a desktop version instead. */
-export const installKind = (): InstallKind | null => {
+const installKind = (): InstallKind | null => {
   if (isStandalone() || isElectron() || isMac()) return null
   if (isAppleMobile()) return isSafari() ? "apple" : null
   return offer ? "chromium" : null

@@ -37,7 +37,7 @@ const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
   }
 }
 
-export const startGuide = async (guide: Guide): Promise<void> => {
+const startGuide = async (guide: Guide): Promise<void> => {
   const { id: guideId, landing } = guide
   if (landing.kind === "doc") {
     // The server notes the times, as it writes the note.

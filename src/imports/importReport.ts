@@ -6,7 +6,7 @@ import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-export interface ImportProblem {
+interface ImportProblem {
   readonly code: string
   readonly detail: Readonly<Record<string, unknown>>
 }

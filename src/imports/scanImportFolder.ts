@@ -50,7 +50,7 @@ const isKept = (source: FolderSource, path: string): boolean => {
 const isNotePath = (source: FolderSource, path: string): boolean =>
   /\.md$/i.test(path) || (source === "obsidian" && /\.excalidraw$/i.test(path))
 
-export const isTooLarge = ({ path, size }: { path: string; size: number }): boolean =>
+const isTooLarge = ({ path, size }: { path: string; size: number }): boolean =>
   size > (isDrawingPath(path) ? maxDrawingBytes : maxNoteBytes)
 
 const isOfSource = (

@@ -25,7 +25,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 
 export type Objects = ReadonlyMap<string, ObjectRecord>
 
-export interface PropertyRow {
+interface PropertyRow {
   readonly name: string
   readonly value: string
 }

@@ -3,7 +3,7 @@ import { escapePattern } from "#shared/lib/escapePattern.ts"
 
 type TextRange = readonly [start: number, end: number]
 
-export interface TextSegment {
+interface TextSegment {
   readonly text: string
   readonly hit: boolean
 }

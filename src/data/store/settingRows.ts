@@ -14,7 +14,7 @@ interface SettingEntry {
   readonly value: unknown
 }
 
-export interface SettingRow extends SettingEntry {
+interface SettingRow extends SettingEntry {
   readonly id: string
   readonly updated_at: string | null
 }

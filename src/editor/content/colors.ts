@@ -64,7 +64,7 @@ const cssColorNames: ReadonlyMap<string, TextColor> = new Map(
   textColorNames.flatMap(color => keywords[color].split(" ").map(word => [word, color] as const)),
 )
 
-export type Rgb = readonly [red: number, green: number, blue: number]
+type Rgb = readonly [red: number, green: number, blue: number]
 
 const hexChannels = (digits: string): Rgb => {
   const pairs = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits

@@ -27,7 +27,7 @@ import {
 } from "./linkSpots.ts"
 import { useHoverCard } from "./useHoverCard.ts"
 
-export interface LinkCard extends CardAnchor {
+interface LinkCard extends CardAnchor {
   readonly open: boolean
   readonly mode: CardMode
   readonly href: string

@@ -22,7 +22,7 @@ import { closeSuggestions, type SuggestItem, type SuggestItemOf } from "./sugges
 
 const limit = 8
 
-export interface TagUsage {
+interface TagUsage {
   /** How many notes carry a tag. */
   readonly usage: ReadonlyMap<string, number>
   readonly tags: readonly ObjectRecord[]

@@ -21,11 +21,7 @@ import { MathText } from "./mathTypesetter.tsx"
 import "./inlineContent.css"
 
 /** The element of a mark around the children; for an unknown mark only the children. */
-export const wrapMark = (
-  children: ReactNode,
-  mark: InlineMark,
-  key?: string | number,
-): ReactElement => {
+const wrapMark = (children: ReactNode, mark: InlineMark, key?: string | number): ReactElement => {
   switch (mark.type) {
     case "bold":
       return <strong key={key}>{children}</strong>

@@ -7,7 +7,7 @@ import type {
 } from "#model/content/inlineContent.ts"
 import { withMarks } from "./markRuns.ts"
 
-export type LinkMark = Extract<InlineMark, { type: "link" }>
+type LinkMark = Extract<InlineMark, { type: "link" }>
 
 const isLink = (mark: InlineMark): mark is LinkMark => mark.type === "link"
 

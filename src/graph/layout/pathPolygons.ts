@@ -1,6 +1,6 @@
 /** Reads outlines drawn as SVG paths, and tells what lies inside them. */
 
-export type Point = readonly [x: number, y: number]
+type Point = readonly [x: number, y: number]
 type Polygon = readonly Point[]
 
 /** A point is inside when it is inside any of the polygons. */

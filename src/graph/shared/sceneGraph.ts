@@ -43,7 +43,7 @@ export interface SceneNode {
   grown: number
 }
 
-export interface SceneLink {
+interface SceneLink {
   readonly source: SceneNode
   readonly target: SceneNode
   fade: number

@@ -76,7 +76,7 @@ interface ClassCaps extends CommonCaps {
   readonly taskContext: number | null
 }
 
-export const customClassCaps: CommonCaps = {
+const customClassCaps: CommonCaps = {
   writing: false,
   note: true,
   parts: true,

@@ -97,7 +97,7 @@ const kind = (differences: Partial<PropertyKindInfo>): PropertyKindInfo => ({
   ...differences,
 })
 
-export const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
+const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   label: kind({
     custom: true,
     value: "options",

@@ -9,7 +9,7 @@ import { propsOrNone, propsWith } from "./blockProps.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 /** The members of a block after a change of its kind; null makes it plain text. */
-export const changeKind = (
+const changeKind = (
   block: Block,
   kind: string | null,
   titleOf: TitleOf,

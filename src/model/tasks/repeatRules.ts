@@ -84,7 +84,7 @@ const sameList = (a: readonly number[] = [], b: readonly number[] = []): boolean
 export const isWorkdaysRule = (rule: RepeatRule): boolean =>
   rule.unit === "week" && rule.every === 1 && sameList(rule.weekdays, workdays)
 
-export const sameRepeatRule = (a: RepeatRule, b: RepeatRule): boolean =>
+const sameRepeatRule = (a: RepeatRule, b: RepeatRule): boolean =>
   a.unit === b.unit &&
   a.every === b.every &&
   a.basis === b.basis &&

@@ -24,7 +24,7 @@ import { linkedIdsOf } from "../objects/propertyValues.ts"
 export type TaskStatus = "next" | "doing" | "waiting" | "someday" | "done" | "dropped"
 
 /** Without a status a task is in the inbox. */
-export type TaskGroup = "inbox" | "active" | "blocked" | "closed"
+type TaskGroup = "inbox" | "active" | "blocked" | "closed"
 
 const groupOfStatus: Readonly<Record<TaskStatus, TaskGroup>> = {
   next: "active",

@@ -18,7 +18,7 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 
-export interface Choice<Value extends string> {
+interface Choice<Value extends string> {
   readonly value: Value
   readonly label: ReactNode
 }

@@ -9,7 +9,7 @@ import "./mediaFrame.css"
 
 type ResizedKind = "image" | "video" | "diagram" | "code-diagram"
 
-export interface MediaResize {
+interface MediaResize {
   /** As wide as the row. */
   readonly box: RefObject<HTMLDivElement | null>
   /** What is resized, inside the box. */

@@ -1,7 +1,7 @@
 import { classNames } from "#shared/lib/classNames.ts"
 
 /** Holds the place of something that is loading. What comes within 150 ms never shows one. */
-export const Skeleton = ({ className }: { className?: string }) => (
+const Skeleton = ({ className }: { className?: string }) => (
   <span
     aria-hidden
     data-slot="skeleton"

@@ -9,7 +9,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
-export interface PreviewLine {
+interface PreviewLine {
   /** Of the block. */
   readonly kind?: string
   readonly text: string

@@ -22,7 +22,7 @@ import type { SectionProps } from "./TasksPage.tsx"
 
 type Tasks = readonly ObjectRecord[]
 
-export const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
+const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
   // Until the notes are there, nobody knows that there is nothing to do.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   return isLoading ? null : <p className="tasks-empty">{children}</p>

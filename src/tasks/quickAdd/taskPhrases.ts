@@ -114,7 +114,7 @@ const comingMonthDay = (today: string, month: number | null, day: number | null)
 }
 
 /** What stands around a phrase. */
-export interface PhrasePlace {
+interface PhrasePlace {
   /** The words of the title before it. */
   readonly before: string
   /** Such as "on", when one belongs to it. */

@@ -91,7 +91,7 @@ interface WenguCardProps {
   readonly created: readonly ObjectRecord[]
 }
 
-export const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
+const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
   const [isClosed, setClosed] = useState(closedPref.read)
   const isMet = reviewLevel({ iterated: iterated.length, created: created.length }) === 3
   const summary = translate("wengu.summary", {

@@ -89,7 +89,7 @@ interface WenguHeatmapProps {
   readonly onPick?: PickDay
 }
 
-export const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
+const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   useLanguage()
   const { iterated, created } = reviewTargets
   const { columns, months, week } = summary

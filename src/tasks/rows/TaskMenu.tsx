@@ -229,7 +229,7 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
   )
 }
 
-export const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
+const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
   <Menu defaultOpen={defaultOpen} {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
     <MenuContent align="end" className="w-72" onCloseAutoFocus={event => event.preventDefault()}>

@@ -14,7 +14,7 @@ type PageAddress = Pick<URL, "protocol" | "origin">
 const pageAddress = (): PageAddress => globalThis.location ?? { protocol: "", origin: "" }
 
 /** A page from a file or a shell's own scheme has no address that others could open. */
-export const webOrigin = (page = pageAddress()): string =>
+const webOrigin = (page = pageAddress()): string =>
   /^https?:$/.test(page.protocol) ? page.origin : deployment.webOrigin
 
 /** Links to these origins lead into the application. */

@@ -20,7 +20,7 @@ export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | 
   return isDayString(date) ? date : null
 }
 
-export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
+const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
   const notes = new Map<string, ObjectRecord>()
   for (const object of objects) {
     const day = isLive(object) && dailyNoteDay(object)
@@ -33,7 +33,7 @@ export const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, O
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
 /** Periods that have a note. In earlier versions it was an ordinary one, known by its title. */
-export const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string> => {
+const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string> => {
   const keys = new Set<string>()
   for (const object of objects) {
     if (!isLive(object)) continue
