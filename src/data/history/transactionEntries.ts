@@ -123,6 +123,6 @@ const undoEntryFromToast = (entry: HistoryEntry, run: () => void): void => {
 /** Tells the user when a step no longer fits the outline. */
 export const watchHistoryFailures = (): void =>
   setHistoryFailureHandler(({ error, objectId, part, direction }) => {
-    showToast(translate("errors.historyStale"), { kind: "warning" })
-    reporter.reportError(error, { stage: `history-${direction}`, objectId, part })
+    showToast(translate("errors.historyStale"), { kind: "warning", id: "history-stale" })
+    if (error) reporter.reportError(error, { stage: `history-${direction}`, objectId, part })
   })

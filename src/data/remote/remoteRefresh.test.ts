@@ -50,6 +50,35 @@ test("the echo of one's own edit redraws nothing, and undo still works", async (
   expect(linesOf(client, note)).toEqual(["one", "two"])
 })
 
+test("undo in a note that another device has changed takes back nothing in other notes, and says so", async () => {
+  const [a, b] = await openDevices()
+  const letter = await createNote(a, "Letter", line("Dear"))
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a], letter)
+  await openOn([a, b], note)
+  a.data.watchHistoryFailures()
+  const [one, two] = topBlocks(a, note)
+  write(a, letter, topBlocks(a, letter)[0]!, "Dear Tom, a long letter")
+  write(a, note, one!, "")
+  await settle(a)
+  write(b, note, two!, "two, by B")
+  await shows(a, note, "", "two, by B")
+  const toasts: string[] = []
+  a.data.setToaster({ show: ({ id }) => toasts.push(id), dismiss: () => {} })
+  a.data.undo()
+  a.data.undo()
+  expect(linesOf(a, letter)).toEqual(["Dear Tom, a long letter"])
+  expect(toasts).toEqual(["history-stale", "history-stale"])
+
+  // What is written since can be undone, and in the letter its own steps.
+  write(a, note, one!, "new")
+  a.data.undo()
+  expect(linesOf(a, note)).toEqual(["", "two, by B"])
+  await a.data.openNote(letter)
+  a.data.undo()
+  expect(linesOf(a, letter)).toEqual(["Dear"])
+})
+
 test("a line changes under nobody's caret, and what both wrote there is told as a conflict", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))

@@ -377,7 +377,7 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
 
 test("no step takes away or doubles a line that lives in another note by now", () => {
   const failures: string[] = []
-  setHistoryFailureHandler(({ objectId }) => failures.push(objectId))
+  setHistoryFailureHandler(({ objectId, error }) => error && failures.push(objectId))
   setTree("other", treeFromSpecs([line("x")], 0))
   const moveAway = () => {
     dispatch({ type: "delete", ids: ["d"] })

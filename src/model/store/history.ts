@@ -223,6 +223,20 @@ export const nextEntry = (
 }
 
 /**
+ * Whoever undoes means the last step in the note in front of them. When that was lost, no older one of a
+ * note out of sight is undone in its place. Answers the note that is in the way.
+ */
+export const lostBefore = (
+  { panes, lostSteps }: Pick<OutlineState, "panes" | "lostSteps">,
+  entry: HistoryEntry | null,
+): string | undefined => {
+  const shown = Array.from(panes.values(), ({ objectId }) => objectId)
+  if (entry && (entry.transaction || shown.includes(entry.objectId))) return undefined
+  const isLater = (time = Number.NEGATIVE_INFINITY) => time > (entry?.time ?? 0)
+  return shown.find(id => isLater(lostSteps.get(id)))
+}
+
+/**
  * The fields after an entry, the newest of its stack, was undone or redone. Throws when its patches
  * no longer fit the outlines.
  */

@@ -10,7 +10,8 @@ type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
 type ShowBlock = (pane: string, id: string) => void
 
 interface HistoryFailure {
-  readonly error: unknown
+  /** Absent when the step was lost already, as another device had changed the note. */
+  readonly error?: unknown
   readonly objectId: string
   readonly part: ObjectPart
   readonly direction: "undo" | "redo"

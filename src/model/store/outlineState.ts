@@ -50,6 +50,8 @@ export interface OutlineState {
   /** Newest last, as in the redo stack. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
+  /** For each object whose steps were dropped: when the newest of them was made. */
+  readonly lostSteps: ReadonlyMap<string, number>
 }
 
 export type SaveState = "loading" | "saving" | "saved" | "unsaved" | "error" | "memory"
@@ -148,6 +150,7 @@ export const initialOutlineState: OutlineState = {
   saveError: null,
   undoStack: [],
   redoStack: [],
+  lostSteps: new Map(),
 }
 
 /** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */

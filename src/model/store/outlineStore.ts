@@ -23,6 +23,7 @@ import {
   applyEntry,
   changeOfPart,
   type HistoryDirection,
+  lostBefore,
   nextEntry,
   recordEdit,
   recordParts,
@@ -360,7 +361,10 @@ const stepHistory = (direction: HistoryDirection): boolean => {
   if (getState().mergeBusy) return false
   const { entry, stacks } = nextEntry(getState(), direction)
   setState(stacks)
+  const lost = direction === "undo" ? lostBefore(getState(), entry) : undefined
+  if (lost !== undefined) historyFailed({ objectId: lost, part: "notes", direction })
   if (!entry) return false
+  if (lost !== undefined) return true
   if (entry.transaction) {
     // It moves its entry between the stacks itself, once its work has succeeded.
     entry.transaction[direction]()
@@ -417,4 +421,11 @@ const stepsWith = (state: OutlineState, objectIds: Iterable<string>) => {
 
 /** For outlines that were replaced from outside: their steps no longer fit. */
 export const dropHistory = (objectIds: Iterable<string>): void =>
-  setState(state => withoutEntries(state, stepsWith(state, objectIds)))
+  setState(state => {
+    const goes = stepsWith(state, objectIds)
+    const lost = state.undoStack.filter(goes).map(({ objectId, time }) => [objectId, time] as const)
+    return {
+      ...withoutEntries(state, goes),
+      ...(lost.length > 0 && { lostSteps: new Map([...state.lostSteps, ...lost]) }),
+    }
+  })
