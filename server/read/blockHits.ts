@@ -3,7 +3,7 @@ import { contentSearchText } from "#model/content/contentText.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import type { LiveNote } from "./liveNotes.ts"
+import type { LiveNote, Reader } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
 /** A block that matched: its row, its text as people read it, and the note that it stands in. */
@@ -31,17 +31,46 @@ const selectTitle = perStore(({ db }) =>
     .pluck(),
 )
 
-export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit => {
-  const row = selectBlock(store).get(blockId)!
+export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit | null => {
+  const row = selectBlock(store).get(blockId)
+  if (!row) return null
   const titleOf = (id: string) => selectTitle(store).get(id, row.space_id ?? null)
   const text = contentSearchText(readContent(row.content), titleOf)
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 
+/** An answer has room for some thousand long blocks. More would take the memory of everyone. */
+const mostCharacters = 16_000_000
+
+const createRoom = () => {
+  let characters = 0
+  return ({ content, props }: Row): boolean => {
+    characters += String(content).length + String(props).length
+    return characters <= mostCharacters
+  }
+}
+
+/** Those that fit into an answer. A block that has gone since it was found is left out. */
+export const readHits = (
+  { store }: Reader,
+  found: readonly (readonly [blockId: string, note: LiveNote])[],
+): readonly BlockHit[] => {
+  const hasRoom = createRoom()
+  const hits: BlockHit[] = []
+  for (const [id, note] of found) {
+    const hit = readHit(store, id, note)
+    if (!hit) continue
+    if (!hasRoom(hit)) break
+    hits.push(hit)
+  }
+  return hits
+}
+
 /** Nobody nests deeper; endless ways up would take all memory, once for each hit. */
 const mostAbove = 100
 
-export const withAncestors = (store: Store, rows: readonly BlockHit[]): HitsInContext => {
+export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): HitsInContext => {
+  const hasRoom = createRoom()
   const known = new Map<string, Row | undefined>()
   const read = (id: string) => {
     if (!known.has(id)) known.set(id, selectBlock(store).get(id))
@@ -52,7 +81,7 @@ export const withAncestors = (store: Store, rows: readonly BlockHit[]): HitsInCo
     let { parent_id: parentId } = hit as Row
     while (typeof parentId === "string" && above.length < mostAbove) {
       const parent = read(parentId)
-      if (!parent) break
+      if (!parent || !hasRoom(parent)) break
       above.push({ ...parent, hit: hit.id, depth: above.length + 1 })
       parentId = parent.parent_id
     }

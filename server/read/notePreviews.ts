@@ -15,11 +15,13 @@ export interface PreviewLine {
 }
 
 const statements = perStore(({ db }) => {
-  const notesBlocks = `SELECT id, parent_id, kind, content FROM blocks
+  const ofNote = `FROM blocks
     WHERE object_id = ? AND deleted_at IS NULL AND coalesce(part, 'notes') = 'notes'`
   return {
-    any: db.prepare<[string], Row>(notesBlocks),
-    inOrder: db.prepare<[string], Row>(`${notesBlocks} ORDER BY sort_key`),
+    any: db.prepare<[string], Row>(`SELECT id, kind, content ${ofNote}`),
+    // A preview needs the text of a few.
+    inOrder: db.prepare<[string], Row>(`SELECT id, parent_id, kind ${ofNote} ORDER BY sort_key`),
+    content: db.prepare<[string], string>("SELECT content FROM blocks WHERE id = ?").pluck(),
   }
 })
 
@@ -30,7 +32,8 @@ const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "te
 
 /** The note's text as read from the top, links by the titles of what they lead to. */
 export const previewLines = (store: Store, objectId: string, max: number): PreviewLine[] => {
-  const blocks = statements(store).inOrder.all(objectId)
+  const sql = statements(store)
+  const blocks = sql.inOrder.all(objectId)
   const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
   const spaceId = store.readRow("objects", objectId)?.space_id
   const titleOf = (id: string) => {
@@ -52,7 +55,10 @@ export const previewLines = (store: Store, objectId: string, max: number): Previ
   }
   addBelow(null)
   for (let block = waiting.pop(); block && lines.length < max; block = waiting.pop()) {
-    const text = contentSearchText(labelled(readContent(block.content))).slice(0, longestLine)
+    const text = contentSearchText(labelled(readContent(sql.content.get(block.id)))).slice(
+      0,
+      longestLine,
+    )
     if (text) lines.push({ kind: kindOf(block), text })
     addBelow(block.id)
   }

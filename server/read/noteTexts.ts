@@ -6,7 +6,7 @@ import { createTurns } from "../fairness/turns.ts"
 import { bodyBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import { liveNotesOf, titlesOf } from "./liveNotes.ts"
+import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { readContent } from "./readContent.ts"
 
 /** A block that reads as something: its text in lower case, on one line. */
@@ -35,58 +35,148 @@ const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => 
   }
 }
 
+interface StoredText {
+  readonly id: string
+  readonly content: string | null
+}
+
+const toText = ({ id, content }: StoredText): BlockText[] => {
+  const nodes = readContent(content)
+  const text = contentSearchText(nodes).toLowerCase()
+  const withTitles = textWithTitles(nodes)
+  if (withTitles) return [{ id, text, textWithTitles: withTitles }]
+  return text ? [{ id, text }] : []
+}
+
+/**
+ * In characters, of one or two bytes. Ten years of notes have some millions; whoever has more waits for
+ * the disk, and nobody else does.
+ */
+const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, atOnce: 1_000_000 }
+
+/** What a text takes beside its characters, and once more for the titles in it. */
+const sizeOf = ({ text, textWithTitles: withTitles }: BlockText): number =>
+  (withTitles ? 4 : 1) * text.length + 100
+
+/** What is kept of one account. */
+interface Holding {
+  readonly objectIds: Set<string>
+  size: number
+}
+
+interface Kept {
+  readonly texts: readonly BlockText[]
+  readonly size: number
+  readonly holding: Holding
+}
+
 /**
  * The texts of notes, held in memory. Looking through a hundred thousand blocks this way takes some
  * milliseconds whatever is looked for. A full-text index takes ten times as long for what stands in
  * most of them, and makes every write dearer.
  */
 const cacheOf = perStore(store => {
-  const blocks = store.db.prepare<[string], { id: string; content: string | null }>(
-    `SELECT id, content FROM blocks WHERE object_id = ? AND deleted_at IS NULL
-     ORDER BY updated_at DESC, sort_key`,
-  )
-  const texts = new Map<string, readonly BlockText[]>()
+  const kept = new Map<string, Kept>()
+  /** By account, the one that was in use last at the end. */
+  const holdings = new Map<string, Holding>()
+  let total = 0
+
+  const drop = (objectId: string): void => {
+    const { size = 0, holding } = kept.get(objectId) ?? {}
+    if (!holding) return
+    kept.delete(objectId)
+    holding.objectIds.delete(objectId)
+    holding.size -= size
+    total -= size
+  }
+  const forget = (accountId: string): void => {
+    for (const id of holdings.get(accountId)?.objectIds ?? []) drop(id)
+    holdings.delete(accountId)
+  }
+  const holdingOf = (accountId: string): Holding => {
+    let holding = holdings.get(accountId)
+    if (!holding) holdings.set(accountId, (holding = { objectIds: new Set(), size: 0 }))
+    return holding
+  }
   const bodies = bodyBucket("")
   store.onCommit(buckets => {
     for (const bucket of buckets) {
-      if (bucket.startsWith(bodies)) texts.delete(bucket.slice(bodies.length))
+      if (bucket.startsWith(bodies)) drop(bucket.slice(bodies.length))
     }
   })
-  const read = (objectId: string): readonly BlockText[] =>
-    blocks.all(objectId).flatMap(({ id, content }) => {
-      const nodes = readContent(content)
-      const text = contentSearchText(nodes).toLowerCase()
-      const withTitles = textWithTitles(nodes)
-      if (withTitles) return [{ id, text, textWithTitles: withTitles }]
-      return text ? [{ id, text }] : []
-    })
-  return { texts, read }
+
+  return {
+    forget,
+    get: (objectId: string) => kept.get(objectId)?.texts,
+    noteUse: (accountId: string): void => {
+      const holding = holdingOf(accountId)
+      holdings.delete(accountId)
+      holdings.set(accountId, holding)
+    },
+    /** Unless the account has as much as it may. */
+    keep: (accountId: string, objectId: string, texts: readonly BlockText[]): void => {
+      const holding = holdingOf(accountId)
+      const size = texts.reduce((sum, text) => sum + sizeOf(text), 100)
+      if (holding.size + size > limits.ofAccount) return
+      drop(objectId)
+      kept.set(objectId, { texts, size, holding })
+      holding.objectIds.add(objectId)
+      holding.size += size
+      total += size
+      for (const id of holdings.keys()) {
+        if (total <= limits.ofAll || id === accountId) break
+        forget(id)
+      }
+    },
+  }
 })
 
-/** Of one object, the block that was changed last first. */
-export const textsOf = (store: Store, objectId: string): readonly BlockText[] => {
-  const { texts, read } = cacheOf(store)
-  const known = texts.get(objectId)
-  if (known) return known
-  const found = read(objectId)
-  texts.set(objectId, found)
-  return found
-}
-
-/** To be awaited before a look through many notes, so that nobody waits while they are read. */
-export const readTexts = async (
-  store: Store,
-  notes: readonly { readonly id: string }[],
-  titleOf: TitleOf,
-): Promise<void> => {
-  const { texts } = cacheOf(store)
-  const takeBreak = createBreaks()
-  for (const { id } of notes) {
-    if (texts.has(id)) continue
-    await takeBreak()
-    if (!store.db.open) return
-    for (const { textWithTitles } of textsOf(store, id)) textWithTitles?.(titleOf)
+const statements = perStore(({ db }) => {
+  const ofNote = "FROM blocks WHERE object_id = ? AND deleted_at IS NULL"
+  const lastFirst = "ORDER BY updated_at DESC, sort_key"
+  return {
+    bytes: db.prepare<[string], number>(`SELECT total(octet_length(content)) ${ofNote}`).pluck(),
+    all: db.prepare<[string], StoredText>(`SELECT id, content ${ofNote} ${lastFirst}`),
+    ids: db.prepare<[string], string>(`SELECT id ${ofNote} ${lastFirst}`).pluck(),
+    one: db.prepare<[string], StoredText>("SELECT id, content FROM blocks WHERE id = ?"),
   }
+})
+
+/**
+ * Of one object, the block that was changed last first; in pieces, between which others can have their
+ * answers. Hardly any note has more than one.
+ */
+export function* textsOf(
+  { store, account }: Reader,
+  objectId: string,
+): Generator<readonly BlockText[]> {
+  const cache = cacheOf(store)
+  const known = cache.get(objectId)
+  if (known) {
+    yield known
+    return
+  }
+  const sql = statements(store)
+  if (sql.bytes.get(objectId)! <= limits.atOnce) {
+    const texts = sql.all.all(objectId).flatMap(toText)
+    cache.keep(account.id, objectId, texts)
+    yield texts
+    return
+  }
+  let piece: BlockText[] = []
+  let size = 0
+  for (const id of sql.ids.all(objectId)) {
+    const block = sql.one.get(id)
+    for (const text of block ? toText(block) : []) {
+      piece.push(text)
+      size += sizeOf(text)
+    }
+    if (size < limits.atOnce) continue
+    yield piece
+    piece = []
+    size = 0
+  }
+  yield piece
 }
 
 /** Devices that are open come at least once an hour, for a new token. */
@@ -95,22 +185,32 @@ const unusedMs = 2 * 3_600_000
 const usersOf = perStore(store => {
   const lastUses = new Map<string, NodeJS.Timeout>()
   const turns = createTurns()
-  const objects = store.db
-    .prepare<[string], string>(
-      "SELECT id FROM objects WHERE space_id IN (SELECT id FROM spaces WHERE created_by = ?)",
-    )
-    .pluck()
   const forget = (accountId: string) => {
     lastUses.delete(accountId)
-    if (!store.db.open) return
-    for (const id of objects.all(accountId)) cacheOf(store).texts.delete(id)
+    cacheOf(store).forget(accountId)
   }
   return { lastUses, turns, forget }
 })
 
+/** As much as is kept of the account. */
+const readAhead = async (reader: Reader): Promise<void> => {
+  const { store } = reader
+  const takeBreak = createBreaks()
+  const notes = liveNotesOf(reader)
+  const titleOf = titlesOf(notes)
+  for (const { id } of notes) {
+    await takeBreak()
+    if (!store.db.open) return
+    const [texts = []] = textsOf(reader, id)
+    for (const { textWithTitles: read } of texts) read?.(titleOf)
+    if (!cacheOf(store).get(id)) return
+  }
+}
+
 /** Reads the texts of an account that is in use before it searches, and drops them after its last use. */
 export const keepTextsFor = (store: Store, account: Account): void => {
   const { lastUses, turns, forget } = usersOf(store)
+  cacheOf(store).noteUse(account.id)
   const lastUse = lastUses.get(account.id)
   if (lastUse) {
     lastUse.refresh()
@@ -120,9 +220,7 @@ export const keepTextsFor = (store: Store, account: Account): void => {
   // One after another: after a restart all devices come at once.
   turns
     .take("reading", async () => {
-      if (!store.db.open) return
-      const notes = liveNotesOf({ store, account })
-      await readTexts(store, notes, titlesOf(notes))
+      if (store.db.open) await readAhead({ store, account })
     })
     // A search meets the fault again and answers it. Unheard, it would end the server.
     .catch(error => console.error("texts", account.id, error))

@@ -1,9 +1,9 @@
-import { setImmediate as nextTurn } from "node:timers/promises"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { createBreaks } from "../fairness/createBreaks.ts"
 import { perStore } from "../store/perStore.ts"
-import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
+import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
-import { readTexts, textsOf } from "./noteTexts.ts"
+import { textsOf } from "./noteTexts.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
 interface RelatedAnswer {
@@ -62,9 +62,10 @@ const isTelling = (word: string): boolean =>
   /\p{L}/u.test(word) && word.length >= (beginsSpaced(word) ? 4 : 2)
 
 /** The words of a note that may tell its subject, the frequent ones first. */
-const wordsOf = ({ store }: Reader, note: LiveNote): string[] => {
+const wordsOf = (reader: Reader, note: LiveNote): string[] => {
   let text = note.title.toLowerCase()
-  for (const block of textsOf(store, note.id)) {
+  const [latest = []] = textsOf(reader, note.id)
+  for (const block of latest) {
     if (text.length > longestText) break
     text += `\n${block.text}`
   }
@@ -80,6 +81,25 @@ const fewestWords = 5
 
 /** One word in common may be chance; two are enough, and so is a link or a tag. */
 const enoughShared = 2
+
+/** For each word the notes that have it. */
+const notesWith = async (
+  reader: Reader,
+  notes: readonly LiveNote[],
+  words: readonly string[],
+): Promise<readonly ReadonlySet<string>[]> => {
+  const takeBreak = createBreaks()
+  const having = words.map(() => new Set<string>())
+  for (const { id } of notes) {
+    for (const texts of textsOf(reader, id)) {
+      words.forEach((word, index) => {
+        if (texts.some(({ text }) => text.includes(word))) having[index]!.add(id)
+      })
+      await takeBreak()
+    }
+  }
+  return having
+}
 
 /**
  * Notes have to do with each other when they link to each other, or share links, tags or words. What
@@ -121,18 +141,7 @@ export const relatedNotes = async (
   for (const id of tags) {
     share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
   }
-  await readTexts(store, notes, titlesOf(notes))
-  for (const word of words.slice(0, mostWords)) {
-    const having = notes.filter(({ id }) =>
-      textsOf(store, id).some(({ text }) => text.includes(word)),
-    )
-    share(
-      having.map(({ id }) => id),
-      1,
-    )
-    // Each word takes a look through all notes, between which others get their answers.
-    await nextTurn()
-  }
+  for (const ids of await notesWith(reader, notes, words.slice(0, mostWords))) share(ids, 1)
 
   const items = notes
     .filter(note => note !== self && !unrelatedClasses.has(note.class_id))

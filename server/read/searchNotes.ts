@@ -1,8 +1,8 @@
 import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
-import type { Store } from "../store/openStore.ts"
-import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
+import { createBreaks } from "../fairness/createBreaks.ts"
+import { type BlockHit, type HitsInContext, readHits, withAncestors } from "./blockHits.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
-import { type BlockText, readTexts, textsOf } from "./noteTexts.ts"
+import { textsOf } from "./noteTexts.ts"
 
 const phraseOf = (query: string): string => collapseSpace(query.toLowerCase())
 
@@ -16,19 +16,26 @@ const mostWords = 50
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
 
-/** The blocks of a note that hold all the words, the last changed first. */
-const hitsIn = (
-  store: Store,
-  note: LiveNote,
-  words: readonly string[],
-  titleOf: TitleOf,
-): readonly BlockText[] =>
-  words.length > 0
-    ? textsOf(store, note.id).filter(block => {
+type FindHits = (note: LiveNote, words: readonly string[], most: number) => Promise<string[]>
+
+/** Finds the blocks of a note that hold all the words, the last changed first. */
+const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
+  const takeBreak = createBreaks()
+  return async (note, words, most) => {
+    const hits: string[] = []
+    if (words.length === 0) return hits
+    for (const texts of textsOf(reader, note.id)) {
+      for (const block of texts) {
         const text = block.textWithTitles?.(titleOf) ?? block.text
-        return words.every(word => text.includes(word))
-      })
-    : []
+        if (!words.every(word => text.includes(word))) continue
+        hits.push(block.id)
+        if (hits.length >= most) return hits
+      }
+      await takeBreak()
+    }
+    return hits
+  }
+}
 
 /**
  * So many hits of a note stand before those of older notes. The device leaves out the note that is
@@ -41,25 +48,22 @@ export const searchBlocks = async (
   reader: Reader,
   query: string,
   limit: number,
-): Promise<BlockHit[]> => {
-  const { store } = reader
+): Promise<readonly BlockHit[]> => {
   const notes = liveNotesOf(reader)
-  const titleOf = titlesOf(notes)
-  await readTexts(store, notes, titleOf)
+  const hitsIn = hitFinder(reader, titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
-  const choose = (words: readonly string[], perNote: number) => {
+  const choose = async (words: readonly string[], perNote: number) => {
     for (const note of notes) {
       if (chosen.size >= limit) return
-      for (const { id } of hitsIn(store, note, words, titleOf).slice(0, perNote))
-        chosen.set(id, note)
+      for (const id of await hitsIn(note, words, perNote)) chosen.set(id, note)
     }
   }
   const words = wordsOf(query)
   const phrase = phraseOf(query)
-  if (phrase.includes(" ")) choose([phrase], firstHits)
-  choose(words, firstHits)
-  choose(words, limit)
-  return [...chosen].slice(0, limit).map(([id, note]) => readHit(store, id, note))
+  if (phrase.includes(" ")) await choose([phrase], firstHits)
+  await choose(words, firstHits)
+  await choose(words, limit)
+  return readHits(reader, [...chosen].slice(0, limit))
 }
 
 export const countHits = async (
@@ -68,12 +72,13 @@ export const countHits = async (
 ): Promise<{ object_id: string; n: number }[]> => {
   const words = wordsOf(query)
   const notes = liveNotesOf(reader)
-  const titleOf = titlesOf(notes)
-  await readTexts(reader.store, notes, titleOf)
-  return notes.flatMap(note => {
-    const n = hitsIn(reader.store, note, words, titleOf).length
-    return n > 0 ? [{ object_id: note.id, n }] : []
-  })
+  const hitsIn = hitFinder(reader, titlesOf(notes))
+  const counts: { object_id: string; n: number }[] = []
+  for (const note of notes) {
+    const { length: n } = await hitsIn(note, words, Infinity)
+    if (n > 0) counts.push({ object_id: note.id, n })
+  }
+  return counts
 }
 
 export const searchInNotes = async (
@@ -82,14 +87,11 @@ export const searchInNotes = async (
   query: string,
   perNote: number,
 ): Promise<HitsInContext> => {
-  const { store } = reader
   const words = wordsOf(query)
-  const titleOf = titlesOf(liveNotesOf(reader))
-  await readTexts(store, notes, titleOf)
-  const rows = notes.flatMap(note =>
-    hitsIn(store, note, words, titleOf)
-      .slice(0, perNote)
-      .map(({ id }) => readHit(store, id, note)),
-  )
-  return withAncestors(store, rows)
+  const hitsIn = hitFinder(reader, titlesOf(liveNotesOf(reader)))
+  const hits: [string, LiveNote][] = []
+  for (const note of notes) {
+    for (const id of (await hitsIn(note, words, perNote)).slice(0, perNote)) hits.push([id, note])
+  }
+  return withAncestors(reader, readHits(reader, hits))
 }

@@ -3,8 +3,8 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
-import { liveNotesOf, type Reader } from "./liveNotes.ts"
-import { textsOf } from "./noteTexts.ts"
+import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { type BlockText, textsOf } from "./noteTexts.ts"
 import { readContent } from "./readContent.ts"
 import { beginsSpaced } from "./spacedScripts.ts"
 
@@ -25,6 +25,8 @@ const isMentioned = (content: InlineContent, name: string): boolean => {
   return false
 }
 
+const longText = 10_000
+
 /** Blocks of other notes that name a note without a link to it, each with the name that it has. */
 export const unlinkedMentions = async (
   reader: Reader,
@@ -38,18 +40,34 @@ export const unlinkedMentions = async (
     .sort((a, b) => b.text.length - a.text.length)
   const rows: (BlockHit & { readonly name: string })[] = []
   const takeBreak = createBreaks()
-  for (const note of liveNotesOf(reader)) {
-    if (note.id === objectId) continue
-    await takeBreak()
-    for (const { id, text } of textsOf(store, note.id)) {
-      const possible = wanted.filter(({ text: name }) => text.includes(name))
-      if (possible.length === 0) continue
-      const hit = readHit(store, id, note)
-      const content = hit.kind === "code" ? [] : readContent(hit.content)
-      const found = possible.find(({ name }) => isMentioned(content, name))
-      if (found) rows.push({ ...hit, name: found.name })
-      if (rows.length >= limit) return withAncestors(store, rows)
+  const findName = async ({ id, text }: BlockText, note: LiveNote) => {
+    let hit: BlockHit | null = null
+    let content: InlineContent = []
+    for (const { name, text: lowerName } of wanted) {
+      // Hundreds of names take seconds in a text of some megabytes.
+      if (text.length > longText) await takeBreak()
+      if (!text.includes(lowerName)) continue
+      if (!hit) {
+        hit = readHit(store, id, note)
+        if (!hit || hit.kind === "code") return
+        content = readContent(hit.content)
+      }
+      if (!isMentioned(content, name)) continue
+      rows.push({ ...hit, name })
+      return
     }
   }
-  return withAncestors(store, rows)
+  for (const note of liveNotesOf(reader)) {
+    if (note.id === objectId) continue
+    for (const texts of textsOf(reader, note.id)) {
+      for (const text of texts) {
+        const isShort = text.text.length <= longText
+        if (isShort && !wanted.some(name => text.text.includes(name.text))) continue
+        await findName(text, note)
+        if (rows.length >= limit) return withAncestors(reader, rows)
+      }
+      await takeBreak()
+    }
+  }
+  return withAncestors(reader, rows)
 }

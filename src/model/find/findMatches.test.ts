@@ -40,7 +40,7 @@ test.each<[string, string, boolean, number[][]]>([
     ],
   ],
 ])("in %.20j find %.20j", (text, query, matchCase, spans) => {
-  expect(findInText(text, query, matchCase)).toEqual(spans)
+  expect([...findInText(text, query, matchCase)]).toEqual(spans)
 })
 
 const line = (id: string, text: string, more?: Partial<BlockSpec>): BlockSpec => ({

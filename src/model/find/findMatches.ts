@@ -17,14 +17,17 @@ export interface FindMatch {
   readonly to: number
 }
 
-type FindSpans = (text: string) => TextSpan[]
+/** Finds one after another, for those who want only the first. */
+type FindSpans = (text: string) => Iterable<TextSpan>
 
-const findExactly = (text: string, query: string): TextSpan[] => {
-  const spans: TextSpan[] = []
+function* findExactly(text: string, query: string): Generator<TextSpan> {
   for (let from = text.indexOf(query); from >= 0; from = text.indexOf(query, from + query.length)) {
-    spans.push([from, from + query.length])
+    yield [from, from + query.length]
   }
-  return spans
+}
+
+function* findPattern(text: string, pattern: RegExp): Generator<TextSpan> {
+  for (const { 0: found, index } of text.matchAll(pattern)) yield [index, index + found.length]
 }
 
 /** Engines refuse expressions of some ten thousand characters; such a query is pasted text. */
@@ -38,11 +41,10 @@ const spanFinder = (query: string, matchCase: boolean): FindSpans => {
   if (!query || query.includes(objectCharacter)) return () => []
   if (query.length > longestPattern) return text => findExactly(text, query)
   const pattern = new RegExp(escapePattern(query), matchCase ? "gu" : "giu")
-  return text =>
-    Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
+  return text => findPattern(text, pattern)
 }
 
-export const findInText = (text: string, query: string, matchCase: boolean): TextSpan[] =>
+export const findInText = (text: string, query: string, matchCase: boolean): Iterable<TextSpan> =>
   spanFinder(query, matchCase)(text)
 
 export const isSearchable = (kind: string | undefined): boolean => !kindCaps(kind).findSkip
