@@ -1,10 +1,20 @@
-import { afterEach, expect, test } from "vitest"
-import { createAccount, openClient, type TestClient } from "./testClient.ts"
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 
 let server: TestServer
 const clients: TestClient[] = []
 
+const openDevice = async (account: TestAccount) => {
+  const client = await openClient(server, account)
+  clients.push(client)
+  client.data.startAssetUploads(client.data.readLocalAsset)
+  return client
+}
+
+beforeEach(async () => {
+  server = await startTestServer()
+})
 afterEach(async () => {
   await Promise.all(clients.splice(0).map(client => client.close()))
   await server.close()
@@ -43,11 +53,9 @@ const holds = (client: TestClient, expected: object[]) =>
     .toEqual(expected)
 
 test("devices give a server that was restored from a backup what it has lost", async () => {
-  server = await startTestServer()
   const account = await createAccount(server, "Ada")
   const open = async () => {
-    const client = await openClient(server, account)
-    clients.push(client)
+    const client = await openDevice(account)
     for (const id of ["note1", "note2"]) {
       await client.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
     }
@@ -80,4 +88,19 @@ test("devices give a server that was restored from a backup what it has lost", a
   const { db } = server.store!
   expect(db.prepare(select).all()).toEqual([changed, last])
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
+}, 60_000)
+
+test("a file that was added after the backup comes back, also from a device that only looked at it", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  const restore = await server.backUp()
+  const id = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
+  await expect.poll(laptop.data.pendingAssetCount).toBe(0)
+  await phone.data.readAsset(id)
+  laptop.goOffline()
+  await restore()
+  await phone.goOnline()
+  const tablet = await openDevice(account)
+  const read = () => tablet.data.readAsset(id).then(file => file.text(), String)
+  await expect.poll(read, { timeout: 20_000 }).toBe("a picture")
 }, 60_000)

@@ -6,7 +6,7 @@ import { readBody } from "../http/readBody.ts"
 import { languagesOf } from "../http/requestLanguages.ts"
 import type { Route } from "../http/router.ts"
 import { perStore } from "../store/perStore.ts"
-import { restoredFrom } from "../sync/lostOps.ts"
+import { restoredFrom, startOf } from "../sync/lostOps.ts"
 import {
   type Account,
   createAccount,
@@ -159,6 +159,7 @@ export const accountRoutes: readonly Route[] = [
         token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
         restoredFrom: restoredFrom(store, Number(url.searchParams.get("lastOp")) || 0),
+        serverStart: startOf(store),
       }),
   },
 ]

@@ -35,6 +35,15 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
   return json({ exists, url: contentPath(id), headers })
 }
 
+/** Which of these files the server doesn't have, or no longer. */
+const missing = async ({ request, store, account }: SignedInExchange): Promise<Reply> => {
+  const body = await readJson(request)
+  const ids = isRecord(body) && Array.isArray(body.ids) ? body.ids : []
+  if (!ids.every(isAssetId)) throw failure(400, "invalid_asset")
+  const found = await Promise.all(ids.map(id => assetsOf(store).has(account.id, id)))
+  return json({ missing: ids.filter((_, index) => !found[index]) })
+}
+
 const gone = new Set<unknown>(["ECONNRESET", "ERR_STREAM_PREMATURE_CLOSE"])
 
 const receive = async (exchange: SignedInExchange): Promise<Reply> => {
@@ -78,6 +87,7 @@ const digest = { id: null }
 
 export const assetRoutes: readonly Route[] = [
   { method: "POST", path: "/api/assets/presign", handle: presign },
+  { method: "POST", path: "/api/assets/missing", handle: missing },
   { method: "PUT", path: "/api/assets/:id/content", names: digest, handle: receive },
   {
     method: "POST",

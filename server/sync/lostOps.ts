@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 
@@ -13,3 +14,6 @@ export const restoredFrom = (store: Store, lastOfDevice: number): number | null 
   const last = lastKnown(store).get(lastOfDevice) ?? null
   return last === lastOfDevice ? null : last
 }
+
+/** Names this start of the server: whoever meets a new one asks which files it lacks. */
+export const startOf = perStore(() => randomUUID())

@@ -43,6 +43,10 @@ export const readLocalAsset = async (id: string): Promise<File> => {
   return (await assetDirectory()).read(id)
 }
 
+/** All that are on this device. */
+export const localAssetIds = async (): Promise<string[]> =>
+  (await (await assetDirectory()).list()).filter(isAssetId)
+
 /** From this device, else from the server. */
 export const readAsset = async (id: string): Promise<Blob> => {
   const known = await readLocalAsset(id).catch(error => {

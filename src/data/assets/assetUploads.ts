@@ -41,18 +41,27 @@ const waiting = { state: "waiting", progress: 0 } as const
 
 const isQueued = (id: string) => pendingAssets.read().some(asset => asset.id === id)
 
-const enqueue = (asset: PendingAsset) => {
-  refused.delete(asset.id)
-  if (!isQueued(asset.id)) pendingAssets.write([...pendingAssets.read(), asset])
+const enqueue = (assets: readonly PendingAsset[]) => {
+  for (const { id } of assets) refused.delete(id)
+  const queued = pendingAssets.read()
+  const known = new Set(queued.map(({ id }) => id))
+  const added = assets.filter(({ id }) => !known.has(id))
+  if (added.length) pendingAssets.write([...queued, ...added])
 }
 
-export const queueAssetUpload = (id: string, mime: string): void => {
-  enqueue({ id, mime: mime || unknownMime })
-  if (assetUploadStore.getState().uploads.get(id)?.state !== "uploading") {
-    setAssetUpload(id, waiting)
+/** Nobody needs to know the types: whoever shows a file looks into it. */
+export const queueAssetUploads = (ids: readonly string[], mime = unknownMime): void => {
+  enqueue(ids.map(id => ({ id, mime })))
+  for (const id of ids) {
+    if (assetUploadStore.getState().uploads.get(id)?.state !== "uploading") {
+      setAssetUpload(id, waiting)
+    }
   }
   void runAssetUploads()
 }
+
+export const queueAssetUpload = (id: string, mime: string): void =>
+  queueAssetUploads([id], mime || undefined)
 
 /** Uploads what is queued, now and whenever the network returns. */
 export const startAssetUploads = (reader: AssetReader): void => {
@@ -70,7 +79,7 @@ export const startAssetUploads = (reader: AssetReader): void => {
 
 /** For the user, who may have made room on the server: also takes up what was refused. */
 export const retryFailedUploads = (): void => {
-  for (const asset of [...refused.values()]) enqueue(asset)
+  enqueue([...refused.values()])
   retryQueued()
 }
 

@@ -9,6 +9,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
+import { returnLostFiles } from "../assets/returnFiles.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
 import { lastOpToTell, sendLostRows } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
@@ -131,8 +132,9 @@ const requestCredentials = async (): Promise<PowerSyncCredentials> => {
     { onUnauthorized: () => markSessionExpired("credentials") },
   )
   if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
-  const answer = (await response.json()) as PowerSyncCredentials
+  const answer = (await response.json()) as PowerSyncCredentials & { serverStart?: unknown }
   await sendLostRows(syncDatabase, answer)
+  returnLostFiles(answer.serverStart)
   return { endpoint: answer.endpoint, token: answer.token }
 }
 
