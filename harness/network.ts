@@ -21,6 +21,8 @@ export interface Network {
    * is lost, and the network is cut.
    */
   loseAnswerTo(text: string): Promise<void>
+  /** Until `restore` requests are answered, but nothing comes over web sockets. */
+  muteSockets(): void
   close(): void
 }
 
@@ -30,6 +32,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
   let up = true
   let delayMs = 0
   let bytesPerSecond = Number.POSITIVE_INFINITY
+  let isMuted = false
   let losing: { readonly text: string; readonly lost: () => void } | null = null
 
   const cut = () => {
@@ -47,6 +50,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     if (!up) return client.destroy()
     const server = connect(port, "127.0.0.1")
     let awaited = false
+    let isWebSocket = false
     let sending = Promise.resolve()
     for (const [socket, other] of [
       [client, server],
@@ -70,6 +74,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
       server.resume()
     }
     client.on("data", bytes => {
+      isWebSocket ||= /upgrade: websocket/i.test(bytes.toString("latin1", 0, 1000))
       awaited ||= losing !== null && bytes.includes(losing.text)
       later(() => {
         if (!server.write(bytes)) client.pause()
@@ -83,6 +88,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
         cut()
         return lost()
       }
+      if (isMuted && isWebSocket) return
       if (isNarrow()) {
         server.pause()
         sending = sending.then(() => trickle(bytes))
@@ -105,6 +111,10 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     restore: () => {
       up = true
       losing = null
+      isMuted = false
+    },
+    muteSockets: () => {
+      isMuted = true
     },
     slowDown: ms => {
       delayMs = Math.max(delayMs, ms)

@@ -104,3 +104,26 @@ test("a file that was added after the backup comes back, also from a device that
   const read = () => tablet.data.readAsset(id).then(file => file.text(), String)
   await expect.poll(read, { timeout: 20_000 }).toBe("a picture")
 }, 60_000)
+
+test("what a server took in its last moment, and sent to nobody, comes back", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await insertNote(laptop, "note1")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  for (const id of ["note1", "note2"]) {
+    await laptop.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
+  }
+  const restore = await server.backUp()
+  laptop.network.muteSockets()
+  await change(laptop, "note1", "Written last")
+  await insertNote(laptop, "note2")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  await restore()
+  await laptop.goOnline()
+  const expected = [
+    { id: "note1", title: "Written last", line: "Written last" },
+    { id: "note2", title: "Title of note2", line: "first" },
+  ]
+  const onServer = () => server.store!.db.prepare(select).all()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
+  await holds(laptop, expected)
+}, 60_000)

@@ -2,6 +2,10 @@ import { randomUUID } from "node:crypto"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 
+export const lastOp = perStore(({ db }) =>
+  db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck(),
+)
+
 const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
 )

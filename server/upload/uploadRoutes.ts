@@ -3,7 +3,7 @@ import { createTurns } from "../fairness/turns.ts"
 import { failure, json, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
-import { restoredFrom } from "../sync/lostOps.ts"
+import { lastOp, restoredFrom } from "../sync/lostOps.ts"
 import { handleUpload } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -35,7 +35,8 @@ export const uploadRoutes: readonly Route[] = [
       const lost = restoredFrom(store, Number(request.headers["x-last-op"]) || 0)
       if (lost !== null) return json({ restoredFrom: lost }, 409)
       try {
-        return json(await commitTogether(store, () => handleUpload(store, account, body)))
+        const answer = await commitTogether(store, () => handleUpload(store, account, body))
+        return json({ ...answer, lastOp: lastOp(store).get() })
       } catch (error) {
         if (error instanceof MalformedUpload) throw failure(400, error.message)
         throw error

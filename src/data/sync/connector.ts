@@ -11,7 +11,7 @@ import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { returnLostFiles } from "../assets/returnFiles.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
-import { lastOpToTell, sendLostRows } from "./restoredServer.ts"
+import { lastOpToTell, rememberUploaded, sendLostRows } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
@@ -29,10 +29,16 @@ const isMarked = async (
   txId !== undefined &&
   (await database.getOptional(`SELECT 1 FROM ${table} WHERE tx_id = ?`, [txId])) !== null
 
-/** The answer's list of results; null when this is no answer of our server. */
-const readResults = async (response: Response): Promise<readonly UploadResult[] | null> => {
+interface UploadAnswer {
+  readonly results: readonly UploadResult[]
+  /** What the server had done by then. */
+  readonly lastOp?: unknown
+}
+
+/** Null when this is no answer of our server. */
+const readAnswer = async (response: Response): Promise<UploadAnswer | null> => {
   const body: unknown = await response.json().catch(() => null)
-  return isRecord(body) && Array.isArray(body.results) ? body.results : null
+  return isRecord(body) && Array.isArray(body.results) ? (body as unknown as UploadAnswer) : null
 }
 
 /** The user is told of notes, not of blocks. */
@@ -108,14 +114,16 @@ const uploadTransaction = async (
   ) {
     return
   }
-  const results = response.ok ? await readResults(response) : null
-  if (!results) {
+  const answer = response.ok ? await readAnswer(response) : null
+  if (!answer) {
     if (!response.ok) handleUploadStatus(response.status, operationId, ops.length)
     recordUploadFailure(operationId, ops.length, response.status, true)
     throw new Error(`upload ${response.status}`)
   }
 
   recordUploadSuccess()
+  rememberUploaded(answer.lastOp)
+  const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
   // Whatever became of each row, the server has settled it and sends its own version back.

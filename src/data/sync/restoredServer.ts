@@ -5,14 +5,25 @@
 
 import { type SyncedTableSpec, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
+
+/**
+ * The last operation that the server had done when it took an upload. What was uploaded comes back only
+ * later, and until then this alone tells that the server had it.
+ */
+const uploadedOp = storedText("plenk-os:uploaded-op")
+
+export const rememberUploaded = (op: unknown): void => {
+  if (typeof op === "number") uploadedOp.write(String(op))
+}
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
   const { op } = await database.get<{ op: number }>(
     "SELECT coalesce(max(last_op), 0) AS op FROM ps_buckets",
   )
-  return op
+  return Math.max(op, Number(uploadedOp.read()))
 }
 
 const mostAtOnce = 90_000
@@ -20,18 +31,30 @@ const mostAtOnce = 90_000
 /** What came up to here has been queued again. */
 let settledOp = 0
 
-/** The last operation that came from the server, by which it sees what it has lost; 0 once that is settled. */
+/** The last operation of the server that is known here, by which it sees what it has lost; 0 once that is settled. */
 export const lastOpToTell = async (database: SyncDatabase): Promise<number> => {
   const op = await lastOp(database)
   return op === settledOp ? 0 : op
 }
 
-const rowJson = (table: string, { writable = [], versioned }: SyncedTableSpec): string => {
-  const members = writable.map(name => `'${name}', data ->> '${name}'`)
-  if (versioned) members.push("'base_version', data ->> 'version'")
+/** Each row is changed as a whole. `read` is how its columns are read. */
+const lostRows = (
+  table: string,
+  { writable = [], versioned }: SyncedTableSpec,
+  id: string,
+  read: (column: string) => string,
+  from: string,
+): string[] => {
+  const members = writable.map(name => `'${name}', ${read(name)}`)
+  if (versioned) members.push(`'base_version', ${read("version")}`)
   // A block that is there already is merged like a change of it.
   if (table === "blocks") members.push("'__before', json_object('content', '[]')")
-  return `json_object(${members.join(", ")})`
+  // An object that is there already takes only changes.
+  const kinds = table === "objects" ? ["PUT", "PATCH"] : ["PUT"]
+  return kinds.map(
+    kind => `INSERT INTO powersync_crud (op, id, type, data)
+      SELECT '${kind}', ${id}, '${table}', json_object(${members.join(", ")}) FROM ${from}`,
+  )
 }
 
 /** Queues the rows that the server says it has lost, as it once sent them. False when there are none. */
@@ -45,21 +68,28 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     for (const [table, spec] of syncedTableEntries) {
       // Refusals are the server's own to note.
       if (!spec.writable || table === "rejected_changes") continue
-      // An object that is there already takes only changes.
-      for (const kind of table === "objects" ? ["PUT", "PATCH"] : ["PUT"]) {
-        await tx.execute(
-          `INSERT INTO powersync_crud (op, id, type, data)
-          SELECT '${kind}', row_id, '${table}', ${rowJson(table, spec)} FROM ps_oplog
-          WHERE row_type = '${table}' AND op_id > ?`,
-          [restoredFrom],
-        )
-      }
+      const received = lostRows(
+        table,
+        spec,
+        "row_id",
+        column => `data ->> '${column}'`,
+        `ps_oplog WHERE row_type = '${table}' AND op_id > ${restoredFrom}`,
+      )
+      // It may have taken these as well, and had no time to send them back.
+      const written = lostRows(
+        table,
+        spec,
+        "id",
+        column => column,
+        `${table} WHERE id IN (SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}')`,
+      )
+      for (const statement of [...received, ...written]) await tx.execute(statement)
     }
     // The server takes no more at once. Transactions that people made have positive numbers.
-    await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = -1 - id / ? WHERE id > ?`, [
-      mostAtOnce,
-      waiting,
-    ])
+    await tx.execute(
+      `UPDATE ${uploadQueueTable} SET tx_id = -1 - CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
+      [waiting],
+    )
     // What has been waiting builds on them, and goes behind them.
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
