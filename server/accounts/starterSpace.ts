@@ -7,6 +7,9 @@ import type { Account } from "./accounts.ts"
 
 const homeTitle: Texts = ["首页", "首頁", "Home"]
 
+/** Nobody has given the home note another name. */
+export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
+
 /** What a new account finds: its user row, and a space with an empty home note. */
 export const createStarterSpace = (store: Store, account: Account, language: Language): void => {
   const now = new Date().toISOString()

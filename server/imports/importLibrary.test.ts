@@ -4,6 +4,7 @@ import { uploadPackage } from "../../harness/importPackages.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { assetsOf } from "../assets/assetStore.ts"
 
 let server: TestServer
 
@@ -157,4 +158,103 @@ test("an exported library is the same in an empty account, and brings nothing tw
   expect(libraryOf(eve)).toEqual(library)
   await importInto(ada, content)
   expect(libraryOf(ada)).toEqual(library)
+})
+
+/** The live notes of an account, each with its lines. */
+const notesOf = (account: TestAccount): string[] => {
+  const space = spaceOf(server.store!, { id: account.id, name: "" })
+  return server
+    .store!.db.prepare<[string], string>(
+      `SELECT title || ': ' || group_concat(coalesce(text, ''), ', ') FROM (
+         SELECT objects.id, title, content ->> '$[0].text' AS text
+         FROM objects LEFT JOIN blocks ON object_id = objects.id AND blocks.deleted_at IS NULL
+         WHERE objects.space_id = ? AND objects.deleted_at IS NULL AND purged_at IS NULL
+           AND class_id <> 'RootTag' ORDER BY sort_key
+       ) GROUP BY id ORDER BY title`,
+    )
+    .pluck()
+    .all(space)
+}
+
+let operations = 0
+
+const change = async (account: TestAccount, ...ops: readonly object[]): Promise<void> => {
+  const body = { operationId: `b:${++operations}`, ops }
+  const { results } = await answerOf(account, "/api/sync/upload", body)
+  expect((results as { status: string }[]).map(({ status }) => status)).toEqual(
+    ops.map(() => "applied"),
+  )
+}
+
+const homeOf = (account: TestAccount) => {
+  const { db } = server.store!
+  const find = (sql: string, id: string) => db.prepare<[string], string>(sql).pluck().get(id)!
+  const space = spaceOf(server.store!, { id: account.id, name: "" })
+  const home = find("SELECT home_object_id FROM spaces WHERE id = ?", space)
+  return { home, firstLine: find("SELECT id FROM blocks WHERE object_id = ?", home) }
+}
+
+const writeLine = (id: string, text: string) => ({
+  op: "PATCH",
+  table: "blocks",
+  id,
+  data: { content: textContent(text) },
+})
+
+test("what is written in Home while a library arrives stays, and so does a new name", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Ann", "en"),
+    await createAccount(server, "Bea", "en"),
+  ]
+  await fill(ann)
+  await change(ann, writeLine(homeOf(ann).firstLine, "from before"))
+  const content = await exported(ann)
+  const { home, firstLine } = homeOf(bea)
+  const assets = assetsOf(server.store!)
+  const { has } = assets
+  let written: Promise<void> | undefined
+  vi.spyOn(assets, "has").mockImplementation((...asked) => {
+    written ??= change(bea, writeLine(firstLine, "my first words"), {
+      op: "PATCH",
+      table: "objects",
+      id: home,
+      data: { title: "Start" },
+    })
+    return has(...asked)
+  })
+  await importInto(bea, content).finally(() => vi.restoreAllMocks())
+  await written
+  expect(notesOf(bea)).toEqual(["Plan: Week, ", "Start: my first words, from before"])
+})
+
+test("a day that both libraries have is one note, with the lines of both", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Cleo", "en"),
+    await createAccount(server, "Dora", "en"),
+  ]
+  const addDay = async (account: TestAccount, tag: string, ...texts: readonly string[]) => {
+    const space_id = spaceOf(server.store!, { id: account.id, name: "" })
+    const [object_id, tagId] = [randomUUID(), randomUUID()]
+    const put = (table: string, id: string, data: object) => ({
+      ...{ op: "PUT", table, id },
+      data: { space_id, ...data },
+    })
+    const properties = JSON.stringify({ date: "2026-03-04", tags: [tagId] })
+    await change(
+      account,
+      put("objects", tagId, { title: tag, class_id: "RootTag", properties: "{}" }),
+      put("objects", object_id, { title: "2026-03-04", class_id: "RootDailyNote", properties }),
+      ...texts.map((text, at) => {
+        const place = { object_id, part: "notes", sort_key: `a${at}`, kind: "text" }
+        return put("blocks", randomUUID(), { ...place, content: textContent(text) })
+      }),
+    )
+  }
+  await addDay(ann, "there", "one", "two")
+  await addDay(bea, "here", "own", "words")
+  const content = await exported(ann)
+  for (const _ of "12") {
+    await importInto(bea, content)
+    expect(notesOf(bea)).toEqual(["2026-03-04: own, words, one, two", "Home: "])
+  }
 })

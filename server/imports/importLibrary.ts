@@ -154,11 +154,13 @@ async function* newObjects(library: Library): AsyncGenerator<LibraryRow> {
   }
 }
 
+const placeOf = ({ part, sort_key: key }: Json): string => `${part} ${key}`
+
 /** Parents first; what hangs under nothing, or under itself, comes to the top. */
 const topDown = (blocks: readonly Json[]): Json[] => {
   const byParent = new Map<unknown, Json[]>()
   const own = new Set(blocks.map(({ id }) => id))
-  for (const block of blocks) {
+  for (const block of blocks.toSorted((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1))) {
     const parent = own.has(block.parent_id) ? block.parent_id : null
     const siblings = byParent.get(parent)
     if (siblings) siblings.push(block)
@@ -200,8 +202,14 @@ async function* newBlocks(
   library: Library,
   fresh: ReadonlySet<string>,
 ): AsyncGenerator<LibraryBlock> {
-  const { store, files, known } = library
+  const { store, spaceId, files, known } = library
+  let above: Json = {}
   for await (const row of byObject(files.rows("blocks"))) {
+    const isSibling = (["object_id", "part", "parent_id"] as const).every(
+      column => above[column] === row[column],
+    )
+    const behind = isSibling ? known.ids.get(String(above.id)) : undefined
+    above = row
     const [id, objectId] = [known.ids.get(String(row.id)), known.ids.get(String(row.object_id))]
     if (id === undefined || objectId === undefined) continue
     // What was deleted here after an earlier import stays deleted.
@@ -209,7 +217,12 @@ async function* newBlocks(
     const parent = typeof row.parent_id === "string" ? (known.ids.get(row.parent_id) ?? null) : null
     const place = { ...row, object_id: objectId, parent_id: parent }
     const op = opOf(library, "blocks", id, place, blockColumns)
-    if (op) yield { op, times: timesOf(row), objectId }
+    if (!op) continue
+    const isOwn = [row.object_id, importedId(spaceId, "library", String(row.object_id))].includes(
+      objectId,
+    )
+    const joins = !isOwn && !fresh.has(objectId)
+    yield { op, times: timesOf(row), objectId, ...(joins && { joinsBehind: behind ?? null }) }
   }
 }
 

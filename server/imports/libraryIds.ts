@@ -1,7 +1,9 @@
 /** Gives the rows of an exported library ids of their own in the one that takes them in. */
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { dailyNoteIdIn } from "#data/deterministicIds.ts"
+import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
 import { isObjectThere, isRowThere, isSet } from "../upload/uploadSession.ts"
 import { importedId } from "./importNames.ts"
@@ -15,7 +17,7 @@ export interface LibraryIds {
   readonly ids: NewIds
   /** Objects of the package that are here already, by their ids here. */
   readonly present: ReadonlySet<string>
-  /** The home note here that nobody has written in, which becomes that of the package. */
+  /** The home note here, where nobody had written in it yet: that of the package goes into it. */
   readonly blankHome: string | null
   /** The types of the files that blocks name. */
   readonly mimes: ReadonlyMap<string, string>
@@ -32,16 +34,32 @@ const isBlank = (store: ReadStore, objectId: string): boolean =>
     )
     .get(objectId) === undefined
 
-const tagsOf = (store: ReadStore, spaceId: string): Map<string, string> =>
-  new Map(
-    store.db
-      .prepare<[string, string], { id: string; title: string }>(
-        `SELECT id, title FROM objects
-         WHERE space_id = ? AND class_id = ? AND deleted_at IS NULL AND purged_at IS NULL`,
-      )
-      .all(spaceId, classIds.tag)
-      .map(({ id, title }) => [titleKey(title), id]),
+/** What there is only one of in a library: a tag by its name, and the note of a day or period. */
+const uniqueKey = (classId: unknown, title: unknown, properties: unknown): string | null => {
+  if (classId === classIds.tag) return `# ${titleKey(String(title))}`
+  const key = datedKeys.get(String(classId))
+  const date = key && isRecord(properties) ? properties[key] : null
+  return typeof date === "string" ? `${key} ${date}` : null
+}
+
+/** The first made counts, as in the journal. */
+const uniqueObjects = (store: ReadStore, spaceId: string): Map<string, string> => {
+  const classes = [classIds.tag, ...datedKeys.keys()]
+  const rows = store.db.prepare<string[], Row>(
+    `SELECT id, title, class_id, properties FROM objects
+     WHERE space_id = ? AND class_id IN (${classes.map(() => "?").join()})
+       AND deleted_at IS NULL AND purged_at IS NULL ORDER BY created_at DESC, id DESC`,
   )
+  const found = new Map<string, string>()
+  for (const { id, title, class_id: classId, properties } of rows.iterate(spaceId, ...classes)) {
+    const key = uniqueKey(classId, title, parseJsonText(String(properties)))
+    if (key !== null) found.set(key, id)
+  }
+  return found
+}
+
+/** A note goes into another, that one into a third, and so on; endless ways would hold everyone up. */
+const mostMerges = 1000
 
 export const libraryIds = async (
   store: ReadStore,
@@ -53,23 +71,42 @@ export const libraryIds = async (
   const blocks = new Set<string>()
   const present = new Set<string>()
   const mimes = new Map<string, string>()
-  const tags = tagsOf(store, spaceId)
+  const unique = uniqueObjects(store, spaceId)
   const newId = (id: string) => importedId(spaceId, "library", id)
 
-  /** The object itself, where the package comes from this very library. */
-  const isHere = (id: string, isTrashed: boolean): boolean => {
-    const row = store.readRow("objects", id)
-    return isObjectThere(row) && row.space_id === spaceId && (isTrashed || !isSet(row.deleted_at))
+  /** Where the package comes from this very library: the object itself, or that which took it in. */
+  const findHere = (id: string, isTrashed: boolean): string | null => {
+    let at = id
+    for (let steps = 0; steps < mostMerges; steps++) {
+      const row = store.readRow("objects", at)
+      if (isObjectThere(row) && row.space_id === spaceId) {
+        return isTrashed || !isSet(row.deleted_at) ? at : null
+      }
+      const redirect = store.readRow("object_redirects", at)
+      if (!isRowThere(redirect) || redirect.space_id !== spaceId) return null
+      at = String(redirect.target_id)
+    }
+    return null
   }
-  for await (const { id, class_id: classId, title, deleted_at: deletedAt } of library.rows(
-    "objects",
-  )) {
+  /** Devices give a day's note this id, so that one that is offline makes no second. */
+  const freeDayId = (key: string | null): string | null => {
+    const [, date] = /^date (.+)/.exec(key ?? "") ?? []
+    const id = date === undefined ? null : dailyNoteIdIn(spaceId, date)
+    return id === null || store.readRow("objects", id) ? null : id
+  }
+  /** Of the package, by their ids there. */
+  const own = new Set<string>()
+  for await (const row of library.rows("objects")) {
+    const { id, class_id: classId, title, properties, deleted_at: deletedAt } = row
     if (typeof id !== "string") continue
-    const tag =
-      classId === classIds.tag && !deletedAt ? tags.get(titleKey(String(title))) : undefined
-    const known = isHere(id, Boolean(deletedAt)) ? id : tag
-    ids.set(id, known ?? newId(id))
-    if (known !== undefined) present.add(known)
+    const here = findHere(id, Boolean(deletedAt))
+    const key = deletedAt ? null : uniqueKey(classId, title, properties)
+    const other = key === null ? undefined : unique.get(key)
+    if (here !== null) own.add(id)
+    if (here !== null || (other !== undefined && classId === classIds.tag)) {
+      ids.set(id, here ?? other!)
+      present.add(here ?? other!)
+    } else ids.set(id, other ?? freeDayId(key) ?? newId(id))
   }
 
   const home = homeOf(store, spaceId)
@@ -77,8 +114,8 @@ export const libraryIds = async (
   let isHomeImported = false
   for await (const { id, object_id: objectId, props } of library.rows("blocks")) {
     if (typeof id !== "string" || typeof objectId !== "string") continue
-    const own = present.has(objectId) ? store.readRow("blocks", id) : undefined
-    if (isRowThere(own) && own.space_id === spaceId) ids.set(id, id)
+    const known = own.has(objectId) ? store.readRow("blocks", id) : undefined
+    if (isRowThere(known) && known.space_id === spaceId) ids.set(id, id)
     else blocks.add(id)
     isHomeImported ||=
       objectId === homeObjectId &&

@@ -1,4 +1,10 @@
 /** Writes the rows of an exported library, which its import has read and checked. */
+import { datedKeys } from "#model/objects/builtinClasses.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { isHomeTitle } from "../accounts/starterSpace.ts"
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
 import type { RowOp, Values } from "../upload/checkRowOp.ts"
@@ -6,8 +12,10 @@ import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
+import { mergeProperties } from "../upload/threeWayMerge.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, type Upload } from "../upload/uploadSession.ts"
+import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
+import { createLinePlaces } from "./linePlaces.ts"
 import type { Renamed } from "./writeNotes.ts"
 
 interface LibraryTarget {
@@ -25,7 +33,7 @@ export interface LibraryRow {
 
 export interface LibraryObjects {
   readonly objects: readonly LibraryRow[]
-  /** The home note that nobody has written in, which becomes the one of the package. */
+  /** The home note here, into which that of the package goes. */
   readonly blankHome: string | null
 }
 
@@ -39,18 +47,21 @@ const startUpload = ({ store, userId }: LibraryTarget): Upload =>
     ...reachOf(store, userId),
   })
 
-const takeHome = (upload: Upload, home: string, { values }: RowOp): void => {
-  const { rows, now } = upload
-  for (const block of rows.blocksBy("object_id", home)) {
-    rows.write("blocks", { ...block, deleted_at: now })
+/**
+ * There is one home note and one for each day. What the package says of them joins what somebody has
+ * perhaps written here by now.
+ */
+const joinObject = ({ rows }: Upload, here: Row, { values }: RowOp): void => {
+  const propertiesOf = ({ properties }: Values): Readonly<Record<string, unknown>> => {
+    const read = parseJsonText(String(properties))
+    return isRecord(read) ? read : {}
   }
-  const { title = null, properties = null } = values
-  rows.write("objects", { ...rows.read("objects", home)!, title, properties })
-  upload.titledBy.set(home, { index: upload.outcomes.length, isNew: false })
-  upload.outcomes.push(applied)
+  const { merged } = mergeProperties({}, propertiesOf(here), propertiesOf(values), () => true)
+  const title = (isHomeTitle(here.title) ? values : here).title ?? null
+  rows.write("objects", { ...here, title, properties: JSON.stringify(merged) })
 }
 
-/** Answers the objects that weren't here, and the titles that were taken. */
+/** Answers the objects that weren't here, and those that have another title than in the package. */
 export const writeLibraryObjects = (
   target: LibraryTarget,
   { objects, blankHome }: LibraryObjects,
@@ -58,29 +69,43 @@ export const writeLibraryObjects = (
   target.store.transaction(() => {
     const upload = startUpload(target)
     const { rows, outcomes, titledBy } = upload
-    const fresh = new Map<string, string>()
+    const fresh: string[] = []
+    const titles = new Map<string, string>()
     for (const { op, times } of objects) {
-      if (op.id === blankHome) takeHome(upload, op.id, op)
-      else {
-        const outcome = applyObjectOp(upload, { ...op, index: outcomes.length })
+      const { id, values } = op
+      const index = outcomes.length
+      const here = rows.read("objects", id)
+      const isUnique = id === blankHome || datedKeys.has(String(values.class_id))
+      if (isUnique && isObjectLive(here)) {
+        joinObject(upload, here, op)
+        if (id === blankHome) titledBy.set(id, { index, isNew: false })
+        outcomes.push(applied)
+      } else {
+        const outcome = applyObjectOp(upload, { ...op, index })
         outcomes.push(outcome)
         if (outcome.status !== "applied") continue
-        const written = rows.read("objects", op.id)!
+        const written = rows.read("objects", id)!
         rows.write("objects", { ...written, ...times, import_job_id: target.jobId })
+        fresh.push(id)
       }
-      fresh.set(op.id, String(op.values.title))
+      titles.set(id, String(values.title))
     }
     settleUpload(upload)
-    const renamed = Array.from(titledBy).flatMap(([id, { index }]) => {
-      const [from, to] = [fresh.get(id), outcomes[index]?.renamedTo]
-      return from !== undefined && to !== undefined ? [{ from, to }] : []
+    const renamed = Array.from(titles).flatMap(([id, from]) => {
+      const to = String(rows.read("objects", id)?.title)
+      return to === from ? [] : [{ from, to }]
     })
-    return { fresh: [...fresh.keys()], renamed }
+    return { fresh, renamed }
   })
 
 export interface LibraryBlock extends LibraryRow {
   readonly objectId: string
+  /** The line above, for one that joins others that were here. */
+  readonly joinsBehind?: string | null
 }
+
+const isBlank = ({ kind, content }: Row): boolean =>
+  (kind ?? "text") === "text" && (content ?? "[]") === "[]"
 
 export const writeLibraryBlocks = (
   target: LibraryTarget,
@@ -89,12 +114,34 @@ export const writeLibraryBlocks = (
   const { store, spaceId } = target
   store.transaction(() => {
     const upload = startUpload(target)
-    const { rows } = upload
-    for (const { op, times, objectId } of blocks) {
+    const { rows, now } = upload
+    const placeOf = createLinePlaces(rows)
+    const joined = new Set<string>()
+    for (const { op, times, objectId: wanted, joinsBehind } of blocks) {
       const { id, values } = op
       if (rows.isTaken("blocks", id)) continue
+      // Somebody may have merged the note while the import went on.
+      const merged = redirectTarget(rows, wanted)
+      const objectId = merged ?? wanted
       if (rows.read("objects", objectId)?.space_id !== spaceId) continue
-      rows.write("blocks", { ...emptyRow("blocks", id), ...values, ...times })
+      const row = { ...emptyRow("blocks", id), ...values, ...times, object_id: objectId }
+      if (joinsBehind === undefined && merged === null) {
+        rows.write("blocks", row)
+        continue
+      }
+      const present = joined.has(objectId) ? [] : rows.blocksBy("object_id", objectId)
+      joined.add(objectId)
+      // A note that was only begun has an empty line.
+      if (present.every(isBlank)) {
+        for (const line of present) rows.write("blocks", { ...line, deleted_at: now })
+      }
+      const place = {
+        objectId,
+        part: String(values.part),
+        parentId: values.parent_id === undefined ? null : (values.parent_id as string | null),
+      }
+      const previous = joinsBehind ? rows.read("blocks", joinsBehind) : undefined
+      rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
     }
     settleUpload(upload)
   })

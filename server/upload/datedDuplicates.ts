@@ -99,9 +99,10 @@ export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   for (const { before, after } of rows.changes("objects")) {
     if (isObjectLive(before) || !isObjectLive(after) || !datedKeys.has(String(after.class_id)))
       continue
-    if (notesOfDate(store, after).some(id => id !== after.id)) {
-      watch(store, after.id, Date.parse(now) + quietMs)
-    }
+    const other = notesOfDate(store, after).find(id => id !== after.id)
+    if (other === undefined) continue
+    // One that comes out of the trash can be the older of the two.
+    for (const id of [after.id, other]) watch(store, id, Date.parse(now) + quietMs)
   }
 }
 

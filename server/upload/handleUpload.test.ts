@@ -674,3 +674,13 @@ test("two notes of a day become one, with what was written into both", () => {
   b.type("jam", "more jam").upload()
   expect(texts()).toContain("more jam")
 })
+
+test("a day that comes back from the trash takes in the one that was made meanwhile", () => {
+  const day = { class_id: "RootDailyNote", properties: '{"date":"2025-01-01"}' }
+  a.note("day1", "2025-01-01", day).block("old", "day1", "old").sync()
+  a.update("objects", "day1", { deleted_at: new Date().toISOString() }).sync()
+  a.note("day2", "2025-01-01", day).block("new", "day2", "new").sync()
+  a.update("objects", "day1", { deleted_at: null }).sync()
+  foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  expect(read("blocks", "new")?.object_id).toBe("day1")
+})
