@@ -7,6 +7,7 @@ import { spacesOfUser } from "../accounts/accounts.ts"
 import { failure, json } from "../http/exchange.ts"
 import { languagesOf } from "../http/requestLanguages.ts"
 import type { Route } from "../http/router.ts"
+import { importedLines } from "../imports/importedLines.ts"
 import { writeNotes } from "../imports/writeNotes.ts"
 import type { Store } from "../store/openStore.ts"
 import { findOwnRow } from "../store/ownRows.ts"
@@ -41,12 +42,12 @@ const writeNote = (store: Store, userId: string, guide: GuideTexts, language: La
     properties: {},
     changedAt: new Date().toISOString(),
   }
-  const blocks = noteBlocks(guide, language)
+  const lines = importedLines(objectId, noteBlocks(guide, language), () => undefined)
   writeNotes(store, userId, {
     jobId: null,
     spaceId: spacesOfUser(store, userId)[0]!,
     notes: [note],
-    bodies: [{ objectId, origin: `guide:${guide.id}`, isDay: false, blocks }],
+    bodies: [{ objectId, lines }],
   })
   return objectId
 }

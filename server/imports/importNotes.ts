@@ -1,7 +1,9 @@
 /** Reads the notes of another application: first to say what they would bring, then to write them. */
+import { blockIdFor } from "#data/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { storeDrawing } from "./drawings.ts"
 import type { Ask } from "./importDesk.ts"
+import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
 import { importedId } from "./importNames.ts"
 import { progressTeller } from "./importProgress.ts"
@@ -33,11 +35,9 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
 const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
 
 /** Reads every note, so that a damaged package is refused before anything of it is written. */
-export const checkNotes = async (
-  { store, spaceId, job: { source } }: NotesTask,
-  content: SourceContent,
-) => {
-  const plan = await planImport(store, spaceId, source, content)
+export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
+  const { source } = job
+  const plan = await planImport(store, spaceId, job, content)
   const there = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
@@ -106,6 +106,12 @@ export const renamedPart = (renamed: readonly Renamed[]) => ({
   renamedCount: renamed.length,
 })
 
+/** An earlier version of the server imported this very text, with ids by the places of its lines. */
+const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
+  const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }
+  return store.readRow("blocks", blockIdFor(context, "0")) !== undefined
+}
+
 /** Nobody else is answered while a batch is written. */
 const blocksPerBatch = 200
 const notesPerBatch = 50
@@ -118,7 +124,7 @@ export const importNotes = async (
   const tell = progressTeller(ask)
   const findImage = imageFinder(await storeImages(content, ask, tell))
   await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
-  const { notes: planned, names } = await planImport(store, spaceId, job.source, content)
+  const { notes: planned, names } = await planImport(store, spaceId, job, content)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
   const now = new Date().toISOString()
   const renamed: Renamed[] = []
@@ -142,6 +148,8 @@ export const importNotes = async (
   const blocksTotal = Number(job.report.blocks) || 0
   for (const [index, note] of planned.entries()) {
     const { id, title, classId, aliases, day, file } = note
+    const objectId = day === null ? id : names.day(day)
+    if (isSettled(store, objectId, note.oldId)) continue
     const { body, drawing } = await file.read()
     const text = fieldsAsText(note.rest) + withoutTitle(body, note)
     const specs = blocksOf(note, text, names, findImage, {
@@ -164,10 +172,9 @@ export const importNotes = async (
       const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
       notes.push({ id, title, classId, properties, changedAt })
     }
-    const objectId = day === null ? id : names.day(day)
     const dayTags = day === null ? [] : own
     if (specs.length > 0 || dayTags.length > 0) {
-      bodies.push({ objectId, origin: id, isDay: day !== null, dayTags, blocks: specs })
+      bodies.push({ objectId, dayTags, lines: importedLines(objectId, specs, names.titleOf) })
     }
     blocks += size
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue

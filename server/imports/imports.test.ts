@@ -330,6 +330,85 @@ test("what was deleted in a day's note after an import stays deleted", async () 
   expect(bodyOf(day!.id)).toEqual(["text two"])
 })
 
+test("notes that were worked on in both applications come together, and nothing stands twice", async () => {
+  const ann = await createAccount(server, "both")
+  const before = {
+    "2026-12-20.md": "- [ ] buy milk\n- call Tom\n- sleep",
+    "Plan.md":
+      "---\nstatus: open\n---\n# Aims\n\nRead about bees\n\nAsk [[Ada]]\n\n- one\n  - under one\n",
+    "Draft.md": "Only this",
+    "Inbox/Trip.md": "Pack",
+  }
+  await importAll(ann, "obsidian", await folderOf("obsidian", before))
+  const find = (title: string) => notesOf(ann).find(note => note.title === title)!
+  const [day, plan] = [find("2026-12-20"), find("Plan")]
+  const space_id = spacesOfUser(server.store!, ann.id)[0]
+  const idOf = (text: string) =>
+    server
+      .store!.db.prepare<[string, string], string>(
+        "SELECT id FROM blocks WHERE space_id = ? AND content LIKE ?",
+      )
+      .pluck()
+      .get(String(space_id), `%"${text}"%`)!
+  const content = (text: string) => JSON.stringify([{ type: "text", text }])
+  const ops = [
+    { op: "PATCH", id: idOf("call Tom"), data: { content: content("call Tom, he was out") } },
+    { op: "DELETE", id: idOf("sleep") },
+    { op: "PATCH", id: idOf("Aims"), data: { kind: "h2" } },
+    {
+      op: "PUT",
+      id: randomUUID(),
+      data: {
+        space_id,
+        object_id: plan.id,
+        sort_key: "zz",
+        kind: "text",
+        content: content("my own line"),
+      },
+    },
+  ].map(op => ({ table: "blocks", ...op }))
+  const answer = await fetch(`${server.url}/api/sync/upload`, {
+    method: "POST",
+    headers: { cookie: ann.cookie, "content-type": "application/json" },
+    body: JSON.stringify({ operationId: "both:1", ops }),
+  })
+  expect(await answer.json()).toMatchObject({ results: ops.map(() => ({ status: "applied" })) })
+
+  const after = await folderOf("obsidian", {
+    "2026-12-20.md": "- [x] buy milk\n- call Tom\n- call Ida\n- sleep",
+    "Plan.md":
+      "---\nstatus: open\n---\n# Aims\n\nWhy\n\nRead about bees and wasps\n\nAsk [[Ada]]\n\n- one\n  - under one\n  - and this\n- two\n",
+    "Draft.md": "All new",
+    "Ada.md": "Knows bees",
+    "Travel/Trip.md": "Pack\n\nGo",
+  })
+  for (const _ of "12") {
+    await importAll(ann, "obsidian", after)
+    expect(bodyOf(day.id)).toEqual([
+      "done buy milk",
+      "bullet call Tom, he was out",
+      "bullet call Ida",
+    ])
+    expect(bodyOf(plan.id)).toEqual([
+      "code status: open",
+      "h2 Aims",
+      "text Why",
+      "text Read about bees and wasps",
+      "text Ask <Ada>",
+      "bullet one",
+      "  bullet under one",
+      "  bullet and this",
+      "bullet two",
+      "text my own line",
+    ])
+    const titles = ["2026-12-20", "Ada", "Draft", "Obsidian", "Plan", "Trip"]
+    expect(notesOf(ann).map(({ title }) => title)).toEqual(titles)
+    expect(bodyOf(find("Draft").id)).toEqual(["text Only this", "text All new"])
+    expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
+    expect(bodyOf(find("Trip").id)).toEqual(["text Pack", "text Go"])
+  }
+})
+
 test("others get their answers while a hostile note is read", async () => {
   const ann = await createAccount(server, "slow")
   const vault = await folderOf("obsidian", { "a.md": "**a _b [c](d) #e ".repeat(60_000) })

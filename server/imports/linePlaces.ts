@@ -3,7 +3,7 @@ import type { Row } from "../store/buckets.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { childrenOf, topLevelOf } from "../upload/siblings.ts"
 
-interface LinePlace {
+export interface LinePlace {
   readonly objectId: string
   readonly part: string
   readonly parentId: string | null
@@ -13,7 +13,7 @@ interface LinePlace {
 export const createLinePlaces = (rows: RowDraft) => {
   /** Read once, since a thousand lines may come. */
   const keysOf = new Map<string, string[]>()
-  return ({ objectId, part, parentId }: LinePlace, previous: Row | undefined): string => {
+  return ({ objectId, part, parentId }: LinePlace, above: Row | null | undefined): string => {
     const place = parentId ?? `${objectId} ${part}`
     let keys = keysOf.get(place)
     if (!keys) {
@@ -21,8 +21,8 @@ export const createLinePlaces = (rows: RowDraft) => {
         parentId === null ? topLevelOf(rows, objectId, part) : childrenOf(rows, parentId)
       keysOf.set(place, (keys = siblings.map(row => String(row.sort_key))))
     }
-    const isSibling = previous?.object_id === objectId && previous.parent_id === parentId
-    const lower = isSibling ? String(previous.sort_key) : (keys.at(-1) ?? null)
+    const isSibling = above?.object_id === objectId && above.parent_id === parentId
+    const lower = isSibling ? String(above.sort_key) : above === null ? null : (keys.at(-1) ?? null)
     const after = lower === null ? -1 : keys.findLastIndex(key => key <= lower)
     const key = keyBetween(lower, keys[after + 1] ?? null) ?? lower ?? "a0"
     keys.splice(after + 1, 0, key)

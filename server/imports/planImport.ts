@@ -7,6 +7,7 @@ import { imageUrl } from "#model/links/httpUrl.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import type { imageFinder } from "./importImages.ts"
+import type { StoredJob } from "./importJobRows.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import { fieldsAsCode } from "./noteFields.ts"
@@ -15,17 +16,27 @@ import type { SourceContent, SourceNote } from "./noteSources.ts"
 import { firstHeading, type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
-interface NamedNote extends Omit<NoteText, "body" | "drawing"> {
+interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
   /** Behind its blocks, such as "^1a2b3c". */
   readonly marks: readonly string[]
   readonly file: SourceNote
-  /** Of the object; for a day's journal only where its blocks come from. */
+  /** Of its file with everything in it. */
+  readonly digest: string
+}
+
+interface NamedNote extends ReadNote {
+  /** Of the object; a day's journal has that of its date. */
   readonly id: string
+  /** What an earlier version of the server made the ids of a note and its lines of. */
+  readonly oldId: string
 }
 
 interface PlannedNote extends NamedNote, NoteProperties {
   readonly classId: string
 }
+
+/** The same folder has the same name each time. */
+type ImportedFolder = Pick<StoredJob, "source" | "fileName">
 
 interface ImportPlan {
   readonly notes: readonly PlannedNote[]
@@ -34,7 +45,7 @@ interface ImportPlan {
 }
 
 /** Notes of one name in several folders go by their paths. */
-const withClearTitles = (notes: readonly NamedNote[]): NamedNote[] => {
+const withClearTitles = (notes: readonly ReadNote[]): ReadNote[] => {
   const counts = new Map<string, number>()
   for (const { title } of notes) counts.set(titleKey(title), (counts.get(titleKey(title)) ?? 0) + 1)
   return notes.map(note =>
@@ -44,13 +55,46 @@ const withClearTitles = (notes: readonly NamedNote[]): NamedNote[] => {
   )
 }
 
+/**
+ * The notes that earlier imports of the same folder brought, by their titles: a file may have moved, and
+ * of a note that was only linked there may be a file by now.
+ */
+const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) =>
+  new Map(
+    db
+      .prepare<string[], { id: string; title: string }>(
+        `SELECT objects.id, title FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
+         WHERE space_id = ? AND source = ? AND file_name = ? AND class_id NOT IN (?, ?)
+           AND objects.deleted_at IS NULL AND purged_at IS NULL ORDER BY objects.created_at DESC`,
+      )
+      .all(spaceId, source, fileName, classIds.tag, classIds.dailyNote)
+      .map(({ id, title }) => [titleKey(title), id]),
+  )
+
+/** The note that an earlier import made of the file, or an id for a new one. */
+const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) => {
+  const { source, fileName } = folder
+  const earlier = earlierNotes(store, spaceId, folder)
+  const taken = new Set<string>()
+  return (note: ReadNote): NamedNote => {
+    const { path } = note.file
+    const usual = importedId(spaceId, source, fileName, path)
+    const oldId = importedId(spaceId, source, path, note.digest)
+    const known = [usual, oldId].find(id => store.readRow("objects", id) !== undefined)
+    const found = known ?? earlier.get(titleKey(note.title)) ?? usual
+    const id = taken.has(found) ? usual : found
+    if (note.day === null) taken.add(id)
+    return { ...note, id, oldId }
+  }
+}
+
 export const planImport = async (
   store: ReadStore,
   spaceId: string,
-  source: ImportSourceId,
+  folder: ImportedFolder,
   content: SourceContent,
 ): Promise<ImportPlan> => {
-  const read: NamedNote[] = []
+  const read: ReadNote[] = []
   const linkedMarks = new Set<string>()
   for (const file of content.notes) {
     const { body, drawing, ...text } = await file.read()
@@ -60,10 +104,10 @@ export const planImport = async (
       .digest("hex")
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
     for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
-    read.push({ ...text, marks, file, id: importedId(spaceId, source, file.path, digest) })
+    read.push({ ...text, marks, file, digest })
   }
   const names = createImportNames(store, spaceId, content.readDay)
-  const notes = withClearTitles(read)
+  const notes = withClearTitles(read).map(noteFinder(store, spaceId, folder))
   const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))

@@ -16,6 +16,7 @@ import { mergeProperties } from "../upload/threeWayMerge.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./linePlaces.ts"
+import { importClient } from "./mergeLines.ts"
 import type { Renamed } from "./writeNotes.ts"
 
 interface LibraryTarget {
@@ -40,7 +41,7 @@ export interface LibraryObjects {
 const startUpload = ({ store, userId }: LibraryTarget): Upload =>
   createUpload({
     store,
-    clientId: "import",
+    clientId: importClient,
     now: new Date().toISOString(),
     historyKind: "import",
     quiet: true,
