@@ -41,11 +41,19 @@ const jobOf = ({ id }: TestAccount) =>
 const image = "not really a picture"
 const assetId = createHash("sha256").update(image).digest("hex")
 
-const fillLibrary = async () => {
-  const info = JSON.stringify({ sha256: assetId, size: image.length, mime: "image/png" })
+const contract = "not really a contract"
+const contractId = createHash("sha256").update(contract).digest("hex")
+
+const addAsset = async (id: string, content: string, mime: string) => {
+  const info = JSON.stringify({ sha256: id, size: content.length, mime })
   await ask(ada, "POST", "/api/assets/presign", info)
-  await ask(ada, "PUT", `/api/assets/${assetId}/content`, image)
+  await ask(ada, "PUT", `/api/assets/${id}/content`, content)
   await ask(ada, "POST", "/api/assets/complete", info)
+}
+
+const fillLibrary = async () => {
+  await addAsset(assetId, image, "image/png")
+  await addAsset(contractId, contract, "application/octet-stream")
   const space_id = spaceOf(server.store!, { id: ada.id, name: "" })
   const put = (table: string, id: string, data: object) => ({
     ...{ op: "PUT", table, id },
@@ -68,7 +76,22 @@ const fillLibrary = async () => {
     block("b4", "n1", {
       content: JSON.stringify([{ type: "blockRef", attrs: { id: "b1" } }]),
     }),
+    block("b5", "n1", {
+      kind: "file",
+      content: "[]",
+      props: JSON.stringify({ assetId: contractId, name: "合同 副本.pdf" }),
+    }),
     block("b3", "n2", { kind: "text", content: textContent("old") }),
+    note("n3", "Links"),
+    block("b6", "n3", {
+      content: JSON.stringify([
+        { type: "wikiLink", attrs: { id: "n1" } },
+        { type: "text", text: " and " },
+        { type: "wikiLink", attrs: { id: "n1", label: "them" } },
+        { type: "text", text: " and " },
+        { type: "wikiLink", attrs: { id: "n2" } },
+      ]),
+    }),
   ]
   await ask(ada, "POST", "/api/sync/upload", JSON.stringify({ operationId: "a:1", ops }))
 }
@@ -104,7 +127,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
 
   const files = await unzip(bytes)
   const manifest = JSON.parse(files.get("manifest.json")!)
-  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 3 } })
+  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 4 } })
   expect(manifest.counts).toEqual(JSON.parse(counts))
   const rowsOf = (table: string): unknown[] =>
     files
@@ -115,12 +138,15 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: manifest.homeObjectId, title: "Home" },
     { id: "n1", title: "A/B: plans", properties: { size: 1 } },
     { id: "n2", deleted_at: "2025-01-01T00:00:00.000Z" },
+    { id: "n3" },
   ])
   expect(rowsOf("blocks").slice(1)).toMatchObject([
     { id: "b1", object_id: "n1", content: [{ type: "text", text: "Week" }] },
     { id: "b2", parent_id: "b1", props: { assetId } },
     { id: "b4", content: [{ type: "blockRef", attrs: { id: "b1" } }] },
+    { id: "b5", props: { assetId: contractId } },
     { id: "b3", object_id: "n2" },
+    { id: "b6" },
   ])
   expect(files.get(`notes/assets/${assetId}.png`)).toBe(image)
   expect(files.get("notes/A-B- plans.md")).toBe(`---
@@ -133,8 +159,14 @@ type: Page
 
 - ![](assets/${assetId}.png)
 
-- [[A/B: plans|Week]]
+- [[A-B- plans|Week]]
+- [合同 副本.pdf](assets/${contractId}.pdf)
 `)
+  expect(files.get(`notes/assets/${contractId}.pdf`)).toBe(contract)
+  // Other programs follow a link to the file of that name.
+  expect(files.get("notes/Links.md")).toContain(
+    "- [[A-B- plans|A/B: plans]] and [[A-B- plans|them]] and [[Thrown away]]\n",
+  )
   expect(files.has("notes/Thrown away.md")).toBe(false)
 })
 

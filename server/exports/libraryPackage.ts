@@ -19,7 +19,7 @@ import { addNoteFiles } from "./noteFiles.ts"
  *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
  *   Objects in the trash are there and have a `deleted_at`.
  * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
- *   Since version 2 pictures have their ending behind it, by which other programs know them.
+ *   Since version 2 they have their ending behind it, by which other programs know them.
  * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
  *
  * Readers pass over tables, columns and files that they don't know. Whatever an older reader would
@@ -188,24 +188,43 @@ const endings: Readonly<Record<string, string>> = {
   "image/svg+xml": ".svg",
 }
 
+/** Of the names that files had when they came here. */
+const endingsByName = (db: Database.Database, spaceId: string): Map<string, string> =>
+  new Map(
+    db
+      .prepare<[string], { id: string; name: string }>(
+        `SELECT props ->> 'assetId' AS id, props ->> 'name' AS name FROM blocks
+         WHERE space_id = ? AND kind IN ('file', 'audio') AND deleted_at IS NULL
+           AND json_valid(props)`,
+      )
+      .all(spaceId)
+      .map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""]),
+  )
+
 const addAssets = async (
   zip: ZipFile,
   store: Store,
-  accountId: string,
+  { db, accountId, spaceId }: { readonly db: Database.Database } & LibraryOwner,
 ): Promise<Library["files"]> => {
   const files = new Map<string, string>()
+  const named = endingsByName(db, spaceId)
   for (const { id, path, mime } of await assetsOf(store).list(accountId)) {
-    const name = id + (endings[mime] ?? "")
+    const name = id + (endings[mime] ?? named.get(id) ?? "")
     zip.addFile(path, `notes/assets/${name}`, { compress: false })
     files.set(id, name)
   }
   return files
 }
 
+interface LibraryOwner {
+  readonly accountId: string
+  readonly spaceId: string
+}
+
 /** Writes the package of an account's library to a file, and answers what is in it. */
 export const writeLibraryPackage = async (
   store: Store,
-  { accountId, spaceId }: { readonly accountId: string; readonly spaceId: string },
+  { accountId, spaceId }: LibraryOwner,
   path: string,
 ): Promise<LibraryCounts> => {
   const db = openSnapshot(store)
@@ -216,7 +235,7 @@ export const writeLibraryPackage = async (
   // Nobody waits for it yet, should something else fail first.
   written.catch(() => {})
   try {
-    const files = await addAssets(zip, store, accountId)
+    const files = await addAssets(zip, store, { db, accountId, spaceId })
     const library: Library = { db, spaceId, objects: readObjects(db, spaceId), files }
     const home = db
       .prepare<[string], string | null>("SELECT home_object_id FROM spaces WHERE id = ?")

@@ -9,6 +9,7 @@ import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
+import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
 import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
@@ -22,7 +23,7 @@ import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
 import { noteHead } from "./noteHead.ts"
 
-/** A name that no other file has, also where capitals don't count. */
+/** Names that no other file has, also where capitals don't count; without their endings. */
 const createNames = () => {
   const taken = new Set<string>()
   /** The next number of a title: a task may have been done a thousand times. */
@@ -39,7 +40,7 @@ const createNames = () => {
       if (taken.has(key)) continue
       taken.add(key)
       next.set(title, n + 1)
-      return name.normalize("NFC")
+      return name.normalize("NFC").slice(0, -".md".length)
     }
   }
 }
@@ -56,12 +57,25 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
     .prepare<[string], string>("SELECT properties FROM objects WHERE id = ?")
     .pluck()
   const types = spaceTypes(library, spaceId)
-  const headOf = ({ id, class_id: classId }: LibraryObject): string => {
-    const values = parseJsonText(properties.get(id) ?? "{}")
-    const titleOf = (other: string) => objects.get(other)?.title
-    return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, titleOf)
+  const nameOf = createNames()
+  const names = new Map<string, string>()
+  for (const { id, title, deleted_at: deletedAt } of objects.values()) {
+    if (deletedAt === null) names.set(id, nameOf(title))
   }
   const titleOf = (id: string): string => objects.get(id)?.title ?? id
+  /** Other programs look for a file of the name that the link says. */
+  const linkTo = ({ id, label, title: wanted }: WikiLinkAttrs): string => {
+    const title = objects.get(id)?.title ?? wanted ?? id
+    const name = names.get(id) ?? title
+    const shown = label || title
+    return wikiLinkMarkup({ id: "", title: name, ...(shown !== name && { label: shown }) }, titleOf)
+  }
+  const headOf = ({ id, class_id: classId }: LibraryObject): string => {
+    const values = parseJsonText(properties.get(id) ?? "{}")
+    const known = (other: string) => objects.get(other)?.title
+    const link = (other: string) => linkTo({ id: other })
+    return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, known, link)
+  }
   const referenced = db.prepare<[string, string], { object_id: string; content: string }>(
     "SELECT object_id, content FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
   )
@@ -71,10 +85,11 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
     if (!block) return `((${id}))`
     const text = contentDisplayText(readStoredContent(block.content), titleOf)
     const label = text.replace(/\s+/g, " ").trim()
-    return wikiLinkMarkup({ id: block.object_id, ...(label && { label }) }, titleOf)
+    return linkTo({ id: block.object_id, ...(label && { label }) })
   }
   const options: MarkdownOptions = {
     objectTitle: titleOf,
+    objectLink: linkTo,
     blockRef: writeReference,
     isTag: id => objects.get(id)?.class_id === classIds.tag,
     fileName: id => files.get(id) ?? id,
@@ -105,11 +120,9 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
     }
   }
 
-  const nameOf = createNames()
   const takeBreak = createBreaks()
-  for (const object of objects.values()) {
-    if (object.deleted_at !== null) continue
+  for (const [id, name] of names) {
     await takeBreak()
-    addMadeFile(zip, `notes/${nameOf(object.title)}`, () => make(object))
+    addMadeFile(zip, `notes/${name}.md`, () => make(objects.get(id)!))
   }
 }

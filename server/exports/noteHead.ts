@@ -1,5 +1,5 @@
 /** What stands before the text of an exported note: its type and properties, as other programs read them. */
-
+import type { TitleOf } from "#model/content/contentText.ts"
 import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -27,19 +27,20 @@ const texts = (values: unknown): string[] =>
 const valueOfProperty = (
   properties: ObjectProperties,
   property: PropertyDefinition,
-  titleOf: (id: string) => string | undefined,
+  titleOf: TitleOf,
+  linkTo: (id: string) => string,
 ): Value => {
   const value = properties[property.id]
-  const titles = () => linkedIdsOf(properties, property).flatMap(id => titleOf(id) ?? [])
+  const linked = () => linkedIdsOf(properties, property).filter(id => titleOf(id) !== undefined)
   switch (property.kind) {
     case "label": {
       const names = selectedOptions(properties, property).map(each => optionLabel(each, language))
       return property.multiple ? names.map(quoted) : names.map(quoted).join()
     }
     case "object":
-      return titles().map(title => JSON.stringify(wikiLinkMarkup({ id: "", title }, () => "")))
+      return linked().map(id => JSON.stringify(linkTo(id)))
     case "tags":
-      return titles().map(quoted)
+      return linked().map(id => quoted(titleOf(id)!))
     case "aliases":
       return texts(value)
     case "iteration":
@@ -74,18 +75,19 @@ export const fieldNames = ({ properties }: ClassDefinition): Map<PropertyDefinit
   return new Map(properties.map(property => [property, nameOf(property)]))
 }
 
-/** Empty for a note that has nothing to say about itself. */
+/** Empty for a note that has nothing to say about itself. `linkTo` writes links to other notes. */
 export const noteHead = (
   classId: string,
   type: ClassDefinition | undefined,
   properties: ObjectProperties,
-  titleOf: (id: string) => string | undefined,
+  titleOf: TitleOf,
+  linkTo = (id: string) => wikiLinkMarkup({ id }, titleOf),
 ): string => {
   const name = type?.custom ? type.name : type && classLabel(classId, language)
   // A day's note goes by its date.
   const lines = name && classId !== classIds.dailyNote ? [`type: ${quoted(name)}`] : []
   for (const [property, field] of type ? fieldNames(type) : []) {
-    const value = valueOfProperty(properties, property, titleOf)
+    const value = valueOfProperty(properties, property, titleOf, linkTo)
     if (!value?.length) continue
     if (typeof value === "string") lines.push(`${quoted(field)}: ${value}`)
     else lines.push(`${quoted(field)}:`, ...value.map(item => `  - ${item}`))

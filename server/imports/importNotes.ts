@@ -1,5 +1,5 @@
 /** Reads the notes of another application: first to say what they would bring, then to write them. */
-import { blockIdFor } from "#data/deterministicIds.ts"
+import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { storeDrawing } from "./drawings.ts"
 import type { Ask } from "./importDesk.ts"

@@ -1,5 +1,5 @@
 /** Lines of an imported text that are known again when the text is imported another time. */
-import { blockIdFor } from "#data/deterministicIds.ts"
+import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"

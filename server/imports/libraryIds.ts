@@ -1,5 +1,5 @@
 /** Gives the rows of an exported library ids of their own in the one that takes them in. */
-import { dailyNoteIdIn } from "#data/deterministicIds.ts"
+import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

@@ -1,7 +1,6 @@
 /** Reads a whole package to know what an import will bring, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import type { ImportSourceId } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"

@@ -52,7 +52,8 @@ export const resolveLinkTitles = (
     if (tag) return { ...node, attrs: { id } }
     const objectTitle = titleOf?.(id)
     const isRenamed = objectTitle !== undefined && titleKey(objectTitle) !== titleKey(title)
-    const ownLabel = label || (isRenamed ? title : "")
+    const shown = label || (isRenamed ? title : "")
+    const ownLabel = shown === objectTitle ? "" : shown
     return { ...node, attrs: ownLabel ? { id, label: ownLabel } : { id } }
   }
   const resolveContent = (content: InlineContent): InlineContent =>

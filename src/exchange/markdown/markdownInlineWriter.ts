@@ -93,9 +93,8 @@ const writeRun = (
     if (node.type === "blockRef") return options.blockRef?.(node.attrs.id) ?? `((${node.attrs.id}))`
     if (node.type === "wikiLink") {
       const { id } = node.attrs
-      return id && options.isTag?.(id)
-        ? tagMarkup(options.objectTitle(id), before, after)
-        : wikiLinkMarkup(node.attrs, options.objectTitle)
+      if (id && options.isTag?.(id)) return tagMarkup(options.objectTitle(id), before, after)
+      return options.objectLink?.(node.attrs) ?? wikiLinkMarkup(node.attrs, options.objectTitle)
     }
     if (has(node, "code")) return markdownCodeSpan(node.text)
     const text = escapeMarkdown(node.text)

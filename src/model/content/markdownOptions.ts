@@ -1,7 +1,11 @@
+import type { WikiLinkAttrs } from "./inlineContent.ts"
+
 /** What the writers of Markdown and HTML have to know about the things that a content names. */
 export interface MarkdownOptions {
   /** The title to write for a linked object. */
   readonly objectTitle: (objectId: string) => string
+  /** Written for a link to an object instead of its title. */
+  readonly objectLink?: (attrs: WikiLinkAttrs) => string
   /** Links to tags are written as tags. */
   readonly isTag?: (objectId: string) => boolean
   /** Written for a block reference instead of its id. */
