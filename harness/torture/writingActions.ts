@@ -4,7 +4,7 @@ import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { tableCellsOf, tableText } from "#model/kinds/table.ts"
+import { type TableCells, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
@@ -62,16 +62,25 @@ const typeWord = (user: User) => {
   const block = editing && place?.tree.blocks.get(editing.id)
   if (!block) return
   const { id, content } = block
-  const [row] = tableCellsOf(block) ?? []
+  const cells = tableCellsOf(block)
+  if (cells) return fillCell(user, id, cells, editing.pane)
   user.write("types", word =>
-    dispatch(
-      user,
-      row
-        ? { type: "setTableCell", id, row: 0, column: 0, content: withWord(row[0]!, word) }
-        : { type: "setContent", id, content: withWord(content, word) },
-      editing.pane,
-    ),
+    dispatch(user, { type: "setContent", id, content: withWord(content, word) }, editing.pane),
   )
+}
+
+const fillCell = (user: User, id: string, cells: TableCells, pane: string) => {
+  const { random } = user
+  const [row, column] = [random.below(cells.length), random.below(cells[0]!.length)]
+  user.write("types in a table", word => {
+    const content = withWord(cells[row]![column]!, word)
+    return dispatch(user, { type: "setTableCell", id, row, column, content }, pane)
+  })
+  if (random.next() < 0.7) return
+  const [axis, index] =
+    random.next() < 0.7 ? (["row", row] as const) : (["column", column] as const)
+  const step = () => dispatch(user, { type: "tableAxis", id, axis, index, remove: false }, pane)
+  user.act(`adds a ${axis}`, step, "keepsText")
 }
 
 const type = async (user: User) => {
@@ -118,7 +127,7 @@ const paste = async (user: User) => {
     const blocks: BlockSpec[] = [
       { content: textToContent("first") },
       { content: textToContent(word), children: [below] },
-      user.random.next() < 0.3 ? table("cell") : { content: textToContent("last") },
+      user.random.next() < 0.5 ? table("cell") : { content: textToContent("last") },
     ]
     const op: TreeOp = { type: "paste", id: place.id, before: content, after: [], blocks }
     return dispatch(user, op, place.pane)
