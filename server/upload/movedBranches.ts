@@ -1,5 +1,5 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import { unchanged } from "./uploadProtocol.ts"
 import { isRowThere, type Upload } from "./uploadSession.ts"
@@ -26,24 +26,34 @@ export const deletedTogether = ({ rows, store }: Upload, objectId: string, at: s
       return row && !isRowThere(row) ? [row] : []
     })
 
-const bringBackUnder = (
-  { rows }: Upload,
-  moved: Iterable<string>,
-  deleted: readonly Row[],
-): Row[] => {
-  const byParent = groupBy(deleted, row => row.parent_id)
-  const under = [...moved].flatMap(id => byParent.get(id) ?? [])
+type Children = ReadonlyMap<SqlValue | undefined, readonly Row[]>
+
+/** Brings back what is still gone, and answers that. */
+const bringBackUnder = ({ rows }: Upload, moved: Iterable<string>, deleted: Children): Row[] => {
+  const goneUnder = (id: string) =>
+    (deleted.get(id) ?? []).filter(row => !isRowThere(rows.read("blocks", row.id)))
+  const under = [...moved].flatMap(goneUnder)
   for (const row of under) {
     rows.write("blocks", { ...row, deleted_at: null }, "server")
-    under.push(...(byParent.get(row.id) ?? []))
+    under.push(...goneUnder(row.id))
   }
   return under
 }
 
+/** A thousand lines may leave one deleted branch in one upload. */
+const deletedBranches = new WeakMap<Upload, Map<string, Children>>()
+
 /** The deletion came first: `row` is what it left of the moved line. */
-export const reviveBranch = (upload: Upload, row: Row): void => {
-  const deleted = deletedTogether(upload, String(row.object_id), String(row.deleted_at))
-  bringBackUnder(upload, [row.id], deleted)
+export const reviveBranch = (upload: Upload, { id, object_id, deleted_at }: Row): void => {
+  let branches = deletedBranches.get(upload)
+  if (!branches) deletedBranches.set(upload, (branches = new Map()))
+  const key = `${object_id} ${deleted_at}`
+  let deleted = branches.get(key)
+  if (!deleted) {
+    const together = deletedTogether(upload, String(object_id), String(deleted_at))
+    branches.set(key, (deleted = groupBy(together, row => row.parent_id)))
+  }
+  bringBackUnder(upload, [id], deleted)
 }
 
 /** The move came first: the device that deletes believes the lines to be where they were. */
@@ -53,7 +63,8 @@ export const keepMovedBranches = (upload: Upload): void => {
   const deleted = rows
     .changes("blocks")
     .flatMap(({ before, after }) => (isRowThere(before) && !isRowThere(after) ? [after] : []))
-  for (const { id } of bringBackUnder(upload, movedElsewhere, deleted)) {
+  const children = groupBy(deleted, row => row.parent_id)
+  for (const { id } of bringBackUnder(upload, movedElsewhere, children)) {
     const op = deletedBy.get(id)
     if (op) outcomes[op.index] = unchanged
   }

@@ -26,7 +26,7 @@ interface Outcome {
 const textColumns = ["content", "props"] as const
 
 /** What brings a deleted line back. Folding it or moving it among its siblings doesn't. */
-const revivingColumns = [...textColumns, "parent_id", "object_id"] as const
+const revivingColumns = [...textColumns, "object_id", "part", "parent_id"] as const
 
 /** `seen` is the block as it was before the edit, absent for a new one. */
 const lateEdit = (
