@@ -108,3 +108,41 @@ test("in Safari, which tells nothing of a long press, it opens the menu of a lin
   expect(page.url()).toBe(address)
   await device.close()
 })
+
+test("a swipe that begins at the edge of a picture or of a column scrolls the page", async () => {
+  const lines = Array.from({ length: 30 }, (_, at) => `line ${at}`)
+  const { device, ids } = await openWithNotes(app, "Swipe", [{ title: "Alpha", lines }], phone)
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><rect width="300" height="200"/></svg>`
+  await device.route("https://e.com/a.png", route =>
+    route.fulfill({ contentType: "image/svg+xml", body: picture }),
+  )
+  const page = await openNote(device, ids.Alpha)
+  await page.locator(`${outline} [data-block-text]`).getByText("line 3", { exact: true }).tap()
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>"
+    clipboardData.setData("text/html", `<img src="https://e.com/a.png">${table}<p>e</p>`)
+    clipboardData.setData("text/plain", "a\tb\nc\td\ne")
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  })
+  const frame = page.locator("[data-image-frame]")
+  const firstCell = page.locator("[data-table-block] td").first()
+  await frame.locator("img").waitFor()
+  await firstCell.waitFor()
+  await waitUntilSaved(page)
+  const devtools = await device.newCDPSession(page)
+  for (const part of [frame, firstCell]) {
+    const { x, y, width, height } = (await part.boundingBox())!
+    const at = { x: x + width - 2, y: y + height / 2 }
+    const points = [0, 15, 40, 80, 120].map(far => ({ x: at.x - far / 3, y: at.y - far }))
+    const send = (type: "touchStart" | "touchMove" | "touchEnd", touchPoints: Point[]) =>
+      devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
+    await send("touchStart", [points[0]!])
+    for (const point of points.slice(1)) await send("touchMove", [point])
+    await send("touchEnd", [])
+    await expect.poll(async () => (await part.boundingBox())!.y).toBeLessThan(y - 50)
+    expect((await part.boundingBox())!.width).toBe(width)
+  }
+  await device.close()
+})
