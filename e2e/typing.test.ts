@@ -32,6 +32,26 @@ test.each([1, 2])("keys pressed without a pause all arrive, in their order (%i)"
   }
 })
 
+test("so they do with a keyboard on Android", async () => {
+  const { page, devtools, show, read } = playground
+  const own = await page.evaluate("navigator.userAgent")
+  const openAs = async (userAgent: string) => {
+    await devtools.send("Emulation.setUserAgentOverride", { userAgent })
+    await page.reload()
+    await page.waitForSelector("[data-block-id]")
+  }
+  await openAs("Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 Chrome/131.0.0.0 Mobile")
+  const random = createRandom(1)
+  await show(specs, "b0")
+  const model = new OutlineModel(lines)
+  model.endOfLine(0)
+  for (let count = 0; count < 1000; count += 50) {
+    const pressed = await typeRandomly(devtools, model, random, 50)
+    expect(drawSpecs(await read()), pressed.join(" ")).toEqual(model.draw())
+  }
+  await openAs(String(own))
+})
+
 const text = (value: string) => [{ type: "text" as const, text: value }]
 
 test("an input method writes into any text, and rules wait until it is done", async () => {

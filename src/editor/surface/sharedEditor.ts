@@ -51,7 +51,7 @@ import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
-import { forgetFocusTime, markFocused, takeFastEnter } from "./viewInternals.ts"
+import { forgetFocusTime, markFocused, takeFastKeys } from "./viewInternals.ts"
 import "./editor.css"
 
 interface ActiveEditor {
@@ -348,7 +348,7 @@ let theView: EditorView | null = null
 const sharedView = (): EditorView => {
   if (!theView) {
     theView = createView()
-    takeFastEnter(theView)
+    takeFastKeys(theView)
   }
   return theView
 }

@@ -39,14 +39,19 @@ export const forgetKey = (view: EditorView): void => {
 }
 
 /**
- * In Safari the view leaves out each Enter within 200 ms after an input method has ended, lest it be the
- * one that ended it. That one has the code 229; any other is meant, however fast one types.
+ * Before the view learns of a key, it has to know what was done before. On Android it puts that off, and
+ * then takes a caret that has just moved for this key's doing, or leaves the key out.
+ *
+ * In Safari it leaves out each Enter within 200 ms after an input method has ended, lest it be the one
+ * that ended it. That one has the code 229; any other is meant, however fast one types.
  */
-export const takeFastEnter = (view: EditorView): void =>
+export const takeFastKeys = (view: EditorView): void =>
   view.dom.addEventListener(
     "keydown",
     ({ key, keyCode }) => {
-      if (key === "Enter" && keyCode !== 229) internalsOf(view).input.compositionEndedAt = 0
+      if (keyCode === 229) return
+      if (!view.composing) flushPendingInput(view)
+      if (key === "Enter") internalsOf(view).input.compositionEndedAt = 0
     },
     { capture: true },
   )
