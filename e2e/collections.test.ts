@@ -79,6 +79,7 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await page.locator("[data-table-view]").getByRole("button", { name: "New" }).last().click()
   await page.keyboard.type("Dune")
   await page.keyboard.press("Enter")
+  await page.getByRole("button", { name: "Open", exact: true }).click()
   await page.waitForURL(url => url.hash.includes(ids.Dune!))
   await page.goBack()
   await page.locator("[data-row]").first().waitFor()

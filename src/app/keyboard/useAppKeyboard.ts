@@ -27,6 +27,7 @@ import { desktopHistoryStep, inDesktopShell, isMacPlatform } from "#shared/lib/p
 import { openFindBar } from "./openFindBar.ts"
 import { runGoCommand, runPageCommand } from "./pageCommands.ts"
 import { paneOfKey, rememberPress } from "./pressedPane.ts"
+import { holdBackStrayKeys } from "./strayKeys.ts"
 
 /** Each step answers whether the key was meant for it. */
 type Step = (event: KeyboardEvent) => boolean
@@ -177,9 +178,11 @@ const install = (): (() => void) => {
   listen(document, "pointerdown", rememberPress)
   for (const type of ["pointerdown", "focusin", "compositionstart"]) listen(document, type, reset)
   listen(window, "blur", reset)
+  const endHolding = holdBackStrayKeys()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
   return () => {
     listening.abort()
+    endHolding()
     endKeys()
   }
 }

@@ -1,15 +1,34 @@
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText } from "#model/errors/issueText.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 
 interface NewTitleFieldProps {
   readonly label: string
   readonly placeholder: string
   /** The title is trimmed and not empty. */
-  readonly onCreate: (title: string, field: Element) => void
+  readonly onCreate: (title: string, field: HTMLInputElement) => void
   /** By Escape, or by leaving it empty. */
   readonly onLeave: () => void
   readonly className?: string
 }
+
+/**
+ * For a field that stays open: it is empty at once, so that whoever types on loses no letter. A title that
+ * nothing could be made of comes back, or stands in the notice when the next one is being typed.
+ */
+export const inSeries =
+  (create: (title: string) => Promise<unknown>) =>
+  async (title: string, field: HTMLInputElement): Promise<void> => {
+    field.value = ""
+    try {
+      await create(title)
+    } catch (error) {
+      showErrorToast(issueText(toIssue(error)), { description: title })
+      if (!field.value) field.value = title
+    }
+  }
 
 /** Takes the place of a button that makes something new. */
 export const NewTitleField = ({

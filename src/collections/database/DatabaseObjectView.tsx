@@ -21,7 +21,7 @@ import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
 import { openCreated } from "./openCreated.ts"
-import { openIfThere } from "./viewCommands.ts"
+import { offerIfThere } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */
 const saveDatabaseViews = (
@@ -58,7 +58,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         q={q}
         onQ={setQ}
         onCreate={async (title, group) => {
-          if (openIfThere(title, openObjectFrom(frame.current))) return
+          if (offerIfThere(title, openObjectFrom(frame.current))) return
           await createInDatabase(definition, title, view, group)
         }}
         actions={

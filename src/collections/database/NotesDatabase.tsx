@@ -3,7 +3,6 @@ import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -158,14 +157,10 @@ export const NotesDatabase = ({
       (group !== "day" && createdClasses().includes(newItemClass(target, scope, view.filters))),
     [onCreate === undefined, group, scope.classId, view.filters],
   )
-  const create = async (target: ViewGroup, title: string) => {
-    try {
-      if (onCreate) await onCreate(title, target)
-      else await createInGroup(title, target, scope, view.filters, properties)
-    } catch (error) {
-      toastFailure(error)
-    }
-  }
+  const create = (target: ViewGroup, title: string) =>
+    onCreate
+      ? onCreate(title, target)
+      : createInGroup(title, target, scope, view.filters, properties)
   const toggleGroup = (key: string) =>
     change({
       collapsed: collapsed.includes(key)

@@ -33,15 +33,19 @@ export const newItemClass = (
   filteredClass(filters) ??
   classIds.concept
 
-/** Opens the object that has the title already, which stays as it is. False when there is none. */
-export const openIfThere = (
+/**
+ * Offers to open the object that has the title already, which stays as it is. False when there is none.
+ * Whoever enters one title after the other isn't led away from the list.
+ */
+export const offerIfThere = (
   title: string,
   open: (objectId: string) => void = navigateToObject,
 ): boolean => {
   const existing = findNote(title)
   if (!existing) return false
-  showToast(translate("notesDb.exists", { name: existing.title }))
-  open(existing.id)
+  showToast(translate("notesDb.exists", { name: existing.title }), {
+    action: { label: translate("batchTrash.open"), run: () => open(existing.id) },
+  })
   return true
 }
 
@@ -52,7 +56,7 @@ export const createInGroup = async (
   filters: readonly ViewFilter[],
   properties: readonly PropertyDefinition[],
 ): Promise<void> => {
-  if (openIfThere(title)) return
+  if (offerIfThere(title)) return
   const object = await findOrCreateTitled(title, newItemClass(group, scope, filters))
   const patch = presetForNewItem(object, group.preset, scope, filters, properties)
   if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })

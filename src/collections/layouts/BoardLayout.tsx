@@ -95,7 +95,7 @@ interface BoardProps extends CardLook {
   readonly canDrop: (object: ObjectRecord, key: string) => boolean
   readonly onDrop: (object: ObjectRecord, key: string) => void
   readonly canCreate: (group: ViewGroup) => boolean
-  readonly onCreate: (group: ViewGroup, title: string) => void
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
 }
 
 interface BoardColumnProps extends BoardProps {

@@ -28,7 +28,7 @@ interface DatabaseRowsProps extends ColumnActions {
   readonly liveTag: (id: string) => boolean
   readonly canCreate: (group: ViewGroup) => boolean
   readonly onCollapse: (key: string) => void
-  readonly onCreate: (group: ViewGroup, title: string) => void
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
   readonly pick?: RowPicks | undefined
 }
 

@@ -80,7 +80,7 @@ interface GalleryLayoutProps extends Omit<GalleryCardProps, "object" | "readOnly
   readonly collapsed: readonly string[]
   readonly canCreate: (group: ViewGroup) => boolean
   readonly onCollapse: (key: string) => void
-  readonly onCreate: (group: ViewGroup, title: string) => void
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
 }
 
 const cardSize = { width: 232, gap: 12 }

@@ -1,8 +1,8 @@
-/** Makes an object in a group of a view. */
+/** Makes objects in a group of a view, one after the other. */
 import { Plus } from "lucide-react"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { NewTitleField } from "../controls/NewTitleField.tsx"
+import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import type { ViewGroup } from "../views/queryCollection.ts"
 
 interface NewItemFieldProps {
@@ -11,7 +11,7 @@ interface NewItemFieldProps {
   readonly active: boolean
   readonly onStart: () => void
   readonly onDone: () => void
-  readonly onCreate: (group: ViewGroup, title: string) => void
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
   readonly wide?: boolean
 }
 
@@ -44,10 +44,7 @@ export const NewItemField = ({
     <NewTitleField
       label={placeholder}
       placeholder={placeholder}
-      onCreate={title => {
-        onDone()
-        onCreate(group, title)
-      }}
+      onCreate={inSeries(title => onCreate(group, title))}
       onLeave={onDone}
       className={wide ? "h-7! w-full" : "h-7! w-80!"}
     />

@@ -23,7 +23,7 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
 import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
-import { openIfThere } from "../database/viewCommands.ts"
+import { offerIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
 import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
@@ -44,7 +44,7 @@ const createTagged = async (tagId: string, title: string, classId: string): Prom
 const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
   const [classId, setClassId] = useState<string | null>(null)
   const create = (title: string, field: Element) => {
-    if (openIfThere(title, openObjectFrom(field))) return
+    if (offerIfThere(title, openObjectFrom(field))) return
     createTagged(tagId, title, classId!).then(() => setClassId(null), toastFailure)
   }
   if (classId) {

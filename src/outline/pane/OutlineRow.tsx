@@ -123,7 +123,7 @@ export const OutlineRow = memo(({ id }: { readonly id: string }) => {
           />
         )}
       </div>
-      {hasReferences && refCount > 0 && (
+      {hasReferences && (
         <BlockRefPanel id={id} host={pane} count={refCount} onClose={() => setReferences(false)} />
       )}
       {kind.below?.(row)}

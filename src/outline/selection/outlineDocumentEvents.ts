@@ -20,14 +20,14 @@ const ownKeys: readonly OverlayName[] = [
   "select",
   "alertdialog",
   "menu",
-  "tablist",
   "formatToolbar",
   "inert",
 ]
 
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented || isInside(event.target, ownKeys)) return
-  const isTaken = handleSelectionKey(event)
+  // Keys lead from tab to tab, but undo and redo are meant for the notes.
+  const isTaken = !isInside(event.target, ["tablist"]) && handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)

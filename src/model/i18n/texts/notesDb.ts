@@ -76,9 +76,5 @@ export const notesDbTexts = {
   "notesDb.newHere": ["新建", "新增", "New"],
   "notesDb.newIn": ["在“{{value}}”中新建", "在「{{value}}」中新增", "New in “{{value}}”"],
   "notesDb.newTitle": ["输入标题", "輸入標題", "Title"],
-  "notesDb.exists": [
-    "“{{name}}”已存在，已为你打开",
-    "「{{name}}」已存在，已為你開啟",
-    "“{{name}}” exists already. Here it is.",
-  ],
+  "notesDb.exists": ["“{{name}}”已存在", "「{{name}}」已存在", "“{{name}}” exists already."],
 } as const satisfies TextTable

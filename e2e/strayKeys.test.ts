@@ -1,0 +1,202 @@
+/** Letters are commands only for who has left the writing on purpose. */
+import type { Page } from "playwright-core"
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { newCustomClass } from "#model/objects/classDefinitions.ts"
+import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
+import { collectErrors, openApp, openNote, outline, type TestApp, writeLine } from "./browser.ts"
+import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
+
+const property = (kind: PropertyKind, name = ""): PropertyDefinition => ({
+  id: name || kind,
+  kind,
+  name,
+  visibility: "always",
+})
+
+const company = {
+  ...newCustomClass("b1f6a7de-6f0e-4b1c-9d0e-0f1f9c7c3a11", "Company", 1),
+  properties: [
+    property("text", "City"),
+    property("number", "Staff"),
+    property("aliases"),
+    property("createdAt"),
+  ],
+}
+
+let app: TestApp
+let page: Page
+let ids: SeededDevice["ids"]
+let errors: string[]
+
+beforeAll(async () => {
+  app = await openApp()
+  const notes = [
+    { title: "Acme", classId: company.id, lines: ["Soil and seeds", "more"] },
+    { title: "Elsewhere" },
+  ]
+  const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
+  ids = seeded.ids
+  page = await openNote(seeded.device, ids.Acme)
+  errors = collectErrors(page)
+})
+afterAll(() => app.close())
+afterEach(() => expect(errors).toEqual([]))
+
+const go = async (place: string) => {
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, place)
+  await page.locator("main [data-block-row], main [data-row]").first().waitFor()
+}
+const goToNote = () => go(`/o/${ids.Acme}`)
+const goToTable = () => go(`/notes?type=${company.id}`)
+
+/** What the commands of the page change. */
+const surroundings = () =>
+  page.evaluate(() => ({
+    place: location.hash,
+    look: document.documentElement.className,
+    open: document.querySelectorAll('[role="dialog"], [role="menu"], [data-right-panel]').length,
+    sidebar: document.querySelector('[data-slot="sidebar"]')?.getAttribute("data-state"),
+    favorites: document.querySelectorAll('[aria-label="Remove from favorites"]').length,
+    text: document.querySelector("[data-outline]")?.textContent,
+  }))
+
+const words = "sandwich lakes [tax]"
+
+const typeOn = async () => {
+  // What closes by being saved has closed by then.
+  await page.waitForTimeout(300)
+  const before = await surroundings()
+  await page.keyboard.type(words, { delay: 20 })
+  await page.keyboard.press("Backspace")
+  await page.waitForTimeout(300)
+  return [await surroundings(), before]
+}
+
+const enter = async (text: string) => {
+  await page.keyboard.type(text)
+  await page.keyboard.press("Enter")
+}
+
+const textbox = (name: string) => page.getByRole("textbox", { name, exact: true })
+
+/** Each leaves the hand without the field that it has just written in, or seems to have pressed. */
+const doors: Readonly<Record<string, () => Promise<unknown>>> = {
+  "a text under the title": async () => {
+    await textbox("City").click()
+    await enter("Berlin")
+  },
+  "a number": async () => {
+    await textbox("Staff").click()
+    await enter("12")
+  },
+  "an alias": async () => {
+    await page.getByRole("button", { name: "Add an alias" }).click()
+    await enter("Acme Ltd")
+  },
+  "a day that can't be changed": () =>
+    page.locator("[data-property=createdAt] span").last().click(),
+  "the name of a tab": async () => {
+    await writeLine(page, "/tabs")
+    await page.locator("[data-suggest]").getByText("tabs", { exact: false }).first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.locator("[data-tab]").first().dblclick()
+    await enter("Summer")
+  },
+  "the palette, which has opened a note": async () => {
+    await page.keyboard.press("Control+k")
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.type("Elsewhere")
+    await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.getByRole("dialog").waitFor({ state: "detached" })
+    await page.locator(outline).getByText("A line").waitFor()
+  },
+  "the name of a view": async () => {
+    await goToTable()
+    await page.locator("[data-notes-toolbar]").getByRole("tab").first().dblclick()
+    await enter("Clients")
+  },
+  "a cell that can't be edited": async () => {
+    await goToTable()
+    await page.locator("[data-row] [data-column]").last().click()
+  },
+}
+
+test.each(Object.entries(doors))("who types on behind %s changes nothing", async (_, pass) => {
+  await goToNote()
+  await pass()
+  const [after, before] = await typeOn()
+  expect(after).toEqual(before)
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("a")
+  expect((await surroundings()).look).not.toBe(before!.look)
+})
+
+test("a press beside the text leaves the writing", async () => {
+  await goToNote()
+  await textbox("Staff").click()
+  await enter("14")
+  const { look } = await surroundings()
+  await page
+    .locator("[data-scroll]")
+    .first()
+    .click({ position: { x: 5, y: 300 } })
+  await page.keyboard.press("a")
+  expect((await surroundings()).look).not.toBe(look)
+})
+
+test("the row for a new note takes one name after the other", async () => {
+  await goToTable()
+  const table = page.locator("[data-table-view]")
+  await table.getByRole("button", { name: "New" }).last().click()
+  const names = ["Baker and sons", "Acme", "Candle light", "Deli"]
+  for (const name of names) await enter(name)
+  for (const name of names) await table.getByRole("link", { name }).waitFor()
+  // That one was there; the notice leads to it.
+  expect(await table.getByRole("link", { name: "Acme" }).count()).toBe(1)
+  await page.getByText("“Acme” exists already.").waitFor()
+  await page.keyboard.press("Escape")
+  await table.getByRole("button", { name: "New" }).last().waitFor()
+})
+
+test("after a press on Replace all the keys are still those of the bar", async () => {
+  await goToNote()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Control+h")
+  const bar = page.locator("[data-note-find-bar]")
+  await bar.waitFor()
+  await page.keyboard.type("seeds")
+  await bar.getByPlaceholder("Replace").fill("stones")
+  await bar.getByRole("button", { name: "Replace all" }).click()
+  await page.locator(outline).getByText("Soil and stones").waitFor()
+  await page.keyboard.type("!")
+  expect(await bar.getByPlaceholder("Replace").inputValue()).toBe("stones!")
+  await page.keyboard.press("Escape")
+  await bar.waitFor({ state: "detached" })
+})
+
+test("a line keeps the caret when its reference, the only one to a block, is typed away", async () => {
+  await goToNote()
+  await writeLine(page, "see ((more")
+  await page.locator("[data-suggest]").getByText("more").first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("[data-ref-count]").first().click()
+  const hit = page.locator("[data-block-ref-panel] [data-block-text]")
+  await hit.click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Backspace")
+  await page.locator("[data-ref-count]").waitFor({ state: "detached" })
+  await page.waitForTimeout(500)
+  await page.keyboard.type("the dandelions")
+  expect(await hit.innerText()).toBe("see the dandelions")
+})
+
+test("undo by keys works also while a tab has the focus", async () => {
+  await goToNote()
+  await writeLine(page, "Too much")
+  await page.locator("[data-tab-strip], [role=tablist]").getByRole("tab").first().focus()
+  await page.keyboard.press("Control+z")
+  await page.locator(outline).getByText("Too much").waitFor({ state: "detached" })
+})
