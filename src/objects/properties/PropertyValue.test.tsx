@@ -3,10 +3,15 @@ import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { readingLogProperty, watchDateProperty } from "#model/objects/builtinProperties.ts"
+import {
+  publishYearProperty,
+  readingLogProperty,
+  watchDateProperty,
+} from "#model/objects/builtinProperties.ts"
 import { systemProperty } from "#model/objects/classDefinitions.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
+import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { PropertyValueByKind } from "./PropertyValue.tsx"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
@@ -34,6 +39,45 @@ test.each([
   await act(async () => field.blur())
   expect(field.value).toBe("Half of it")
   expect(page.querySelector("[role=alert]")?.textContent).toBeTruthy()
+  await act(async () => root.unmount())
+})
+
+const site = { id: "site", kind: "url", name: "Site", visibility: "always" } as const
+
+test.each([
+  ["an address", site, undefined, "acme.example"],
+  ["an address in place of another", site, "https://acme.example", "acme.example/new"],
+  ["a number", publishYearProperty, 1815, "about 1815"],
+])("%s that isn't one stays to be mended, and is given up by Escape", async (...row) => {
+  const [, property, stored, text] = row
+  const book = newObjectRecord("Emma", classIds.book, { [property.id]: stored })
+  setObjects([book])
+  outlineStore.setState({ mergeBusy: false })
+  const page = document.body.appendChild(document.createElement("div"))
+  const root = createRoot(page)
+  await act(async () =>
+    root.render(
+      <TooltipProvider delay={0}>
+        <PropertyValueByKind object={book} property={property} />
+      </TooltipProvider>,
+    ),
+  )
+  const field = () => page.querySelector("input")
+  const press = (key: string) =>
+    act(
+      async () => void field()?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })),
+    )
+  if (!field()) await act(async () => page.querySelector("button")!.click())
+  const before = field()!.value
+  await act(async () => type(field()!, text))
+  await press("Enter")
+  expect(field()?.value).toBe(text)
+  expect(page.querySelector("[role=alert]")?.textContent).toBeTruthy()
+  expect(outlineStore.getState().objects.get(book.id)?.properties[property.id]).toBe(stored)
+  await act(async () => field()!.focus())
+  await press("Escape")
+  expect(page.querySelector("[role=alert]")).toBeNull()
+  expect(field()?.value ?? stored).toBe(before)
   await act(async () => root.unmount())
 })
 

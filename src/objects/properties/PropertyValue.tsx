@@ -60,6 +60,7 @@ const NumberValue = ({ object, property }: PropertyValueProps) => {
       inputMode="decimal"
       placeholder={translate("propertyList.empty")}
       allowEmpty
+      keepRejectedDraft
       errorFor={() => translate("objectTypes.notANumber")}
       onCommit={text => {
         const number = text.trim() ? readNumber(text) : undefined

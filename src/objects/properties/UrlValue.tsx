@@ -1,6 +1,6 @@
 /** A web address: read, followed and copied, or typed. */
 import { Copy, ExternalLink } from "lucide-react"
-import { useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,6 +12,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
+import { refusalReason } from "../fields/refusalReason.ts"
 import { valueClass } from "./EmptyValue.tsx"
 import { shortenUrl } from "./propertyText.ts"
 import { writePropertyValue } from "./writePropertyValue.ts"
@@ -24,6 +25,9 @@ interface UrlValueProps {
 const besideClass =
   "opacity-0 group-hover/property:opacity-100 focus-visible:opacity-100 touch:opacity-100"
 
+const reasonFor = (refused: string): string =>
+  isHttpUrl(refused.trim()) ? refusalReason() : translate("objectTypes.invalidUrl")
+
 export const UrlValue = ({ object, property }: UrlValueProps) => {
   const value = object.properties[property.id]
   const stored = textOf(value)
@@ -31,12 +35,28 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
   const name = propertyLabel(property)
   const address = stored.trim()
 
-  const commit = (typed: string) => {
+  const isThere = useRef(true)
+  useEffect(() => {
+    isThere.current = true
+    return () => {
+      isThere.current = false
+    }
+  }, [])
+  /** What was typed last was not taken, and stays to be mended. */
+  const isRefused = useRef(false)
+  const commit = async (typed: string) => {
     const text = typed.trim()
-    if (!text || isHttpUrl(text)) return writePropertyValue(object, property, text || undefined)
-    // Half an address that is left with the window is no mistake yet.
-    if (document.hasFocus()) showErrorToast(translate("objectTypes.invalidUrl"))
-    return false
+    const isAddress = !text || isHttpUrl(text)
+    isRefused.current = !(
+      isAddress && (await writePropertyValue(object, property, text || undefined))
+    )
+    // Whoever has left the page still learns what became of the address.
+    if (!isAddress && !isThere.current) showErrorToast(reasonFor(text), { description: text })
+    return !isRefused.current
+  }
+  const endEditing = () => {
+    setEditing(isRefused.current)
+    isRefused.current = false
   }
 
   if (stored && !isEditing) {
@@ -82,7 +102,13 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
       allowEmpty
       autoFocus={isEditing}
       onCommit={commit}
-      onDone={() => setEditing(false)}
+      keepRejectedDraft
+      errorFor={reasonFor}
+      // Half an address that was left with the window is no mistake yet.
+      onFocus={() => {
+        isRefused.current = false
+      }}
+      onDone={endEditing}
       className="w-full"
       inputClassName="field-plain"
     />
