@@ -190,7 +190,7 @@ test("in a table, keys move between cells and break lines, both of which link an
   editCell(1, 2)
   press(editor, "Tab")
   expect(cell()).toEqual([2, 0])
-  expect(press(editor, "ArrowUp", " ")).toEqual([false, false])
+  expect(press(editor, " ")).toEqual([false])
   const stored = outlineStore.getState().trees.get("note")!.blocks.get("b0")!
   const linked = (href: string) => {
     const marks = [{ type: "link", attrs: { href } }]
@@ -206,6 +206,14 @@ test("in a table, keys move between cells and break lines, both of which link an
     [[], [], []],
     [[], [], []],
   ])
+  press(editor, "ArrowUp")
+  expect(cell()).toEqual([1, 0])
+  for (const row of [1, 2]) {
+    editCell(row, 0)
+    press(editor, "ArrowDown")
+  }
+  expect(outlineStore.getState().editing).toMatchObject({ id: "b1", caret: { line: "first" } })
+  editCell(2, 0)
   press(editor, "Ctrl+Enter")
   expect(editor.draw()).toMatch(/\n\|\nafter$/)
 })

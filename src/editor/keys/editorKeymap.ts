@@ -9,6 +9,7 @@ import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
+import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
 import { type CaretRequest, resolvePane } from "#model/store/outlineState.ts"
 import {
@@ -185,6 +186,23 @@ const turnPage = ({ view, key }: KeyPress): void => {
   page?.scrollBy(0, (key === "PageUp" ? -0.875 : 0.875) * page.clientHeight)
 }
 
+/** The cell above or below, while there is one. */
+const cellBeside = ({ id, pane, cell, key }: KeyPress): CellPlace | null => {
+  const [row, column] = cell!
+  const next = key === "ArrowUp" ? row - 1 : row + 1
+  return tableCellsOf(pane.tree.blocks.get(id))?.[next] ? [next, column] : null
+}
+
+const leaveCell = (press: KeyPress): void => {
+  const { id, view, state } = press
+  const cell = cellBeside(press)
+  if (cell) {
+    const x = shownCaret(view, state.selection).left
+    setEditing({ id, cell, caret: { x, line: goesUp(press) ? "last" : "first" } })
+  } else if (hasNeighbour(press)) enterNeighbourLine(press)
+  else if (!goesUp(press)) dispatchAndFocus({ type: "leaveMedia", id })
+}
+
 const leaveInlineCode = ({ view, state }: KeyPress): void =>
   view.dispatch(state.tr.removeStoredMark(state.schema.marks.code!))
 
@@ -341,9 +359,14 @@ const caretRules: readonly KeyRule[] = [
   { key: "Escape", do: selectBlock },
 ]
 
+const cellRules: readonly KeyRule[] = [
+  { key: ["ArrowUp", "ArrowDown"], held: "none", when: isOnEdgeLine, do: leaveCell },
+  ...tableCellRules,
+]
+
 const blockRules: readonly KeyRule[] = [
   ...sharedRules,
-  ...rulesWhen(press => press.kind === "table" && press.cell !== undefined, tableCellRules),
+  ...rulesWhen(press => press.kind === "table" && press.cell !== undefined, cellRules),
   ...rulesWhen(isCaptioned, captionRules),
   ...shortcutRules,
   ...rulesWhen(isCode, codeKeyRules),

@@ -7,17 +7,18 @@ import {
   PanelTop,
   Rows2PlusBottom,
 } from "lucide-react"
-import { memo, type ReactNode } from "react"
+import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tablePalette } from "#model/kinds/table.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
-import { dispatch, dispatchAndFocus, setSelection } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 
 const RowMinus = createLucideIcon("row-minus", [
   ["rect", { width: "18", height: "8", x: "3", y: "3", rx: "2", key: "row" }],
@@ -34,6 +35,26 @@ const colorNames: Readonly<Record<(typeof tablePalette)[number], MessageKey>> = 
   "#bfdbfe": "schema.blue",
   "#fbcfe8": "schema.pink",
   "#e9d5ff": "schema.purple",
+}
+
+/** Room for the tools of the page, which lie over the lower edge of the window. */
+const pageTools = 76
+
+/** Whether any of the last row can be seen. */
+const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElement | null>] => {
+  const track = useRef<HTMLDivElement>(null)
+  const [isSeen, setSeen] = useState(true)
+  useEffect(() => {
+    const row = track.current?.parentElement?.querySelector("[data-table-block] tr:last-child")
+    if (!row) return
+    const observer = new IntersectionObserver(entries => setSeen(entries.at(-1)!.isIntersecting), {
+      root: scrollParentOf(row),
+      rootMargin: `0px 0px -${pageTools}px`,
+    })
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [id, rows])
+  return [isSeen, track]
 }
 
 interface TableToolsProps {
@@ -67,11 +88,17 @@ export const TableTools = memo((props: TableToolsProps) => {
     isColoring,
     setColoring,
   } = props
-  /** Afterwards the table is selected, so that the tools stay in sight. */
+  /** Whoever writes in a cell goes on there; of a deleted one, in the cell that takes its place. */
   const change = (op: TreeOp) =>
     flushSync(() => {
+      const isWriting = outlineStore.getState().editing?.cell !== undefined
       dispatch(op, undefined, pane)
-      setSelection({ anchor: id, head: id }, pane)
+      if (op.type !== "tableAxis" || !op.remove || !isWriting) return
+      const cell = [
+        Math.min(row, rows - (op.axis === "row" ? 2 : 1)),
+        Math.min(column, columns - (op.axis === "column" ? 2 : 1)),
+      ] as const
+      setEditing({ id, pane, cell, caret: "end" })
     })
   const tool = (
     label: MessageKey,
@@ -83,6 +110,7 @@ export const TableTools = memo((props: TableToolsProps) => {
       {icon}
     </IconButton>
   )
+  const [isEndSeen, track] = useIsEndSeen(id, rows)
   const axis = { type: "tableAxis", id, remove: false } as const
   const header = { type: "setTableHeader", id } as const
   const paint = (next: string | null) => {
@@ -90,7 +118,7 @@ export const TableTools = memo((props: TableToolsProps) => {
     setColoring(false)
   }
   return (
-    <div className="table-tools-track">
+    <div ref={track} className="table-tools-track" data-end-seen={isEndSeen ? "" : undefined}>
       <div
         role="toolbar"
         aria-label={translate("tableBlock.tools")}
