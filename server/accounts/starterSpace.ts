@@ -10,7 +10,7 @@ const homeTitle: Texts = ["首页", "首頁", "Home"]
 /** Nobody has given the home note another name. */
 export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
 
-/** What a new account finds: its user row, and a space with an empty home note. */
+/** What a new account finds: its user row, folded property tables, and a space with an empty home note. */
 export const createStarterSpace = (store: Store, account: Account, language: Language): void => {
   const now = new Date().toISOString()
   const spaceId = randomUUID()
@@ -19,6 +19,22 @@ export const createStarterSpace = (store: Store, account: Account, language: Lan
   const stamps = { version, created_at: now, updated_at: now }
   store.writeRow("users", { id: account.id, display_name: account.name })
   installOwnTemplates(store, account.id, language)
+  // As a device would save it. What is there to write comes before what there is to fill in.
+  const editor = JSON.stringify({
+    propertiesCollapsed: true,
+    wide: false,
+    linkStyle: "chip",
+    agencyCollapsed: false,
+  })
+  store.writeRow("user_settings", {
+    id: randomUUID(),
+    user_id: account.id,
+    key: "prefs",
+    item: "editor",
+    value: JSON.stringify(editor),
+    version: store.nextVersion(account.id),
+    updated_at: now,
+  })
   store.writeRow("spaces", {
     id: spaceId,
     name: account.name,

@@ -5,7 +5,7 @@ import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
 import { ZoomBar } from "#outline/pane/ZoomBar.tsx"
 import { ObjectHeader } from "../header/ObjectHeader.tsx"
 import { PartDrawer } from "../parts/PartDrawer.tsx"
-import { renderPageSlots } from "./PageSlots.tsx"
+import { DayCards, renderPageSlots } from "./PageSlots.tsx"
 
 interface ObjectPageProps {
   /** It shows the object already. */
@@ -40,7 +40,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
         </>
       )}
       {renderPageSlots("aboveBody", context, { objectId })}
-      {renderPageSlots("day", context, { date: day ?? "" })}
+      <DayCards context={context} date={day ?? ""} />
       {drawer("agency")}
       <OutlineView pane={pane} />
       <OutlineTail pane={pane} />

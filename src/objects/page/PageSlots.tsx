@@ -169,3 +169,13 @@ export const renderPageSlots = <Position extends PagePosition>(
     const key = belongsTo ? `${id}:${belongsTo(args)}` : id
     return [createElement(Section, { key, ...props(args) })]
   })
+
+interface DayCardsProps {
+  readonly context: PageSlotContext
+  readonly date: string
+}
+
+/** What belongs to a day beside its text: two cards side by side where there is room. */
+export const DayCards = ({ context, date }: DayCardsProps) => (
+  <div className="day-cards">{renderPageSlots("day", context, { date })}</div>
+)

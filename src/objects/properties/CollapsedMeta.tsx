@@ -48,7 +48,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
     <div
       data-meta=""
       data-collapsed=""
-      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground"
+      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5"
     >
       {Object.entries(segments)
         .filter(([, content]) => content)
@@ -64,7 +64,7 @@ export const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => 
         keys={shortcutHint("pageProps")}
         aria-expanded={false}
         onClick={() => setPropertiesToggled(object.id, false)}
-        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
       >
         <ChevronDown aria-hidden className="size-3.5" />
       </IconButton>

@@ -30,7 +30,7 @@ const DayActivityGrid = ({ kind, objects }: DayActivityGridProps) => {
     <div data-day-activity={kind}>
       <NoteLinks
         objects={objects.slice(0, count)}
-        className="md:grid-cols-[repeat(auto-fill,minmax(220px,1fr))]"
+        className="grid gap-x-2 md:grid-cols-[repeat(auto-fill,minmax(220px,1fr))]"
       />
       {objects.length > count && (
         <Button look="quiet" size="sm" className="mt-1" onClick={() => setCount(count + shownMore)}>

@@ -6,19 +6,24 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 
 interface NoteLinksProps {
   readonly objects: readonly ObjectRecord[]
-  /** Says how many columns there are. */
+  /** Columns, or a line after the other. */
   readonly className: string
+  /** As high as text, for a list beside which something else matters more. */
+  readonly dense?: boolean
 }
 
-/** Notes by icon and title, in columns. */
-export const NoteLinks = ({ objects, className }: NoteLinksProps) => (
-  <div className={classNames("grid gap-x-2", className)}>
+/** Notes by icon and title. */
+export const NoteLinks = ({ objects, className, dense }: NoteLinksProps) => (
+  <div className={className}>
     {objects.map(object => (
       <ObjectLink
         key={object.id}
         objectId={object.id}
         title={object.title}
-        className="flex h-8.5 min-w-0 items-center gap-2.5 rounded-md px-2.5 hover:bg-foreground/4 touch:h-11"
+        className={classNames(
+          "flex min-w-0 items-center rounded-md hover:bg-foreground/4 touch:h-11",
+          dense ? "h-6 gap-1.5 px-1.5 text-compact" : "h-8.5 gap-2.5 px-2.5",
+        )}
       >
         <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
         <span className="truncate">{object.title}</span>

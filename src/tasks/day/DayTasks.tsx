@@ -121,7 +121,12 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
         tasks={doing}
         row={row(today, true)}
       />
-      <TaskGroup title={translate("dates.today")} tasks={planned} row={row(today)} />
+      <TaskGroup
+        title={translate("dates.today")}
+        hideTitle={overdue.length + buckets.late.length + doing.length === 0}
+        tasks={planned}
+        row={row(today)}
+      />
       {done.length > 0 && (
         <button
           type="button"

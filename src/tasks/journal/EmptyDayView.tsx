@@ -7,7 +7,7 @@ import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { renderPageSlots } from "#objects/page/PageSlots.tsx"
+import { DayCards } from "#objects/page/PageSlots.tsx"
 import { StartWriting } from "#objects/page/StartWriting.tsx"
 import { addToDraft, writeOrKeep } from "#objects/page/writingDrafts.ts"
 import { DayHeading } from "./DayHeading.tsx"
@@ -49,7 +49,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
   return (
     <>
       <DayHeading date={date} />
-      {renderPageSlots("day", context, { date })}
+      <DayCards context={context} date={date} />
       <StartWriting
         place={date}
         isCreating={isCreating}

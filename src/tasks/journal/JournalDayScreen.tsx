@@ -15,7 +15,7 @@ import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
-import { renderPageSlots } from "#objects/page/PageSlots.tsx"
+import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { writeDraft } from "#objects/page/writingDrafts.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
@@ -60,7 +60,7 @@ const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: 
         objectId={noteId}
         navigation={renderPageSlots("navigation", context, place)}
       />
-      {renderPageSlots("day", context, { date })}
+      <DayCards context={context} date={date} />
     </>
   )
 }

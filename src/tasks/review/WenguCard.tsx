@@ -27,11 +27,17 @@ const foldPrefs = {
   created: switchedBy("plenk-os:wengu-fold:created", "folded"),
 } as const
 
-const EmptyNote = () => (
-  <p className="px-2.5 pb-1.5 text-compact text-muted-foreground">
-    {translate("wengu.empty", { created: reviewTargets.created, iterated: reviewTargets.iterated })}
-  </p>
-)
+const EmptyNote = () => {
+  const text = translate("wengu.empty", {
+    created: reviewTargets.created,
+    iterated: reviewTargets.iterated,
+  })
+  return (
+    <p title={text} className="min-w-0 flex-1 truncate px-1.5 text-xs text-muted-foreground">
+      {text}
+    </p>
+  )
+}
 
 const MetMark = ({ label }: { readonly label?: string }) => (
   <Check
@@ -55,8 +61,8 @@ const WenguGroup = ({ group, objects }: WenguGroupProps) => {
   const { shown, rest, foldable } = foldList(objects, isFolded)
   const target = reviewTargets[group]
   return (
-    <section data-wengu-group={group} className="pb-1">
-      <h3 className="flex h-7 items-center gap-2 px-2.5 text-xs font-medium text-muted-foreground">
+    <section data-wengu-group={group} className="wengu-group">
+      <h3 className="flex h-6 flex-none items-center gap-1.5 px-1.5 text-xs font-medium text-muted-foreground">
         {translate(`wengu.${group}`)}
         <span className="font-normal tabular-nums">
           {formatNumber(objects.length)}/{formatNumber(target)}
@@ -64,12 +70,12 @@ const WenguGroup = ({ group, objects }: WenguGroupProps) => {
         {objects.length >= target && <MetMark />}
       </h3>
       {objects.length === 0 && <EmptyNote />}
-      <NoteLinks objects={shown} className="grid-cols-2 @2xl:grid-cols-3" />
+      <NoteLinks dense objects={shown} className="contents" />
       {foldable && (
         <Button
           look="quiet"
           size="sm"
-          className="text-muted-foreground"
+          className="flex-none text-muted-foreground"
           onClick={() => {
             setFolded(!isFolded)
             foldPrefs[group].write(!isFolded)
@@ -101,11 +107,7 @@ const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
     createdTarget: reviewTargets.created,
   })
   return (
-    <section
-      aria-label={translate("wengu.title")}
-      data-wengu={date}
-      className="day-tasks @container"
-    >
+    <section aria-label={translate("wengu.title")} data-wengu={date} className="day-tasks">
       <header className="day-tasks-head">
         <button
           type="button"
@@ -122,12 +124,17 @@ const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
         </button>
         {isMet && <MetMark label={translate(date === today ? "wengu.metToday" : "wengu.metDay")} />}
       </header>
-      {!isClosed && iterated.length + created.length === 0 && <EmptyNote />}
-      {!isClosed && iterated.length + created.length > 0 && (
-        <>
-          <WenguGroup group="iterated" objects={iterated} />
-          <WenguGroup group="created" objects={created} />
-        </>
+      {!isClosed && (
+        <div className="wengu-groups">
+          {iterated.length + created.length === 0 ? (
+            <EmptyNote />
+          ) : (
+            <>
+              <WenguGroup group="iterated" objects={iterated} />
+              <WenguGroup group="created" objects={created} />
+            </>
+          )}
+        </div>
       )}
     </section>
   )

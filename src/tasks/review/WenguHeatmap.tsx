@@ -54,7 +54,7 @@ const Cell = ({ cell: { day, count, level, future }, today, onPick }: CellProps)
       onClick={pick}
       onAuxClick={event => event.button === 1 && pick(event)}
       className={classNames(
-        "relative aspect-square rounded-[3px] transition-opacity hover:opacity-75",
+        "relative h-2.25 rounded-[2.5px] transition-opacity hover:opacity-75",
         shades[level],
         day === today && "outline-[1.5px] outline-offset-1 outline-sidebar-foreground/60",
       )}
@@ -96,7 +96,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   const grid = { gridTemplateColumns: `repeat(${columns.length}, minmax(0, 1fr))` }
   const daysUnit = (count: number) => ` ${translate("wengu.daysUnit", { count })}`
   return (
-    <section aria-label={translate("wengu.heatmap")} className="flex flex-col gap-2 px-2 text-xs">
+    <section aria-label={translate("wengu.heatmap")} className="flex flex-col gap-1.5 px-2 text-xs">
       <h2 className="flex items-center gap-1.5 text-muted-foreground">
         {translate("wengu.heatmap")}
         {summary.met && (
@@ -123,7 +123,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
       </dl>
       <fieldset
         aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
-        className="grid grid-flow-col grid-rows-7 gap-[3px]"
+        className="grid grid-flow-col grid-rows-7 gap-x-[3px] gap-y-0.5"
         style={grid}
       >
         {columns.flat().map(cell => (

@@ -10,6 +10,8 @@ export const taskTones = { danger: "text-danger", warning: "text-warning" } as c
 
 interface TaskGroupProps {
   readonly title: string
+  /** What stands above says the same already. */
+  readonly hideTitle?: boolean
   readonly tone?: keyof typeof taskTones
   readonly tasks: readonly ObjectRecord[]
   readonly row: (task: ObjectRecord) => ReactNode
@@ -24,6 +26,7 @@ interface TaskGroupProps {
 /** Tasks under a heading, of which only the first show until one asks for more. */
 export const TaskGroup = ({
   title,
+  hideTitle = false,
   tone,
   tasks,
   row,
@@ -38,7 +41,7 @@ export const TaskGroup = ({
   const hiddenCount = tasks.length - shown.length
   return (
     <section data-day-group="" className="task-group" aria-label={title}>
-      <header className="task-group-head">
+      <header className={hideTitle ? "sr-only" : "task-group-head"}>
         <h3 className={classNames("font-medium", tone && taskTones[tone])}>{title}</h3>
         <span className="tabular-nums">{formatNumber(tasks.length)}</span>
         {actions && (

@@ -136,12 +136,14 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
   return (
     // In a low window all of it scrolls: what never moves would leave no room for the places.
-    <div className="flex min-h-0 flex-1 flex-col gap-3.5 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
+    <div className="flex min-h-0 flex-1 flex-col gap-2.5 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
-      {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
-      <SidebarNewNoteRow iconOnly={iconOnly} />
       {/* The focus ring of a row needs the room on either side. */}
-      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3.5 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
+        {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
+        <div className="sticky -top-px z-1 -mx-1 bg-sidebar px-1 py-px short:static">
+          <SidebarNewNoteRow iconOnly={iconOnly} />
+        </div>
         <Destinations iconOnly={iconOnly} />
         <TypeSection />
         {!iconOnly && <FavoritesSection />}
