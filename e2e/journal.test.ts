@@ -143,7 +143,7 @@ test("today is there on a fresh account, and the next day and back moves nothing
 })
 
 test("a low window opens today at its top, and follows the caret from the first letter on", async () => {
-  const device = await app.openDevice("Low", { viewport: { width: 1280, height: 560 } })
+  const device = await app.openDevice("Low", { viewport: { width: 1280, height: 300 } })
   const page = await openJournal(device)
   const line = page.locator(`${outline} [contenteditable]:focus`)
   await line.waitFor()
@@ -151,7 +151,7 @@ test("a low window opens today at its top, and follows the caret from the first 
   expect(await scrolled()).toBe(0)
   await page.keyboard.type("f")
   await expect.poll(scrolled).toBeGreaterThan(0)
-  expect((await line.boundingBox())!.y).toBeLessThan(560)
+  expect((await line.boundingBox())!.y).toBeLessThan(300)
   await device.close()
 })
 

@@ -38,6 +38,7 @@ test("a property made under a title has its values on every device, and says who
   )
   const page = await openNote(device, ids.Soup)
   const errors = collectErrors(page)
+  await page.getByRole("button", { name: "Expand properties" }).click()
   await page.getByRole("button", { name: "Add property" }).click()
   await page.keyboard.type("Course")
   await page.getByRole("button", { name: "Multiple choice" }).click()
@@ -60,6 +61,7 @@ test("a property made under a title has its values on every device, and says who
 
   const other = await app.openDevice("Cook")
   const there = await openNote(other, ids.Soup)
+  await there.getByRole("button", { name: "Expand properties" }).click()
   const chips = there.locator("[data-property] [data-label-chip]")
   await chips.filter({ hasText: "Vegan" }).waitFor()
   expect(await chips.allInnerTexts()).toEqual(["Starter", "Main", "Vegan"])
@@ -95,6 +97,7 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("Enter")
   await page.keyboard.type("Peel the apples")
   await page.locator(outline).getByText("Peel the apples").waitFor()
+  await page.getByRole("button", { name: "Expand properties" }).click()
   await page.getByRole("button", { name: "Property “Tags”" }).waitFor()
 
   await page.keyboard.press("Escape")

@@ -199,8 +199,7 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.getByRole("button", { name: "Start writing agency" }).click()
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
   // Those who press twice meet the open drawer.
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
+  await page.getByRole("button", { name: "Collapse agency" }).dispatchEvent("click", { detail: 2 })
   // The part comes with headings to write under.
   await page.keyboard.press("ArrowDown")
   await page.keyboard.type("Water the")
