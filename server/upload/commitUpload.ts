@@ -3,9 +3,10 @@ import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { textColumns } from "./blockOps.ts"
 import { moveConflicts } from "./conflicts.ts"
+import { recordOf } from "./objectOps.ts"
 import { noteRemoval } from "./reachObject.ts"
 import type { RowChange } from "./rowDraft.ts"
-import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
+import { isObjectThere, isRowThere, sameStored, type Upload } from "./uploadSession.ts"
 
 /** A row that came and went within the upload is nothing. */
 const isDifferent = ({ table, before, after }: RowChange): boolean => {
@@ -33,13 +34,20 @@ const relinkedBy = ({ rows }: Upload): ((change: RowChange) => boolean) => {
   const merged = new Set(
     rows.changes("object_redirects").flatMap(({ after }) => [after.id, String(after.target_id)]),
   )
-  return ({ before, after }) =>
-    merged.size > 0 &&
-    !merged.has(after.id) &&
-    Object.keys(after).every(
-      column => column === "properties" || after[column] === before?.[column],
-    )
+  return change => merged.size > 0 && !merged.has(change.after.id) && onlyProperties(change)
 }
+
+const onlyProperties = ({ before, after }: RowChange): boolean =>
+  Object.keys(after).every(column => column === "properties" || after[column] === before?.[column])
+
+const withoutLayout = (row: Row | null | undefined): string => {
+  const { layout: _, ...others } = recordOf(row?.properties)
+  return JSON.stringify(others)
+}
+
+/** Choosing how a note is shown is no work on it, and would put it on top of the recent ones. */
+const isShownOtherwise = (change: RowChange): boolean =>
+  onlyProperties(change) && sameStored(withoutLayout(change.before), withoutLayout(change.after))
 
 const historyOf = (
   table: "objects" | "blocks",
@@ -96,7 +104,7 @@ export const commitUpload = (upload: Upload): void => {
 
   for (const change of objects) {
     const { before, after, author } = change
-    const isEdit = author === "user" && !quiet && !isRelinked(change)
+    const isEdit = author === "user" && !quiet && !isRelinked(change) && !isShownOtherwise(change)
     const row = stamp(after, isEdit || touched.has(after.id))
     touched.delete(after.id)
     store.writeRow("objects", row)

@@ -590,6 +590,16 @@ test("no upload holds everybody up, however it repeats or nests", () => {
   expect(read("blocks", "d9999")?.object_id).toBe("other")
 }, 20_000)
 
+test("choosing the layout of a note leaves it as old as it was", () => {
+  const { updated_at } = read("objects", "other")!
+  while (new Date().toISOString() <= String(updated_at)) {}
+  const layout = '{"layout":"document"}'
+  a.update("objects", "other", { properties: layout }).sync()
+  expect(read("objects", "other")).toMatchObject({ properties: layout, updated_at })
+  a.update("objects", "other", { properties: '{"layout":"document","due":"1"}' }).sync()
+  expect(read("objects", "other")!.updated_at! > updated_at!).toBe(true)
+})
+
 test("typing changes the note's time and version; a first body leaves the time alone", () => {
   const { version = 0, updated_at: before } = read("objects", "note")!
   a.block("seed", "note", "").commit({ quiet: true }).sync()

@@ -18,7 +18,7 @@ import {
   type Upload,
 } from "./uploadSession.ts"
 
-const recordOf = (json: unknown): Readonly<Record<string, unknown>> => {
+export const recordOf = (json: unknown): Readonly<Record<string, unknown>> => {
   const value: unknown = typeof json === "string" ? JSON.parse(json) : null
   return isRecord(value) ? value : {}
 }
