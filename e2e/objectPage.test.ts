@@ -70,6 +70,9 @@ test("a name that is taken stays in the field, with the note that has it", async
   expect(await titleField(page).inputValue()).toBe("taken")
   await page.getByRole("alert").getByRole("button", { name: "View" }).click()
   await page.locator(`[data-panel-object="${ids.Taken}"]`).waitFor()
+  await page.getByRole("alert").getByRole("button", { name: "Merge" }).click()
+  await page.getByRole("dialog").getByText("Taken").first().waitFor()
+  await page.keyboard.press("Escape")
 
   await titleField(page).fill("")
   await page.keyboard.press("Enter")

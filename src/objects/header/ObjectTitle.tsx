@@ -13,6 +13,7 @@ import { outlineStore, setEditing as setEditedBlock } from "#model/store/outline
 import { isTaskClosed } from "#model/tasks/taskModel.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
@@ -83,7 +84,10 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     if (isRenamed) return true
     const [first] = found
     if (isThere.current) {
-      setRefusal(first ? <NameConflicts conflicts={found} /> : refusalReason())
+      // Others are in the way of what lies below the title.
+      const isOwn = found.every(({ name }) => titleKey(name) === titleKey(typed))
+      const source = isOwn ? { sourceId: object.id } : {}
+      setRefusal(first ? <NameConflicts conflicts={found} {...source} /> : refusalReason())
     } else if (outlineStore.getState().objects.has(object.id)) {
       // Whoever has left the page still learns that the note kept its old title.
       showErrorToast(
