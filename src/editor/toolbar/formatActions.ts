@@ -50,12 +50,12 @@ const removeMarks =
 export const formatActions = {
   toggleMark: (name: ToggledMark): void => onSelectedText(toggleMark(name)),
 
-  /** The caret stays in the line; in a table only for who asks to keep the cell. */
-  shiftBlock: (direction: "indent" | "outdent", { keepCell = false } = {}): void => {
+  /** The caret stays in the line, and in the cell of a table. */
+  shiftBlock: (direction: "indent" | "outdent"): void => {
     const id = activeEditor?.id
     if (!id) return
     const { from } = formatToolbarStore.getState()
-    const cell = keepCell ? outlineStore.getState().editing?.cell : undefined
+    const cell = outlineStore.getState().editing?.cell
     closeFormatToolbar()
     const caret = Math.max(0, from - 1)
     dispatchAndFocus({ type: direction, ids: [id] }, { id, caret, ...(cell && { cell }) })

@@ -173,5 +173,6 @@ const isPressed: Readonly<Record<PressableItem, (state: FormatToolbarState) => b
 export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =>
   (Object.keys(isPressed) as PressableItem[]).filter(item => isPressed[item](state))
 
-/** The style of a picture's caption is that of the picture. */
-export const canChangeKind = ({ kind }: FormatToolbarState): boolean => !hasCaption(kind)
+/** The style of a picture's caption is that of the picture, and that of a cell the table's. */
+export const canChangeKind = ({ kind }: FormatToolbarState): boolean =>
+  !hasCaption(kind) && kind !== "table"

@@ -88,7 +88,7 @@ const toggle =
 const shift =
   (direction: "indent" | "outdent"): Action =>
   () =>
-    formatActions.shiftBlock(direction, { keepCell: true })
+    formatActions.shiftBlock(direction)
 
 /** Behind a colon they come with an argument. What was never offered does nothing. */
 const actions = new Map<string, Action>([
