@@ -136,6 +136,15 @@ test("what others refer to stays as wide as it was", async () => {
     expect(width).toBeGreaterThan(before[at]! - 40)
 })
 
+test("a time in the text is a link where the video shows that it leads to", async () => {
+  const below = [line("note", "from 1:05 on")]
+  await show([line("film", "", { kind: "video", props: {}, children: below })])
+  await text("note").locator("[data-timestamp]").waitFor()
+  await show([line("film", "", { kind: "video", props: {}, children: below })], { scope: "note" })
+  expect(await text("note").innerText()).toBe("from 1:05 on")
+  expect(await text("note").locator("[data-timestamp]").count()).toBe(0)
+})
+
 test("beside the text the nearest place in it is meant", async () => {
   const code = "one\ntwo\nthree"
   await show([line("a", "a longer line"), line("b"), line("code", code, { kind: "code" })])

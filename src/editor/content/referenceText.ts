@@ -6,6 +6,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { knownBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 export const objectTitleOrMissing = (id: string): string =>
   outlineStore.getState().objects.get(id)?.title ?? translate("mediaBlock.objectNotFound")
@@ -17,6 +18,9 @@ export const missingReason = (object: ObjectRecord | undefined): string | undefi
 }
 
 const captionedKinds: Readonly<Record<string, MessageKey>> = {
+  diagram: "diagram.name",
+  file: "mediaBlock.file",
+  audio: "mediaBlock.audio",
   video: "mediaBlock.video",
   bookmark: "mediaBlock.bookmark",
   tweet: "mediaBlock.tweet",
@@ -28,7 +32,8 @@ export const blockRefText = (id: string): string => {
   const block = knownBlock(state, id)
   if (!block) return "…"
   const text = contentSearchText(block.content, object => state.objects.get(object)?.title)
-  if (text) return text
+  const name = text || textOf(block.props?.name)
+  if (name) return name
   if (!hasCaption(block.kind)) return translate("zoomBar.emptyBlock")
   return translate(captionedKinds[block.kind!] ?? "schema.image")
 }

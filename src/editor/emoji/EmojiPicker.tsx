@@ -1,5 +1,9 @@
 /** A grid of all emoji with a search, for the icons of notes, tabs and callouts. */
-import { type EmojiData, type EmojiPickerListComponents, EmojiPicker as Grid } from "frimousse"
+import {
+  type EmojiDataResolver,
+  type EmojiPickerListComponents,
+  EmojiPicker as Grid,
+} from "frimousse"
 import { useState } from "react"
 import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -24,22 +28,28 @@ interface EmojiMessages {
 
 const newestVersion = 17
 
+/** For the grid: a word is searched in all emoji at once, or the best ones came behind those of other groups. */
+const ungrouped = "ungrouped"
+
 /** The grid's own way of loading would fill the small storage that the whole application shares. */
-const loadEmoji = async (locale: string): Promise<EmojiData> => {
+const loadEmoji: EmojiDataResolver = async (locale, { emojibaseUrl }) => {
   const [emojis, { groups }] = await Promise.all([
     fetchEmojiFile(locale as EmojiLocale, "data") as Promise<EmojiRecord[]>,
     fetchEmojiFile(locale as EmojiLocale, "messages") as Promise<EmojiMessages>,
   ])
+  const isUngrouped = emojibaseUrl === ungrouped
   return {
     locale,
     emojis: emojis.flatMap(({ emoji, label, tags = [], group, version }) =>
       group === undefined || group === componentGroup || version > newestVersion
         ? []
-        : [{ emoji, label, tags, category: group, version }],
+        : [{ emoji, label, tags, category: isUngrouped ? 0 : group, version }],
     ),
-    categories: groups
-      .filter(({ order }) => order !== componentGroup)
-      .map(({ order, message }) => ({ index: order, label: message })),
+    categories: isUngrouped
+      ? [{ index: 0, label: "" }]
+      : groups
+          .filter(({ order }) => order !== componentGroup)
+          .map(({ order, message }) => ({ index: order, label: message })),
     skinTones: { light: "", "medium-light": "", medium: "", "medium-dark": "", dark: "" },
   }
 }
@@ -92,18 +102,26 @@ export const EmojiPicker = ({
     setRecent(pushRecentEmoji(emoji))
     onSelect(emoji)
   }
+  const [isSearching, setSearching] = useState(false)
   const search = translate("iconCover.searchEmoji")
   return (
     <Grid.Root
       locale={emojiLocales[useLanguage()]}
       resolveEmojiData={loadEmoji}
+      {...(isSearching && { emojibaseUrl: ungrouped })}
       columns={9}
       onEmojiSelect={({ emoji }) => select(emoji)}
       className="emoji-picker"
     >
       <p className="px-3.5 pt-3 font-medium">{title}</p>
       <div className="px-3 py-2.5">
-        <Grid.Search autoFocus aria-label={search} placeholder={search} className="field" />
+        <Grid.Search
+          autoFocus
+          aria-label={search}
+          placeholder={search}
+          className="field"
+          onChange={({ target }) => setSearching(target.value.trim() !== "")}
+        />
       </div>
       {recent.length > 0 && (
         <div className="flex-none">

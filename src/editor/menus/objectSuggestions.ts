@@ -11,6 +11,7 @@ import {
   firstOf,
   isNamed,
   matchName,
+  type Objects,
   type Order,
   oncePerObjects,
 } from "./nameMatches.ts"
@@ -22,6 +23,12 @@ const limit = 8
 const notesAmong = oncePerObjects(objects =>
   [...objects.values()].filter(object => isLive(object) && !isTag(object)),
 )
+
+/** Also by several notes that have it for an alias, which no note can then be called. */
+export const isNameTaken = (objects: Objects, name: string): boolean => {
+  const key = titleKey(name)
+  return notesAmong(objects).some(object => isNamed(object, key))
+}
 
 export const newObjectRows = (query: string): SuggestItem[] => {
   const { title, direct, more } = classifyNewTitle(query)

@@ -1,5 +1,8 @@
 import { expect, test } from "vitest"
-import { superLinkScore, titleTokens } from "./titleScore.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
+import { superLinkItems, superLinkScore, titleTokens } from "./titleScore.ts"
 
 test.each([
   ["Deep Work", "deep  work", 10_000],
@@ -13,4 +16,16 @@ test.each([
   ["Something else", "nothing here", 0],
 ])("%s for “%s” scores %d", (title, words, score) => {
   expect(superLinkScore(titleTokens(title), titleTokens(words))).toBeCloseTo(score, 5)
+})
+
+test("a name that several notes share is not offered for a new one", () => {
+  const aliases = ["Ada"]
+  setObjects([
+    newObjectRecord("Ada Lovelace", classIds.person, { aliases }),
+    newObjectRecord("Ada (language)", classIds.concept, { aliases }),
+  ])
+  const kinds = (query: string) =>
+    superLinkItems(outlineStore.getState().objects, query).map(({ kind }) => kind)
+  expect(kinds("ada")).toEqual(["object", "object"])
+  expect(kinds("grace")).toContain("newObject")
 })

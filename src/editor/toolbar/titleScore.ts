@@ -1,12 +1,11 @@
 /** Ranks notes by how well their titles match words that stand in a text. */
 
-import { findNote } from "#data/objects/findObjects.ts"
 import { superLinkOf } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf, type Objects, oncePerObjects } from "../menus/nameMatches.ts"
-import { newObjectRows } from "../menus/objectSuggestions.ts"
+import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
 
 interface TitleTokens {
@@ -94,6 +93,6 @@ const superLinkCandidates = (
 
 /** The notes that fit, then what could be made of the words. */
 export const superLinkItems = (objects: Objects, query: string): SuggestItem[] => {
-  const isNew = titleKey(query) !== "" && !findNote(query)
+  const isNew = titleKey(query) !== "" && !isNameTaken(objects, query)
   return [...superLinkCandidates(objects, query), ...(isNew ? newObjectRows(query) : [])]
 }

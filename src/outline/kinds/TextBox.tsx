@@ -3,6 +3,7 @@ import { EditorHost } from "#editor/surface/EditorHost.tsx"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import type { Block } from "#model/blocks/block.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { isInScope } from "#model/blocks/treeReading.ts"
 import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasTimestamp, videoAncestor } from "#model/links/timestamps.ts"
@@ -72,12 +73,13 @@ const drawText = (block: Block, pane: string): ReactNode =>
     <InlineContentView content={block.content} />
   )
 
-/** Under a video, the times in the text are where it can be taken to. */
+/** Under a video that shows here, the times in the text are where it can be taken to. */
 const TimedText = ({ block, pane }: { readonly block: Block; readonly pane: string }) => {
   const { tree } = useOutlineContext()
-  const video = useOutlineStore(({ trees }) => {
+  const video = useOutlineStore(({ trees, panes }) => {
     const blocks = trees.get(tree)
-    return blocks ? videoAncestor(blocks, block.id) : null
+    const id = blocks ? videoAncestor(blocks, block.id) : null
+    return blocks && isInScope(blocks, panes.get(pane)?.scope ?? null, id) ? id : null
   })
   return (
     <InlineContentView

@@ -37,7 +37,7 @@ import {
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
 import { objectParts } from "#model/blocks/block.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isContainerKind, isMediaKind } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -333,7 +333,8 @@ const entries = {
     label: ({ block }) => translate(block.collapsed ? "blockMenu.expand" : "blockMenu.collapse"),
     icon: ChevronsUpDown,
     hint: () => shortcutHint("toggleFold"),
-    show: ({ view, id }) => childrenOf(view.tree, id).length > 0,
+    show: ({ view, id, block }) =>
+      !isContainerKind(block.kind) && childrenOf(view.tree, id).length > 0,
     run: ({ id, pane }) => toggleFold(id, pane),
   },
   delete: {

@@ -62,7 +62,7 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
     >
       <style>{markOf(id)}</style>
       <header className="mb-1 flex items-center text-xs text-muted-foreground">
-        {translate("refs.blockRefsTitle", { v0: total })}
+        {translate("refs.blockRefsTitle", { count: total })}
         <IconButton
           size="sm"
           label={translate("refs.collapse")}

@@ -36,7 +36,11 @@ export const bulkEditTexts = {
   "bulkEdit.modeCheck": ["勾选", "勾選", "Check"],
   "bulkEdit.modeUncheck": ["取消勾选", "取消勾選", "Uncheck"],
   "bulkEdit.title": ["修改“{{name}}”", "修改「{{name}}」", "Edit “{{name}}”"],
-  "bulkEdit.scope": ["应用于 {{count}} 项", "套用於 {{count}} 項", "For {{formattedCount}} notes"],
+  "bulkEdit.scope": [
+    "应用于 {{count}} 项",
+    "套用於 {{count}} 項",
+    { one: "For {{formattedCount}} note", other: "For {{formattedCount}} notes" },
+  ],
   "bulkEdit.how": ["修改方式", "修改方式", "How"],
   "bulkEdit.apply": ["应用", "套用", "Apply"],
   "bulkEdit.valuePlaceholder": ["输入内容", "輸入內容", "Value"],

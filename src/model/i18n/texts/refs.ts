@@ -9,7 +9,11 @@ export const refsTexts = {
   ],
   "refs.blockRefsOpen": ["显示引用", "顯示參照", "Show references"],
   "refs.blockRefsClose": ["收起引用", "收合參照", "Hide references"],
-  "refs.blockRefsTitle": ["{{v0}} 处引用", "{{v0}} 處引用", "{{v0}} references"],
+  "refs.blockRefsTitle": [
+    "{{formattedCount}} 处引用",
+    "{{formattedCount}} 處引用",
+    { one: "{{formattedCount}} reference", other: "{{formattedCount}} references" },
+  ],
   "refs.blockRefsLoading": ["正在查找引用…", "正在尋找引用…", "Looking for references…"],
   "refs.blockRefsNone": ["没有引用", "沒有引用", "No references"],
   "refs.collapse": ["收起", "收合", "Close"],
