@@ -101,6 +101,9 @@ test.each<[text: string, title: string, found: object]>([
   ["Lunch this Friday", "Lunch", day("03-06")],
   ["Gym sat", "Gym", day("03-07")],
   ["call dentist 3/10", "call dentist", day("03-10")],
+  ["10点前到公司", "到公司", at("10:00")],
+  ["Call Tom tomorrow morning", "Call Tom", day("03-06")],
+  ["Pay bill before Friday", "Pay bill", { deadline: { day: "2026-03-06" } }],
 ])("understands %j", (text, title, found) => {
   const { tokens, ...parse } = parseTaskInput(text, today)
   expect(parse).toEqual({ title, ...found })
@@ -124,6 +127,16 @@ test.each([
   "Read pages 10-12",
   "Update the app to 1.2.3",
   "Monday to Friday on call",
+  "看《明天会更好》纪录片",
+  'Read "Every day is a gift"',
+  "看今日头条",
+  "整理每月账单",
+  "把會議改到週五",
+  "Move the meeting to Friday",
+  "Watch Monday Night Football",
+  "2-3天内回复客户",
+  "5-10 minutes of meditation",
+  "7-11取貨",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

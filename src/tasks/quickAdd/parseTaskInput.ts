@@ -35,14 +35,27 @@ interface TaskQuickParse extends TypedTaskParts {
   readonly tokens: readonly TaskToken[]
 }
 
-const deadlinePrefix = /截止(?:到|日期|时间)?\s*|due\s+/iy
+const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due|before)\s+/iy
 
 /** "周五前交", but not "周五前往北京". */
 const deadlineSuffix = /之前|以前|前(?![往台端去面后期夕天])/y
 
+/** "10点前到公司": the hour is what is said. */
+const timeSuffix = /之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
+
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
-const datePrefix = /(?:by|from)\s+|on\s+(?=\d|(?:next |this )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
+const datePrefix = /在|(?:by|from)\s+|on\s+(?=\d|(?:next |this )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
 const timePrefix = /(?:at|by|from)\s+/iy
+
+/** "Move the meeting to Friday" and "改到周五": without the day nothing would be said. */
+const needsWhatFollows =
+  /(?:[到至从]|\b(?:for|to|until|till|since|after|about|of)\s+(?:(?:next|this|every)\s+)?)$/i
+
+/** "Tomorrow morning" is the day, where the morning isn't a part of the title. */
+const partOfDay = /\s+(?:morning|afternoon|evening|night)\b/iy
+
+/** What stands in quotation marks is a name. */
+const quotation = /《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
 
 /** Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>
@@ -107,7 +120,7 @@ const readPhrase = (
   found: Found,
   titleBefore: () => string,
 ): Omit<TaskToken, "start"> | null => {
-  if (isWordStart(text, at)) {
+  if (isWordStart(text, at) && !needsWhatFollows.test(text.slice(0, at))) {
     const placeFrom = (start: number) => (end: number) => {
       const behind = textBehind(text, end, today)
       const isLast = !behind.trim() || behind.length < text.length - end
@@ -122,9 +135,14 @@ const readPhrase = (
     const deadlineAt = at + partLength(deadlinePrefix, text, at)
     const dayAt = deadlineAt > at ? deadlineAt : at + partLength(datePrefix, text, at)
     const day = readDay(text, dayAt, today, placeFrom(dayAt))
-    if (day && !isName(day.end)) {
-      const end = day.end + partLength(deadlineSuffix, text, day.end)
-      const kind = deadlineAt > at || end > day.end ? "deadline" : "date"
+    const hours = day ? partLength(partOfDay, text, day.end) : 0
+    const place = day && hours > 0 ? placeFrom(dayAt)(day.end + hours) : null
+    // "Watch Monday Night Football"
+    const isPartOfName = place !== null && place.before !== "" && !place.isLast
+    if (day && !isPartOfName && !isName(day.end)) {
+      const dayEnd = day.end + (place?.isLast ? hours : 0)
+      const end = dayEnd + partLength(deadlineSuffix, text, dayEnd)
+      const kind = deadlineAt > at || end > dayEnd ? "deadline" : "date"
       if (!found[kind]) {
         found[kind] = { day: day.value }
         return { end, kind }
@@ -133,7 +151,7 @@ const readPhrase = (
     const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
     if (time && !isName(time.end)) {
       found.time = time.value
-      return { end: time.end, kind: "time" }
+      return { end: time.end + partLength(timeSuffix, text, time.end), kind: "time" }
     }
   }
   const quadrant = found.quadrant ? null : readQuadrant(text, at)
@@ -152,7 +170,12 @@ export const parseTaskInput = (text: string, today: string, literal = false): Ta
   const found: Found = {}
   const plain = toPlainSigns(text)
   for (let at = 0; at < text.length; ) {
-    const range = isWordStart(plain, at) ? readDayRange(plain, at, today) : null
+    const quoted = matchAt(quotation, text, at)
+    const range = quoted
+      ? at + quoted[0].length
+      : isWordStart(plain, at)
+        ? readDayRange(plain, at, today)
+        : null
     const before = () => titleWithout(text.slice(0, at), tokens)
     const phrase = range ? null : readPhrase(plain, at, today, found, before)
     if (phrase) tokens.push({ start: at, ...phrase })

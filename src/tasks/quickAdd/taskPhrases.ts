@@ -135,9 +135,15 @@ const clockAhead = String.raw`(?=[早晚]\s*(?:\d{1,2}|[一二两三四五六七
 const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
   comingMonthDay(today, Number(month), Number(day))
 
-/** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"). */
+/** "2-3天内", "1.5小时" and "5-10 minutes" are amounts. */
+const unit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
+
+/** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"); "7-11" is a shop. */
 const monthDayPattern = (sign: string): RegExp =>
-  new RegExp(String.raw`(?<!\d[-/.:])(\d{1,2})${sign}(\d{1,2})(?![\d:]|[-/.]\d)`, "y")
+  new RegExp(
+    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:]|[-/.]\d|${unit})`,
+    "iy",
+  )
 
 /** In the order in which they are tried. */
 const dayPatterns: readonly DayPattern[] = [
@@ -174,12 +180,18 @@ const dayPatterns: readonly DayPattern[] = [
       return days === null ? null : addDays(today, days)
     },
   },
+  {
+    // Names are written with it: "看今日头条".
+    pattern: /[今明]日/y,
+    read: ([written], today) => addDays(today, written.startsWith("明") ? 1 : 0),
+    counts: ({ before, isLast }) => !before || isLast,
+  },
   // In "今晚8点" the evening belongs to the time.
   {
-    pattern: new RegExp(`明(?:[天日]|${clockAhead}|[早晚])`, "y"),
+    pattern: new RegExp(`明(?:天|${clockAhead}|[早晚])`, "y"),
     read: (_, today) => addDays(today, 1),
   },
-  { pattern: new RegExp(`今(?:[天日]|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
+  { pattern: new RegExp(`今(?:天|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
   {
     pattern: /(?<!上|上个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
     read: ([, week, weekday], today) =>
@@ -329,6 +341,12 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
 
 const workdays = [0, 1, 2, 3, 4]
 
+/** "整理每月账单": bills of that kind. Who means the repeat sets it apart, or writes "每天". */
+const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean =>
+  /^每[日周月年]$/.test(written) &&
+  /\p{Script=Han}$/u.test(input.slice(0, index)) &&
+  /^\p{Script=Han}/u.test(input.slice(index + written.length))
+
 /** "每周一次" is once a week, not on Mondays. */
 const chineseRepeat =
   /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天))?|年)(?:一次)?/y
@@ -398,6 +416,7 @@ export const readRepeat = (
   place?: (end: number) => PhrasePlace,
 ): Phrase<RepeatRule> | null => {
   const chinese = matchAt(chineseRepeat, text, at)
+  if (chinese && isRepeatInName(chinese)) return null
   if (chinese) return { value: readChineseRepeat(chinese), end: at + chinese[0].length }
   const english = matchAt(englishRepeat, text, at)
   if (english) return { value: readEnglishRepeat(english), end: at + english[0].length }
