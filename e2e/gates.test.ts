@@ -274,6 +274,26 @@ describe("with notes on the device", () => {
     await device.close()
   })
 
+  test("the owner signs in again after the server was restored from before the account was made", async () => {
+    const restore = await app.server.backUp()
+    const device = await app.openDevice("Ivy")
+    const page = await openPage(device)
+    await writeLine(page, "Written after the backup")
+    const other = await openPage(await app.openDevice("Ivy"))
+    await other.getByText("Written after the backup").waitFor()
+    await other.close()
+    await restore()
+    await page.getByRole("button", { name: "Sign in", exact: true }).click()
+    await page.getByRole("button", { name: "Sign in or sign up" }).click()
+    await page.getByLabel("Name").fill("Ivy")
+    await page.getByLabel("Password", { exact: true }).fill("password of Ivy")
+    await page.keyboard.press("Enter")
+    await page.getByText("Written after the backup").waitFor()
+    const third = await openPage(await app.openDevice("Ivy"))
+    await third.getByText("Written after the backup").waitFor()
+    await device.close()
+  })
+
   test("an application that can't draw itself saves and starts again", async () => {
     const device = await app.openDevice("Cora")
     const page = await openPage(device)

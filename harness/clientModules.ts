@@ -2,6 +2,7 @@
  * What a test client offers as `client.data`: the device's own modules, evaluated anew for each
  * client. Add a line for a module that a test needs.
  */
+export { signOutAndReload } from "#app/session/signOut.ts"
 export * from "#data/account/account.ts"
 export * from "#data/account/accountSwitch.ts"
 export * from "#data/account/session.ts"

@@ -1,6 +1,17 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
+import { keptAccountCookie } from "#exchange/keptAccount.ts"
+import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
+import {
+  createAccount,
+  openClient,
+  type PageOptions,
+  signInAt,
+  type TestAccount,
+  type TestClient,
+} from "./testClient.ts"
+import { startPage } from "./testDevices.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
+import { waitUntil } from "./waitUntil.ts"
 
 let server: TestServer
 const clients: TestClient[] = []
@@ -126,4 +137,71 @@ test("what a server took in its last moment, and sent to nobody, comes back", as
   const onServer = () => server.store!.db.prepare(select).all()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
   await holds(laptop, expected)
+}, 60_000)
+
+/** A device whose account and note a restored server no longer has, and the cookie that it keeps. */
+const deviceOfLostAccount = async () => {
+  await createAccount(server, "Ada")
+  const restore = await server.backUp()
+  const eve = await createAccount(server, "Eve")
+  const laptop = await openDevice(eve)
+  await startPage(laptop)
+  const note = await createNote(laptop, "Novel", line("chapter one"))
+  await openOn([laptop], note)
+  await settle(laptop)
+  const cookie = `${keptAccountCookie}=${laptop.data.currentAccount()!.kept}`
+  await restore()
+  laptop.kill()
+  const reopen = async (options: PageOptions) => {
+    const next = await laptop.reopen(options)
+    clients.splice(clients.indexOf(laptop), 1, next)
+    return next
+  }
+  return { eve, note, cookie, reopen }
+}
+
+test("an account that was made after the backup is there again for its password, with its notes", async () => {
+  const { eve, note, cookie, reopen } = await deviceOfLostAccount()
+  const wrong = await signInAt(server.url, { name: "Eve", password: "guessed it" }, "en", cookie)
+  expect(wrong.status).toBe(401)
+  const again = await createAccount(server, "Eve", "en", cookie)
+  expect(again.id).toBe(eve.id)
+  await reopen({ account: again })
+  const phone = await openDevice(again)
+  await startPage(phone)
+  await openOn([phone], note)
+  await shows(phone, note, "chapter one")
+  const { home_object_id } = server.store!.readRow("spaces", phone.data.currentSpaceId())!
+  await openOn([phone], String(home_object_id))
+  await shows(phone, String(home_object_id), "")
+}, 60_000)
+
+test("whoever signs out before the server has got back what it lost keeps the notes on the device", async () => {
+  const restore = await server.backUp()
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  await createNote(laptop, "Novel", line("chapter one"))
+  await settle(laptop)
+  await restore()
+  expect(await laptop.data.signOutAndReload({ reload: false })).toMatchObject({ signedOut: false })
+  const titles = laptop.data.syncDatabase.getAll("SELECT title FROM objects WHERE title = 'Novel'")
+  expect(await titles).toHaveLength(1)
+}, 60_000)
+
+test("notes of an account that the server has lost wait for their owner when somebody else signs in", async () => {
+  const { eve, note, cookie, reopen } = await deviceOfLostAccount()
+  let page: TestClient["data"] | undefined
+  void reopen({
+    account: await createAccount(server, "Mallory", "en", cookie),
+    beforeOpen: data => {
+      page = data
+    },
+  })
+  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
+  expect(held.owner?.id).toBe(eve.id)
+  expect(held.pending).toBeGreaterThan(0)
+  // She has made the account anew on another device meanwhile, and has two of the name now.
+  expect((await createAccount(server, "Eve")).id).not.toBe(eve.id)
+  await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
+  await waitUntil(() => server.store!.readRow("objects", note), "the note on the server", 20_000)
 }, 60_000)

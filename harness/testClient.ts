@@ -19,12 +19,13 @@ export const signInAt = async (
   url: string,
   fields: Readonly<Record<string, string>>,
   language = "zh-CN",
+  cookie = "",
 ): Promise<Response> => {
   const post = (body: Readonly<Record<string, string>>) =>
     fetch(`${url}/api/auth/login`, {
       method: "POST",
       redirect: "manual",
-      headers: { "Accept-Language": language },
+      headers: { "Accept-Language": language, cookie },
       body: new URLSearchParams(body),
     })
   const answer = await post(fields)
@@ -37,8 +38,10 @@ export const createAccount = async (
   server: TestServer,
   name: string,
   language?: string,
+  deviceCookie?: string,
 ): Promise<TestAccount> => {
-  const answer = await signInAt(server.url, { name, password: `password of ${name}` }, language)
+  const fields = { name, password: `password of ${name}` }
+  const answer = await signInAt(server.url, fields, language, deviceCookie)
   const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
   if (!cookie) throw new Error(`no session for ${name}: ${answer.status}`)
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })

@@ -12,11 +12,13 @@ import {
   createAccount,
   endSession,
   nameKey,
+  restoreAccount,
   sessionIdOf,
   signIn,
   spacesOfUser,
   startSession,
 } from "./accounts.ts"
+import { findLostAccount, keepAccount } from "./keptAccounts.ts"
 import {
   type LoginProblem,
   loginPage,
@@ -25,7 +27,14 @@ import {
   signInPath,
 } from "./loginPage.ts"
 import { createNewAccounts } from "./newAccounts.ts"
-import { clearedCookie, hostOf, isSecure, sessionCookie, sessionOf } from "./sessionCookie.ts"
+import {
+  clearedCookie,
+  hostOf,
+  isSecure,
+  keptAccountOf,
+  sessionCookie,
+  sessionOf,
+} from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
@@ -50,6 +59,9 @@ const wantedOf = ({ searchParams }: URL) => ({
   redirect: safeRedirect(searchParams.get("redirect")),
   name: searchParams.get("name") ?? "",
 })
+
+/** The last operation that the device has from the server. */
+const lastOpIn = ({ searchParams }: URL): number => Number(searchParams.get("lastOp")) || 0
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
   missing: 400,
@@ -105,13 +117,17 @@ export const accountRoutes: readonly Route[] = [
         const account = wanted && createAccount(store, wanted, language)
         return account ? enter(account) : refuse("not_created")
       }
+      const lost = findLostAccount(store, keptAccountOf(request))
       const result = await brakeOf(store).attempt(
         nameKey(name),
         addressOf(request),
-        () => signIn(store, name, fields.get("password") ?? ""),
+        () => signIn(store, name, fields.get("password") ?? "", lost),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
       if (result && "account" in result) return enter(result.account)
+      if (result && "lostAccount" in result) {
+        return enter(restoreAccount(store, result.lostAccount, language))
+      }
       if (result && "newAccount" in result) {
         const kept = newAccountsOf(store).keep(result.newAccount)
         return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
@@ -123,10 +139,10 @@ export const accountRoutes: readonly Route[] = [
     method: "POST",
     path: "/api/auth/logout",
     open: true,
-    handle: ({ request, store }) => {
+    handle: ({ request, url, store }) => {
       const session = sessionOf(request)
       if (session) endSession(store, session)
-      const reply = json({})
+      const reply = json({ restoredFrom: restoredFrom(store, lastOpIn(url)) })
       return { ...reply, headers: { ...reply.headers, "Set-Cookie": clearedCookie(request) } }
     },
   },
@@ -148,6 +164,7 @@ export const accountRoutes: readonly Route[] = [
         avatarUrl: null,
         singleUser: false,
         space: { id: spaceId, homeObjectId },
+        kept: keepAccount(store, account.id),
       })
     },
   },
@@ -158,7 +175,7 @@ export const accountRoutes: readonly Route[] = [
       json({
         token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
-        restoredFrom: restoredFrom(store, Number(url.searchParams.get("lastOp")) || 0),
+        restoredFrom: restoredFrom(store, lastOpIn(url)),
         serverStart: startOf(store),
       }),
   },

@@ -2,6 +2,7 @@ import { createHash, randomBytes, randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
+import type { KeptAccount } from "./keptAccounts.ts"
 import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
@@ -42,6 +43,7 @@ type SignIn =
   | { readonly account: Account }
   | { readonly problem: SignInProblem }
   | { readonly newAccount: NewAccount }
+  | { readonly lostAccount: KeptAccount }
 
 const findAccount = (store: Store, name: string) =>
   store.db
@@ -50,13 +52,23 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
-export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
+/** `lost` is the account of the notes on this device, when the server has lost it. */
+export const signIn = async (
+  store: Store,
+  name: string,
+  password: string,
+  lost: KeptAccount | null = null,
+): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
   if (key.length > maxNameLength || password.length > maxPasswordLength) {
     return { problem: "too_long" }
   }
   const found = findAccount(store, name)
+  if (lost && nameKey(lost.name) === key) {
+    if (await checkPassword(password, lost.password)) return { lostAccount: lost }
+    if (!found) return { problem: "wrong_password" }
+  }
   if (!found) {
     if ([...password].length < minPasswordLength) return { problem: "too_short" }
     return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
@@ -69,6 +81,14 @@ export const signIn = async (store: Store, name: string, password: string): Prom
   return { account: { id: found.id, name: found.name } }
 }
 
+const writeAccount = (store: Store, { id, name }: Account, password: string): void => {
+  store.db
+    .prepare(
+      "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
+    )
+    .run(id, name, nameKey(name), password, new Date().toISOString())
+}
+
 /** Answers the same account when asked twice; null when someone else has taken the name meanwhile. */
 export const createAccount = (
   store: Store,
@@ -79,12 +99,28 @@ export const createAccount = (
     const taken = findAccount(store, name)
     if (taken) return taken.password === password ? { id: taken.id, name: taken.name } : null
     const account = { id: randomUUID(), name }
-    store.db
-      .prepare(
-        "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
-      )
-      .run(account.id, name, nameKey(name), password, new Date().toISOString())
+    writeAccount(store, account, password)
     createStarterSpace(store, account, language)
+    return account
+  })
+
+/** Somebody may have taken the name since, perhaps its owner on another device. */
+const freeName = (store: Store, name: string): string => {
+  let free = name
+  for (let count = 2; findAccount(store, free); count++) free = `${name} ${count}`
+  return free
+}
+
+/** Answers the same account when asked twice. */
+export const restoreAccount = (store: Store, lost: KeptAccount, language: Language): Account =>
+  store.transaction(() => {
+    const { id, password } = lost
+    const there = store.db.prepare<[string], Account>("SELECT id, name FROM accounts WHERE id = ?")
+    const known = there.get(id)
+    if (known) return known
+    const account = { id, name: freeName(store, lost.name) }
+    writeAccount(store, account, password)
+    createStarterSpace(store, account, language, lost)
     return account
   })
 

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http"
+import { keptAccountCookie } from "#exchange/keptAccount.ts"
 import { sessionDays } from "./accounts.ts"
 
 const cookieName = "morvi-session"
@@ -11,13 +12,19 @@ export const isSecure = (request: IncomingMessage): boolean =>
 export const hostOf = ({ headers }: IncomingMessage): string =>
   String(headers["x-forwarded-host"] ?? headers.host ?? "")
 
-export const sessionOf = (request: IncomingMessage): string | null => {
-  for (const pair of (request.headers.cookie ?? "").split(";")) {
+const cookieOf = ({ headers }: IncomingMessage, wanted: string): string | null => {
+  for (const pair of (headers.cookie ?? "").split(";")) {
     const [name = "", value] = pair.trim().split("=")
-    if (name === cookieName && value) return value
+    if (name === wanted && value) return value
   }
   return null
 }
+
+export const sessionOf = (request: IncomingMessage): string | null => cookieOf(request, cookieName)
+
+/** What the device keeps of the account whose notes it holds. */
+export const keptAccountOf = (request: IncomingMessage): string =>
+  cookieOf(request, keptAccountCookie) ?? ""
 
 const cookie = (request: IncomingMessage, value: string, maxAge: number): string =>
   [

@@ -10,15 +10,38 @@ const homeTitle: Texts = ["首页", "首頁", "Home"]
 /** Nobody has given the home note another name. */
 export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
 
-/** What a new account finds: its user row, folded property tables, and a space with an empty home note. */
-export const createStarterSpace = (store: Store, account: Account, language: Language): void => {
+/**
+ * What a new account finds: its user row, folded property tables, and a space with an empty home note. One
+ * that is made again has its `old` space, and gets the rest from its devices.
+ */
+export const createStarterSpace = (
+  store: Store,
+  account: Account,
+  language: Language,
+  old?: { readonly spaceId: string; readonly homeId: string },
+): void => {
   const now = new Date().toISOString()
-  const spaceId = randomUUID()
-  const homeId = randomUUID()
+  const { spaceId, homeId } = old ?? { spaceId: randomUUID(), homeId: randomUUID() }
   const version = store.nextVersion(spaceId)
   const stamps = { version, created_at: now, updated_at: now }
   store.writeRow("users", { id: account.id, display_name: account.name })
   installOwnTemplates(store, account.id, language)
+  store.writeRow("spaces", {
+    id: spaceId,
+    name: account.name,
+    home_object_id: homeId,
+    created_by: account.id,
+    created_at: now,
+  })
+  store.writeRow("objects", {
+    id: homeId,
+    space_id: spaceId,
+    title: textIn(language)(homeTitle),
+    class_id: "RootPage",
+    properties: "{}",
+    ...stamps,
+  })
+  if (old) return
   // As a device would save it. What is there to write comes before what there is to fill in.
   const editor = JSON.stringify({
     propertiesCollapsed: true,
@@ -34,21 +57,6 @@ export const createStarterSpace = (store: Store, account: Account, language: Lan
     value: JSON.stringify(editor),
     version: store.nextVersion(account.id),
     updated_at: now,
-  })
-  store.writeRow("spaces", {
-    id: spaceId,
-    name: account.name,
-    home_object_id: homeId,
-    created_by: account.id,
-    created_at: now,
-  })
-  store.writeRow("objects", {
-    id: homeId,
-    space_id: spaceId,
-    title: textIn(language)(homeTitle),
-    class_id: "RootPage",
-    properties: "{}",
-    ...stamps,
   })
   store.writeRow("blocks", {
     id: randomUUID(),

@@ -15,7 +15,8 @@ const lastKnown = perStore(({ db }) =>
  * Answers the last operation that both know; null when the device is ahead in nothing.
  */
 export const restoredFrom = (store: Store, lastOfDevice: number): number | null => {
-  const last = lastKnown(store).get(lastOfDevice) ?? null
+  if (lastOfDevice === 0) return null
+  const last = lastKnown(store).get(lastOfDevice) ?? 0
   return last === lastOfDevice ? null : last
 }
 

@@ -3,6 +3,8 @@ import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { resetSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
+import { countLostRows, lastOpToTell } from "#data/sync/restoredServer.ts"
+import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -48,10 +50,16 @@ const keepCopyAfterSignOut = (pending: number): SignOutResult => {
   return { signedOut: false, pending, sessionEnded: true }
 }
 
-const endSession = async (): Promise<SignOutResult> => {
+/** Ends the session. What it answers counts the rows that the server has lost, and only this device has. */
+export const requestSignOut = async (): Promise<() => Promise<number>> => {
+  const restoredFrom = await signOutRequest(await lastOpToTell(syncDatabase).catch(() => 0))
+  return () => countLostRows(syncDatabase, restoredFrom)
+}
+
+const endSession = async (countLost: () => Promise<number>): Promise<SignOutResult> => {
   try {
     // Something may have been written, or have failed to go up, during the request.
-    const pending = await pendingCount()
+    const pending = (await pendingCount()) + (await countLost())
     if (pending > 0) return keepCopyAfterSignOut(pending)
     await resetSyncDatabase()
     return { signedOut: true, pending }
@@ -66,22 +74,21 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   if (getState().mergeBusy || attachmentWrites().writing()) return { signedOut: false, pending: 1 }
   // As during a merge, nothing can be edited meanwhile.
   setState({ mergeBusy: true })
-  let loggedOut = false
+  let countLost: (() => Promise<number>) | null = null
   try {
     const pending = await unsentAfterMoment()
     if (pending > 0) {
       tell("access.pendingUploads")
       return { signedOut: false, pending }
     }
-    await signOutRequest()
-    loggedOut = true
+    countLost = await requestSignOut()
   } catch (error) {
     tell("access.logoutFailed")
     throw error
   } finally {
-    if (!loggedOut) setState({ mergeBusy: false })
+    if (!countLost) setState({ mergeBusy: false })
   }
-  const result = await endSession()
+  const result = await endSession(countLost)
   if (reload) reloadPage()
   return result
 }

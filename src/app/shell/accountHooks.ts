@@ -1,5 +1,5 @@
 /** The steps in which the desktop application signs out all of its windows, or changes the account. */
-import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
+import { markKeptCopy } from "#data/account/account.ts"
 import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
 import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { resetSyncDatabase } from "#data/connection/openSyncDatabase.ts"
@@ -7,7 +7,7 @@ import { databaseProbe } from "#data/remote/databaseProbe.ts"
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
-import { pendingCount, type SignOutResult } from "../session/signOut.ts"
+import { pendingCount, requestSignOut, type SignOutResult } from "../session/signOut.ts"
 
 /** This page has stopped all edits, and may let them go on. */
 let isPrepared = false
@@ -16,6 +16,8 @@ const countStored = async (): Promise<number> => {
   await databaseProbe.init()
   return (await databaseProbe.queued()) + pendingAssetCount()
 }
+
+let countLost = async () => 0
 
 /** Where nothing can be counted there may be something. */
 const countAtSignOut = async (): Promise<number> => {
@@ -61,7 +63,7 @@ export const accountHooks = {
   cancelSignOut: async (): Promise<void> => cancelSignOut(),
 
   endSession: async (): Promise<true> => {
-    await signOutRequest()
+    countLost = await requestSignOut()
     // Edits stay stopped: they would belong to nobody.
     isPrepared = false
     return true
@@ -74,6 +76,8 @@ export const accountHooks = {
     const pending = typeof told === "number" && told > 0 ? told : await countAtSignOut()
     if (pending > 0) return keepCopy(pending)
     try {
+      const lost = await countLost()
+      if (lost > 0) return keepCopy(lost)
       await resetSyncDatabase()
       return { signedOut: true, pending: 0 }
     } catch (error) {

@@ -20,6 +20,8 @@ export interface AccountRecord {
   readonly singleUser?: boolean
   /** Tells an empty device which notes it will open. */
   readonly space?: { readonly id: string; readonly homeObjectId: string | null }
+  /** By which a server that has lost the account makes it again, for whoever has its password. */
+  readonly kept?: string | null
   /** Where the user manages the account itself. */
   readonly casdoorAccountUrl?: string | null
 }
@@ -122,15 +124,18 @@ export const isCachedAccountExpired = (now = Date.now()): boolean =>
 /** The page that signs in and comes back to the application. */
 export const loginAddress = (): string => "/api/auth/login?redirect=%2Fapp%2F"
 
-export const signOutRequest = async (): Promise<void> => {
+/** Answers from where on the server has lost the operations that the device knows, if it has. */
+export const signOutRequest = async (lastOp = 0): Promise<unknown> => {
   const response = await apiFetch(
-    "/api/auth/logout",
+    `/api/auth/logout?lastOp=${lastOp}`,
     { method: "POST", credentials: "same-origin", redirect: "error" },
     { timeoutMs: requestTimeoutMs },
   )
   if (!response.ok) throw new Error(`auth/logout ${response.status}`)
   lastAccount.remove()
   setCurrentAccount(null)
+  const body: unknown = await response.json().catch(() => null)
+  return isRecord(body) ? body.restoredFrom : null
 }
 
 /** How to name an account to a person who may have several. */

@@ -1,8 +1,10 @@
+import { keptAccountCookie } from "#exchange/keptAccount.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
+import { writeCookie } from "../prefs/cookies.ts"
 import { storedJson } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
@@ -30,13 +32,19 @@ export const readDbOwner = (): DbOwner | null => dbOwner.read()
 /** Whether the page has found nobody's notes on the device. Their owner is known before they are there. */
 export const isNewDevice = readDbOwner() === null
 
+/** Only the sign-in has use for it. */
+const writeKeptAccount = (kept: string) => writeCookie(keptAccountCookie, kept, "/api/auth/login")
+
 export const forgetDbOwner = (): void => {
   dbOwner.remove()
+  writeKeptAccount("")
 }
 
 export const rememberDbOwner = (userId: string): void => {
-  const user = currentAccount()?.user
-  if (user && user.id === userId) dbOwner.write(ownerOf({ ...user }))
+  const { user, kept } = currentAccount() ?? {}
+  if (user?.id !== userId) return
+  dbOwner.write(ownerOf({ ...user }))
+  if (kept) writeKeptAccount(kept)
 }
 
 /** Runs when another tab has emptied the database, or filled it for somebody. */

@@ -4,6 +4,7 @@ import { hashText } from "#shared/lib/hashText.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { writeCookie } from "../prefs/cookies.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { firstSyncStore } from "../sync/firstSync.ts"
 
@@ -13,7 +14,6 @@ import { firstSyncStore } from "../sync/firstSync.ts"
  */
 const storedMark = storedText("plenk-os:local-db")
 const cookieName = "plenk-os-local-db"
-const cookieAge = 400 * 24 * 60 * 60
 
 /** Enough to recognise a user, too little to name one. */
 export const userMarkerHash = (userId: string): string => hashText(userId).toString(36)
@@ -21,12 +21,6 @@ export const userMarkerHash = (userId: string): string => hashText(userId).toStr
 const readCookie = () => {
   const entry = document.cookie.split(/;\s*/).find(text => text.startsWith(`${cookieName}=`))
   return entry?.slice(cookieName.length + 1) ?? null
-}
-
-const writeCookie = (value: string) => {
-  const secure = location.protocol === "https:" ? "; Secure" : ""
-  // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in some browsers.
-  document.cookie = `${cookieName}=${value}; Path=/app/; Max-Age=${cookieAge}; SameSite=Lax${secure}`
 }
 
 const onceFirstSyncEnded = (work: () => void) =>
@@ -50,8 +44,8 @@ export const checkLocalDbMarker = (meta: ReadonlyMap<string, string>, userId: st
   let cookie: string | null = null
   try {
     cookie = readCookie()
-    writeCookie(mark)
   } catch {}
+  writeCookie(cookieName, mark, "/app/")
   const cleared = meta.size === 0 && (storedMark.read() === mark || cookie === mark)
   storedMark.write(mark)
   if (!cleared) return

@@ -32,6 +32,7 @@ import {
 } from "../sync/firstSync.ts"
 import { removeNotices } from "../sync/notices.ts"
 import { enterOpenStage, finishOpenStages } from "../sync/openStages.ts"
+import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
 import { checkLocalDbMarker } from "./localDbMarker.ts"
@@ -173,7 +174,8 @@ const open = async (userId: string, firstId: string) => {
   const owner = meta.get("user_id")
   const otherOwner = owner !== userId
   const isNew = meta.size === 0
-  const countPending = isNew ? async () => 0 : pendingChangeCount
+  const countPending = async () =>
+    isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
   if (otherOwner) await holdAccountSwitch(owner ?? "", userId, countPending)
   else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
 

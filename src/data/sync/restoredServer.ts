@@ -5,6 +5,7 @@
 
 import { type SyncedTableSpec, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { apiFetch } from "../api/apiClient.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
@@ -37,6 +38,37 @@ export const lastOpToTell = async (database: SyncDatabase): Promise<number> => {
   return op === settledOp ? 0 : op
 }
 
+/** Refusals are the server's own to note. */
+const returned = syncedTableEntries.filter(
+  ([table, { writable }]: readonly [string, SyncedTableSpec]) =>
+    writable && table !== "rejected_changes",
+)
+
+/** How many rows of this device a server lacks that has lost all since this operation. */
+export const countLostRows = async (
+  database: SyncDatabase,
+  restoredFrom: unknown,
+): Promise<number> => {
+  if (typeof restoredFrom !== "number") return 0
+  const tables = JSON.stringify(returned.map(([table]) => table))
+  const { n } = await database.get<{ n: number }>(
+    `SELECT count(*) AS n FROM (
+      SELECT row_type, row_id FROM ps_oplog WHERE op_id > ? UNION SELECT * FROM ps_updated_rows
+    ) WHERE row_type IN (SELECT value FROM json_each(?))`,
+    [restoredFrom, tables],
+  )
+  return n
+}
+
+/** As `countLostRows`, for whoever is signed in, whose notes these need not be. */
+export const askForLostRows = async (database: SyncDatabase): Promise<number> => {
+  const address = `/api/auth/powersync/token?lastOp=${await lastOp(database)}`
+  const response = await apiFetch(address, { credentials: "same-origin" }, { timeoutMs: 15_000 })
+  if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
+  const { restoredFrom } = (await response.json()) as { restoredFrom: unknown }
+  return countLostRows(database, restoredFrom)
+}
+
 /** Each row is changed as a whole. `read` is how its columns are read. */
 const lostRows = (
   table: string,
@@ -65,9 +97,7 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
   if (op === settledOp) return true
   await database.writeTransaction(async tx => {
     const waiting = await uploadQueueMaxId(tx)
-    for (const [table, spec] of syncedTableEntries) {
-      // Refusals are the server's own to note.
-      if (!spec.writable || table === "rejected_changes") continue
+    for (const [table, spec] of returned) {
       const received = lostRows(
         table,
         spec,
