@@ -94,9 +94,10 @@ const appRoutes = ({ serve }: AppSource): readonly Route[] => [
 const startUpkeep = (store: Store): (() => void) => {
   watchEarlierDuplicates(store)
   resumeExports(store)
-  const timer = setInterval(() => {
+  const timer = setInterval(async () => {
     try {
-      foldDuplicates(store, new Date())
+      await foldDuplicates(store, new Date())
+      if (!store.db.open) return
       pruneHistory(store, new Date())
       expireExports(store, new Date())
     } catch (error) {

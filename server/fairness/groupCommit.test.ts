@@ -18,7 +18,7 @@ afterEach(() => {
 })
 
 const write = (id: string, problem?: Error) =>
-  commitTogether(store, () => {
+  commitTogether(store, id, () => {
     store.writeRow("objects", { id, title: id, space_id: "s" })
     if (problem) throw problem
     return id

@@ -4,6 +4,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { commitTogether } from "../fairness/groupCommit.ts"
 import { failure, json } from "../http/exchange.ts"
 import { languagesOf } from "../http/requestLanguages.ts"
 import type { Route } from "../http/router.ts"
@@ -85,10 +86,11 @@ export const guideRoutes: readonly Route[] = [
     method: "POST",
     path: "/api/guides/:id/start",
     names: { id: null },
-    handle: ({ request, store, account, params }) => {
+    handle: async ({ request, store, account, params }) => {
       const guide = guideTexts.find(({ id, landing }) => id === params.id && landing.kind === "doc")
       if (!guide) throw failure(404, "not_found")
-      return json(startGuide(store, account.id, guide, languagesOf(request)))
+      const start = () => startGuide(store, account.id, guide, languagesOf(request))
+      return json(await commitTogether(store, account.id, start))
     },
   },
 ]

@@ -1,5 +1,6 @@
 import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { commitTogether } from "../fairness/groupCommit.ts"
 import { failure, HttpError, json, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
@@ -112,7 +113,9 @@ export const historyRoutes: readonly Route[] = [
       const body = await readJson(exchange.request)
       const point = requirePoint(exchange, isRecord(body) ? body.at : null)
       requireLive(exchange)
-      return json(restoreNote(exchange.store, exchange.account, noteId(exchange), point))
+      const { store, account } = exchange
+      const restore = () => restoreNote(store, account, noteId(exchange), point)
+      return json(await commitTogether(store, account.id, restore))
     },
   },
   {
@@ -129,10 +132,13 @@ export const historyRoutes: readonly Route[] = [
     method: "POST",
     path: "/api/objects/:id/conflicts/:target/:conflict/use",
     names: ofNote,
-    handle: exchange => {
-      const conflict = requireConflict(exchange)
-      requireLive(exchange)
-      takeConflict(exchange.store, exchange.account, conflict)
+    handle: async exchange => {
+      const { store, account } = exchange
+      await commitTogether(store, account.id, () => {
+        const conflict = requireConflict(exchange)
+        requireLive(exchange)
+        takeConflict(store, account, conflict)
+      })
       return json({})
     },
   },

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
+import { finish } from "../fairness/steps.ts"
 import { failure } from "../http/exchange.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -76,7 +77,7 @@ export const restoreNote = (
     const object = upload.rows.read("objects", objectId)!
     writeObject(upload, object, pickColumns(past.object, ["title", "class_id", "properties"]))
     restoreBlocks(upload, object, past.blocks)
-    settleUpload(upload)
+    finish(settleUpload(upload))
     return { titleKept: isTitleRefused(upload) }
   })
 
@@ -101,7 +102,7 @@ export const takeConflict = (store: Store, account: Account, conflict: Conflict)
       const object = rows.read("objects", objectId)!
       writeObject(upload, object, withProperties(object, changes))
     }
-    settleUpload(upload)
+    finish(settleUpload(upload))
     // All of the version or nothing.
     if (isTitleRefused(upload)) throw failure(409, "restore_rejected")
     dropConflict(store, conflict.id)

@@ -51,6 +51,12 @@ export class HttpError extends Error {
 export const failure = (status: number, error: string): HttpError =>
   new HttpError(json({ error }, status))
 
+/** Asks the client to come again after some seconds. */
+export const busy = (seconds: number): HttpError => {
+  const reply = json({ error: "busy" }, 429)
+  return new HttpError({ ...reply, headers: { ...reply.headers, "Retry-After": String(seconds) } })
+}
+
 export const sendReply = (response: ServerResponse, { status, headers, body }: Reply): void => {
   for (const [name, value] of Object.entries(headers ?? {})) response.setHeader(name, value)
   response.writeHead(status, { "Content-Length": Buffer.byteLength(body ?? "") })

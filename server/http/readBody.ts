@@ -4,13 +4,17 @@ import { failure } from "./exchange.ts"
 
 const defaultLimit = 1024 * 1024
 
-const readChunks = async (
+/** Whoever sends nothing for so long has gone, and what came of it takes memory. */
+const longestPauseMs = 60_000
+
+export const readChunks = async (
   request: IncomingMessage,
   maxBytes: number,
   take: (chunk: Buffer) => void,
 ): Promise<void> => {
   if (Number(request.headers["content-length"]) > maxBytes) throw failure(413, "too_large")
   let size = 0
+  request.setTimeout(longestPauseMs, () => request.destroy())
   try {
     for await (const chunk of request.iterator({ destroyOnReturn: false })) {
       size += chunk.length
@@ -21,6 +25,8 @@ const readChunks = async (
     // Browsers read an answer only when they have sent everything.
     request.resume()
     throw error
+  } finally {
+    request.setTimeout(0)
   }
 }
 

@@ -2,6 +2,7 @@
 import { Readable } from "node:stream"
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
+import { commitTogether } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobRows.ts"
 import {
@@ -31,6 +32,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
   const { id: jobId, userId } = job
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
+  const write = <T>(work: () => T): Promise<T> => commitTogether(store, userId, work)
   return {
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     hasAsset: (id: string) => assets.has(userId, id),
@@ -40,10 +42,12 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
       if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
     },
     writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
-      writeNotes(store, userId, { jobId, spaceId, ...batch }),
-    writeLibraryObjects: (batch: LibraryObjects) => writeLibraryObjects(target, batch),
-    writeLibraryBlocks: (batch: readonly LibraryBlock[]) => writeLibraryBlocks(target, batch),
-    writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) => writePlainRows(target, batch),
+      write(() => writeNotes(store, userId, { jobId, spaceId, ...batch })),
+    writeLibraryObjects: (batch: LibraryObjects) => write(() => writeLibraryObjects(target, batch)),
+    writeLibraryBlocks: (batch: readonly LibraryBlock[]) =>
+      write(() => writeLibraryBlocks(target, batch)),
+    writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) =>
+      write(() => writePlainRows(target, batch)),
   }
 }
 

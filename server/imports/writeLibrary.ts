@@ -1,8 +1,10 @@
 /** Writes the rows of an exported library, which its import has read and checked. */
+
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { isHomeTitle } from "../accounts/starterSpace.ts"
+import { finish } from "../fairness/steps.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -91,7 +93,7 @@ export const writeLibraryObjects = (
       }
       titles.set(id, String(values.title))
     }
-    settleUpload(upload)
+    finish(settleUpload(upload))
     const renamed = Array.from(titles).flatMap(([id, from]) => {
       const to = String(rows.read("objects", id)?.title)
       return to === from ? [] : [{ from, to }]
@@ -144,7 +146,7 @@ export const writeLibraryBlocks = (
       const previous = joinsBehind ? rows.read("blocks", joinsBehind) : undefined
       rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
     }
-    settleUpload(upload)
+    finish(settleUpload(upload))
   })
 }
 
@@ -153,5 +155,5 @@ export const writePlainRows = (target: LibraryTarget, ops: readonly RowOp[]): vo
   target.store.transaction(() => {
     const upload = startUpload(target)
     for (const op of ops) applyPlainOp(upload, op)
-    settleUpload(upload)
+    finish(settleUpload(upload))
   })

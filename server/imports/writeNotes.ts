@@ -1,6 +1,8 @@
 /** Writes imported notes as a device would, so that titles, links and history come out right. */
+
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { finish } from "../fairness/steps.ts"
 import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -105,7 +107,7 @@ export const writeNotes = (store: Store, userId: string, batch: ImportBatch): Re
     })
     for (const note of batch.notes) writeObject(upload, batch, note)
     for (const body of batch.bodies) writeBody(upload, batch, body)
-    settleUpload(upload)
+    finish(settleUpload(upload))
     return batch.notes.flatMap(({ id, title }) => {
       const index = upload.titledBy.get(id)?.index
       const to = index === undefined ? undefined : upload.outcomes[index]?.renamedTo

@@ -1,4 +1,5 @@
 import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Steps } from "../fairness/steps.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
@@ -66,31 +67,43 @@ const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
   return { ...block, content, props }
 }
 
+/** All merges at once: a long text is read and written a single time. */
 const followInBlock = (upload: Upload, id: string): void => {
   const { rows, store } = upload
-  let block = rows.read("blocks", id)
+  const block = rows.read("blocks", id)
   if (!isRowThere(block)) return
-  const seen = new Set<string>()
-  const findOld = (row: Row) =>
-    linksOf(row.content).objects.find(link => !seen.has(link) && nextObject(rows, link) !== null)
-  for (
-    let old = findOld(block);
-    old !== undefined && seen.size < longestWay;
-    old = findOld(block)
-  ) {
-    const from = old
-    const to = nextObject(rows, from)!
-    seen.add(from)
+  const targets = new Set(linksOf(block.content).objects)
+  let followed = 0
+  /** Where the links lead, in reading order. */
+  const links: string[] = []
+  for (const from of targets) {
+    const to = nextObject(rows, from)
+    if (to === null || followed === longestWay) continue
+    if (followed++ === 0) {
+      mapBlockLinks(block, link => {
+        links.push(link)
+        return link
+      })
+    }
     // One digit for each link that leads to the target afterwards: 1 where it led elsewhere before.
     let trace = ""
-    block = mapBlockLinks(block, link => {
-      if (link === from) trace += "1"
-      else if (link === to) trace += "0"
-      return link === from ? to : link
+    links.forEach((link, at) => {
+      if (link === from) {
+        trace += "1"
+        links[at] = to
+      } else if (link === to) trace += "0"
     })
     statements(store).keepTrace.run(from, id, trace)
+    // It may have been merged itself, and then comes last.
+    targets.add(to)
   }
-  if (seen.size > 0) rows.write("blocks", block, "server")
+  if (followed === 0) return
+  let at = 0
+  rows.write(
+    "blocks",
+    mapBlockLinks(block, () => links[at++]!),
+    "server",
+  )
 }
 
 const takeBackInBlock = (upload: Upload, block: Row, from: string, to: string, trace: string) => {
@@ -163,7 +176,7 @@ const takeBack = (upload: Upload, redirect: Row): void => {
 const idPattern = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
 
 /** Brings the links in step with the merges that an upload made, took back or did not know of. */
-export const settleLinks = (upload: Upload): void => {
+export function* settleLinks(upload: Upload): Steps<void> {
   const { rows, store } = upload
   const redirects = rows.changes("object_redirects")
   for (const { before, after } of redirects) {
@@ -171,11 +184,13 @@ export const settleLinks = (upload: Upload): void => {
   }
 
   for (const { before, after } of rows.changes("blocks")) {
+    yield
     if (isRowThere(after) && before?.content !== after.content) followInBlock(upload, after.id)
   }
   for (const { before, after } of rows.changes("objects")) {
     if (!isObjectThere(after) || before?.properties === after.properties) continue
     for (const id of new Set(String(after.properties).match(idPattern))) {
+      yield
       if (nextObject(rows, id) !== null) followInObject(upload, after.id, id)
     }
   }
@@ -183,8 +198,12 @@ export const settleLinks = (upload: Upload): void => {
   const sql = statements(store)
   for (const { after } of redirects) {
     if (!isRowThere(after) || nextObject(rows, after.id) === null) continue
-    for (const id of sql.linkingBlocks.all(after.id)) followInBlock(upload, id)
+    for (const id of sql.linkingBlocks.all(after.id)) {
+      yield
+      followInBlock(upload, id)
+    }
     for (const id of sql.mentioningObjects.all(String(after.space_id), after.id)) {
+      yield
       followInObject(upload, id, after.id)
     }
   }

@@ -1,5 +1,6 @@
 import { serialize } from "bson"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { whenWhole } from "../fairness/groupCommit.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -153,6 +154,8 @@ export async function* syncLines(
   )
 
   try {
+    // A device would take half of a merge or a paste for what somebody wanted.
+    await whenWhole(store, userId)
     for (const bucket of followed.values()) bucket.state = readState(bucket)
     let lastOp = ops.lastOp()
     yield line({
@@ -198,6 +201,7 @@ export async function* syncLines(
         if (signal.aborted) return
       }
 
+      await whenWhole(store, userId)
       behind = [...changed]
       changed.clear()
       for (const bucket of behind) bucket.state = readState(bucket)

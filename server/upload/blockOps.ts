@@ -222,6 +222,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const redirectTo = reached.redirectTo ?? followedMerge(upload, op, row)
   const way = { ...reached, ...(redirectTo !== undefined && { redirectTo }) }
   if (Object.keys(clashes).length > 0 && !upload.quiet) {
+    if (upload.atomic) return rejected("edited_elsewhere")
     setAside(
       store,
       {

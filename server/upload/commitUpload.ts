@@ -1,3 +1,5 @@
+import type { SyncedTable } from "#exchange/syncedTables.ts"
+import type { Steps } from "../fairness/steps.ts"
 import { type HistoryEntry, type HistoryKind, recordHistory } from "../history/journal.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
@@ -76,8 +78,30 @@ const kindOf = (upload: Upload): HistoryKind => {
   return isMerge ? "merge" : "edit"
 }
 
+const isGone = ({ table, after }: RowChange): boolean =>
+  table === "objects" ? !isObjectThere(after) : !isRowThere(after)
+
+/**
+ * What goes away goes last: what stands under it has a new place by then, also when the server ends in
+ * between.
+ */
+function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
+  const staying: RowChange[] = []
+  const going: RowChange[] = []
+  for (const table of new Set<SyncedTable>(["objects", "blocks", ...rows.changedTables()])) {
+    for (const change of rows.changes(table)) {
+      yield
+      if (isDifferent(change)) (isGone(change) ? going : staying).push(change)
+    }
+  }
+  return staying.concat(going.reverse())
+}
+
+/** Long enough for the history to be noted down together. */
+const pieceRows = 50
+
 /** Writes what the upload changed, with its versions and times, the history and the link index. */
-export const commitUpload = (upload: Upload): void => {
+export function* commitUpload(upload: Upload): Steps<void> {
   const { rows, store, now, userId, clientId, quiet } = upload
   const versions = new Map<string, number>()
   const versionOf = (row: Row): number => {
@@ -95,49 +119,66 @@ export const commitUpload = (upload: Upload): void => {
     return stamped
   }
 
-  const blocks = rows.changes("blocks").filter(isDifferent)
-  const objects = rows.changes("objects").filter(isDifferent)
-  const touched = touchedObjects(upload, blocks)
+  const changes = yield* inSafeOrder(upload)
+  const touched = touchedObjects(
+    upload,
+    changes.filter(({ table }) => table === "blocks"),
+  )
   const isRelinked = relinkedBy(upload)
-  const byUser: HistoryEntry[] = []
-  const byServer: HistoryEntry[] = []
+  const kind = kindOf(upload)
 
-  for (const change of objects) {
+  const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
     const isEdit = author === "user" && !quiet && !isRelinked(change) && !isShownOtherwise(change)
     const row = stamp(after, isEdit || touched.has(after.id))
-    touched.delete(after.id)
     store.writeRow("objects", row)
     noteRemoval(upload, before, after)
-    const entries = historyOf("objects", change, Number(row.version))
-    ;(author === "user" ? byUser : byServer).push(...entries)
+    return row
   }
-  for (const id of touched) {
-    const object = rows.read("objects", id)
-    if (isObjectThere(object)) store.writeRow("objects", stamp(object, true))
-  }
-  for (const change of blocks) {
-    const { before, after, author } = change
+  const writeBlock = ({ before, after }: RowChange): Row => {
     const row = stamp(after, true)
     store.writeRow("blocks", row)
     if (before && before.object_id !== after.object_id) {
       moveConflicts(store, after.id, String(after.object_id))
     }
-    const entries = historyOf("blocks", change, Number(row.version))
-    ;(author === "user" ? byUser : byServer).push(...entries)
+    return row
   }
-  // A reference to a block names the object that holds it, so all blocks must be written before.
-  for (const { before, after } of blocks) updateRefs(store, before, after)
-
-  for (const table of rows.changedTables()) {
-    if (table === "objects" || table === "blocks") continue
-    for (const { after } of rows.changes(table).filter(isDifferent)) {
-      store.writeRow(table, stamp(after, true))
-      if (table === "object_redirects") {
-        moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
-      }
+  const writePlain = ({ table, after }: RowChange): void => {
+    store.writeRow(table, stamp(after, true))
+    if (table === "object_redirects") {
+      moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
     }
   }
-  recordHistory(store, { clientId, kind: kindOf(upload), now }, byUser)
-  recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
+  const writePiece = (piece: readonly RowChange[]): void => {
+    const byUser: HistoryEntry[] = []
+    const byServer: HistoryEntry[] = []
+    for (const change of piece) {
+      const { table, author } = change
+      if (table !== "objects" && table !== "blocks") {
+        writePlain(change)
+        continue
+      }
+      const row = table === "objects" ? writeObject(change) : writeBlock(change)
+      const entries = historyOf(table, change, Number(row.version))
+      ;(author === "user" ? byUser : byServer).push(...entries)
+    }
+    for (const { table, before, after } of piece) {
+      if (table === "blocks") updateRefs(store, before, after)
+    }
+    recordHistory(store, { clientId, kind, now }, byUser)
+    recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
+  }
+
+  const written = new Set(
+    changes.flatMap(({ table, after }) => (table === "objects" ? [after.id] : [])),
+  )
+  for (const id of touched) {
+    const object = rows.read("objects", id)
+    if (written.has(id) || !isObjectThere(object)) continue
+    store.writeRow("objects", stamp(object, true))
+  }
+  for (let at = 0; at < changes.length; at += pieceRows) {
+    writePiece(changes.slice(at, at + pieceRows))
+    yield
+  }
 }

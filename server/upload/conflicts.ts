@@ -103,7 +103,11 @@ export const setAside = (
   const earlier = sql.ofRow
     .all(version.rowId, version.clientId)
     .map(fromStored)
-    .find(({ changes }) => isContinued(changes, version.changes, before))
+    .find(
+      ({ changes }) =>
+        // An upload that was broken off comes again.
+        sameValue(changes, version.changes) || isContinued(changes, version.changes, before),
+    )
   const changes = { ...earlier?.changes, ...version.changes }
   if (isRecord(earlier?.changes.properties) && isRecord(version.changes.properties)) {
     changes.properties = { ...earlier.changes.properties, ...version.changes.properties }

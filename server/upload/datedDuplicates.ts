@@ -1,5 +1,7 @@
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
+import { commitInSteps } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/steps.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -61,12 +63,13 @@ const statements = perStore(({ db }) => {
        ) WHERE place > 1`,
     ),
     // One of each space before the next ones of any. What can't be read would spoil the first note.
-    due: db
-      .prepare<[string], string>(
-        `SELECT object_id FROM dated_duplicates JOIN objects ON id = object_id
-         WHERE due_at <= ? AND json_valid(properties) ORDER BY row_number() OVER (PARTITION BY space_id ORDER BY due_at)`,
-      )
-      .pluck(),
+    due: db.prepare<[string], { id: string; owner: string }>(
+      `SELECT objects.id, created_by AS owner FROM dated_duplicates
+         JOIN objects ON objects.id = object_id JOIN spaces ON spaces.id = space_id
+         WHERE due_at <= ? AND json_valid(properties)
+         ORDER BY row_number() OVER (PARTITION BY space_id ORDER BY due_at)
+         LIMIT 30`,
+    ),
     drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
     isReferenced: db
       .prepare<[string], number>(
@@ -146,7 +149,7 @@ const joinProperties = (upload: Upload, from: Row, to: Row): void => {
   setAside(upload.store, aside)
 }
 
-const foldDuplicate = (store: Store, id: string, at: Date): void => {
+function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
   if (!isObjectLive(note)) return
@@ -167,27 +170,24 @@ const foldDuplicate = (store: Store, id: string, at: Date): void => {
   rows.write("objects", { ...note, purged_at: now }, "server")
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")
-  settleTrees(upload)
-  settleLinks(upload)
-  commitUpload(upload)
+  yield* settleTrees(upload)
+  yield* settleLinks(upload)
+  yield* commitUpload(upload)
 }
 
-/** Nobody is answered meanwhile. */
-const longestRoundMs = 250
-
 /**
- * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each
- * stands for itself: what goes wrong with one concerns no other account.
+ * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each stands for itself: what goes wrong with one
+ * concerns no other account.
  */
-export const foldDuplicates = (store: Store, at: Date): void => {
-  const begin = performance.now()
-  for (const id of statements(store).due.all(at.toISOString())) {
-    if (performance.now() - begin > longestRoundMs) return
+export const foldDuplicates = async (store: Store, at: Date): Promise<void> => {
+  const fold = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {
     try {
-      store.transaction(() => foldDuplicate(store, id, at))
+      await commitInSteps(store, owner, foldDuplicate(store, id, at))
     } catch (error) {
+      if (!store.db.open) return
       console.error("upkeep", id, error)
       watch(store, id, at.getTime() + retryMs)
     }
   }
+  await Promise.all(statements(store).due.all(at.toISOString()).map(fold))
 }

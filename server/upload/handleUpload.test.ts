@@ -624,7 +624,7 @@ test("history leads back to every state that another device's edit ended", () =>
   })
 })
 
-test("two notes of a day become one, with what was written into both", () => {
+test("two notes of a day become one, with what was written into both", async () => {
   const day = { class_id: "RootDailyNote" }
   const properties = (values: object) => JSON.stringify({ date: "2025-01-01", ...values })
   const texts = () =>
@@ -660,9 +660,9 @@ test("two notes of a day become one, with what was written into both", () => {
   // Also those that nobody remembers are found again.
   server.store.db.exec("DELETE FROM dated_duplicates")
   watchEarlierDuplicates(server.store)
-  fold(59)
+  await fold(59)
   expect(read("objects", "day2")?.purged_at).toBeNull()
-  fold(61)
+  await fold(61)
   expect(texts()).toEqual(["Plan", "rye", "milk", "jam", "bread"])
   expect(read("blocks", "rye")).toMatchObject({ object_id: "day1", parent_id: "bread" })
   for (const id of ["day2", "day3"]) {

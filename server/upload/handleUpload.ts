@@ -2,6 +2,7 @@ import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
+import { finish, type Steps } from "../fairness/steps.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
@@ -43,9 +44,10 @@ const jsonTest = perStore(createJsonTest)
  * A device that was reset may count its transactions from the start again, so that only the id and
  * the content together say that this very upload has been here.
  */
-const digestOf = ({ ops }: UploadRequest): string => {
+function* digestOf({ ops }: UploadRequest): Steps<string> {
   const hash = createHash("sha256")
   for (const op of ops) {
+    yield
     hash.update(JSON.stringify(isRecord(op) ? [op.op, op.table, op.id, op.data] : op))
   }
   return hash.digest("base64")
@@ -86,13 +88,28 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   }
 }
 
+/** In characters of one value. Books have a million, and a row can only be written in one go. */
+const longestValue = 8_000_000
+
+const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
+
+const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
+  isRecord(op) && isRecord(op.data) ? op.data : {}
+
+const isTooLong = (op: unknown): boolean => Object.values(valuesOf(op)).some(isLong)
+
+/** What the record of a refused change says: everything but values that are too long for any row. */
+const refusedData = (op: unknown) =>
+  Object.fromEntries(Object.entries(valuesOf(op)).filter(([, value]) => !isLong(value)))
+
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
-const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] => {
+function* applyAll(upload: Upload, ops: readonly unknown[]): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
-  ops.forEach((op, index) => {
-    const checked = checkRowOp(op, index, isJson)
+  for (const [index, op] of ops.entries()) {
+    yield
+    const checked = isTooLong(op) ? "too_large" : checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
@@ -102,8 +119,8 @@ const applyAll = (upload: Upload, ops: readonly unknown[]): readonly Outcome[] =
       )
     }
     outcomes.push(outcome)
-  })
-  settleUpload(upload)
+  }
+  yield* settleUpload(upload)
   return outcomes
 }
 
@@ -138,16 +155,14 @@ const recordRejections = (
   outcomes.forEach(({ status, reason = "server_error" }, index) => {
     const op = ops[index]
     if (status !== "rejected") return
-    if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: op.data })
+    if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: refusedData(op) })
     else record(null, null, reason, op)
   })
 }
 
-const run = (upload: Upload, { ops }: UploadRequest): readonly Outcome[] => {
-  if (!upload.atomic) return applyAll(upload, ops)
+function* run(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
   try {
-    // Its own transaction, so that a refusal undoes what was noted beside the draft.
-    return upload.store.transaction(() => applyAll(upload, ops))
+    return yield* applyAll(upload, ops)
   } catch (error) {
     if (!(error instanceof AtomicRefusal)) throw error
     const { index, reason } = error
@@ -159,39 +174,42 @@ const run = (upload: Upload, { ops }: UploadRequest): readonly Outcome[] => {
 }
 
 /**
- * Applies the changes of a device. It drops them whatever the answer says and takes the server's
+ * Applies the changes of a device, in steps of which only the last ones write rows. A device that gets
+ * no answer sends all of it again, and finds done what was written. It drops them whatever the answer says and takes the server's
  * rows, so that everything people wrote must be found in a row, in a conflict or in a rejection
  * afterwards.
  */
-export const handleUpload = (store: Store, account: Account, body: unknown): UploadAnswer => {
+export function* uploadSteps(store: Store, account: Account, body: unknown): Steps<UploadAnswer> {
   const request = readUploadRequest(body)
   const { operationId, ops, atomic, quiet } = request
-  const digest = digestOf(request)
-  return store.transaction(() => {
-    const sql = statements(store)
-    const earlier = sql.earlier.get(account.id, operationId, digest)
-    if (earlier !== undefined) {
-      const stored: StoredOutcomes = JSON.parse(earlier)
-      const outcomes = ops.map(() => applied)
-      for (const [index, outcome] of stored) outcomes[index] = outcome
-      return toAnswer(ops, outcomes)
-    }
-    const now = new Date()
-    const upload = createUpload({
-      store,
-      clientId: clientOf(operationId),
-      now: now.toISOString(),
-      atomic,
-      quiet,
-      ...reachOf(store, account.id),
-    })
-    const outcomes = run(upload, request)
-    recordRejections(upload, operationId, ops, outcomes)
-    const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
-      isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
-    )
-    sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
-    sql.forget.run(new Date(now.getTime() - answerDays * 86_400_000).toISOString())
+  const digest = yield* digestOf(request)
+  const sql = statements(store)
+  const earlier = sql.earlier.get(account.id, operationId, digest)
+  if (earlier !== undefined) {
+    const stored: StoredOutcomes = JSON.parse(earlier)
+    const outcomes = ops.map(() => applied)
+    for (const [index, outcome] of stored) outcomes[index] = outcome
     return toAnswer(ops, outcomes)
+  }
+  const now = new Date()
+  const upload = createUpload({
+    store,
+    clientId: clientOf(operationId),
+    now: now.toISOString(),
+    atomic,
+    quiet,
+    ...reachOf(store, account.id),
   })
+  const outcomes = yield* run(upload, request)
+  recordRejections(upload, operationId, ops, outcomes)
+  const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
+    isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
+  )
+  sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
+  sql.forget.run(new Date(now.getTime() - answerDays * 86_400_000).toISOString())
+  return toAnswer(ops, outcomes)
 }
+
+/** The same at once. */
+export const handleUpload = (store: Store, account: Account, body: unknown): UploadAnswer =>
+  store.transaction(() => finish(uploadSteps(store, account, body)))

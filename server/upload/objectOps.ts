@@ -128,6 +128,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     }
   }
   if (Object.keys(clashes).length > 0 && !upload.quiet) {
+    if (upload.atomic) return rejected("edited_elsewhere")
     setAside(
       store,
       { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: clashes },

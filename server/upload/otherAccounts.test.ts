@@ -141,7 +141,7 @@ test("links to a stranger's block tell nothing of it", () => {
   expect(refs).toEqual([{ target_id: "one", target_object_id: null }])
 })
 
-test("a thousand notes of one day hold up neither the server nor the days of others", () => {
+test("a thousand notes of one day hold up neither the server nor the days of others", async () => {
   const day = { class_id: "RootDailyNote", properties: '{"date":"2026-01-01"}' }
   const make = (index: number) => [
     { op: "PUT", table: "objects", id: `d${index}`, data: { ...day, space_id: den, title: "x" } },
@@ -157,12 +157,12 @@ test("a thousand notes of one day hold up neither the server nor the days of oth
   owner.note("day1", "2026-01-01", day).sync()
   owner.note("day2", "2026-01-01", day).sync()
   const begin = performance.now()
-  foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(performance.now() - begin).toBeLessThan(2000)
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
 })
 
-test("JSON that the database can't read is refused, and stops nobody's upkeep where it lies already", () => {
+test("JSON that the database can't read is refused, and stops nobody's upkeep where it lies already", async () => {
   const deep = `{"date":"2026-01-01","x":${"[".repeat(1500)}${"]".repeat(1500)}}`
   const day = {
     class_id: "RootDailyNote",
@@ -183,7 +183,7 @@ test("JSON that the database can't read is refused, and stops nobody's upkeep wh
     "INSERT OR REPLACE INTO dated_duplicates VALUES (?, '2026')",
   )
   watch.run("deep")
-  foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
   expect(read("object_redirects", "day4")?.target_id).toBe("day3")
   expect(owner.type("one", "uno").upload()).toMatchObject([{ status: "applied" }])

@@ -31,6 +31,8 @@ export interface RowDraft {
   write(table: SyncedTable, row: Row, author?: Author): void
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
+  /** The blocks that are, were or may be there: to read them one by one before `blocksBy`. */
+  blockIdsBy(column: BlockIndex, value: string): ReadonlySet<string>
   /** The live blocks of an object or under a parent. */
   blocksBy(column: BlockIndex, value: string): Row[]
 }
@@ -92,6 +94,12 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
     else placed[column].set(value, new Set([row.id]))
   }
 
+  const blockIdsBy: RowDraft["blockIdsBy"] = (column, value) => {
+    const ids = new Set(blockIds(store)[column].all(value))
+    for (const id of placed[column].get(value) ?? []) ids.add(id)
+    return ids
+  }
+
   const read: RowDraft["read"] = (table, id) => entryOf(table, id).now
 
   return {
@@ -112,13 +120,11 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
         now && now !== stored ? [{ table, before: stored, after: now, author }] : [],
       ),
     changedTables: () => [...tables.keys()],
-    blocksBy: (column, value) => {
-      const ids = new Set(blockIds(store)[column].all(value))
-      for (const id of placed[column].get(value) ?? []) ids.add(id)
-      return [...ids].flatMap(id => {
+    blockIdsBy,
+    blocksBy: (column, value) =>
+      [...blockIdsBy(column, value)].flatMap(id => {
         const row = read("blocks", id)
         return row && row.deleted_at === null && row[column] === value ? [row] : []
-      })
-    },
+      }),
   }
 }

@@ -2,6 +2,7 @@ import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builti
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import type { Steps } from "../fairness/steps.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -81,15 +82,19 @@ const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
 }
 
 /** Reads only what changed since the last time, whoever changed it. */
-const indexOf = (store: Store, spaceId: string): NameIndex => {
+function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
   const { bySpace, unsure } = indexes(store)
   let index = bySpace.get(spaceId)
   if (!index) bySpace.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
   unsure.add(spaceId)
-  for (const row of changedObjects(store).iterate(spaceId, index.version)) {
+  let { version } = index
+  for (const row of changedObjects(store).all(spaceId, version)) {
+    yield
+    unsure.add(spaceId)
     noteNames(index, row)
-    index.version = Math.max(index.version, Number(row.version))
+    version = Math.max(version, Number(row.version))
   }
+  index.version = version
   return index
 }
 
@@ -104,11 +109,14 @@ const isDated = (object: ObjectRecord): boolean =>
   (object.properties.date !== undefined || object.properties.period !== undefined)
 
 /** The names in a space as the upload leaves them, each found without looking at the others. */
-const createNames = ({ rows, store }: Upload, spaceId: string) => {
-  const stored = indexOf(store, spaceId)
+function* createNames({ rows, store }: Upload, spaceId: string) {
+  const stored: NameIndex = yield* indexOf(store, spaceId)
   const drafted = emptyIndex()
   const note = (row: Row): void => noteNames(drafted, row)
-  for (const { after } of rows.changes("objects")) if (after.space_id === spaceId) note(after)
+  for (const { after } of rows.changes("objects")) {
+    yield
+    if (after.space_id === spaceId) note(after)
+  }
 
   /** Another object that has the name. */
   const findOther = (
@@ -140,23 +148,23 @@ const createNames = ({ rows, store }: Upload, spaceId: string) => {
   return { note, findOther, freeTitle }
 }
 
-export const settleTitles = (upload: Upload): void => {
+type Names = ReturnType<typeof createNames> extends Generator<unknown, infer Made> ? Made : never
+
+export function* settleTitles(upload: Upload): Steps<void> {
   const { rows, titledBy } = upload
-  const spaces = new Map<string, ReturnType<typeof createNames>>()
-  const namesOf = (spaceId: string) => {
-    let names = spaces.get(spaceId)
-    if (!names) spaces.set(spaceId, (names = createNames(upload, spaceId)))
-    return names
-  }
+  const spaces = new Map<string, Names>()
 
   const settled = new Set<string>()
   for (const [id, { index, isNew }] of titledBy) {
+    yield
     settled.add(id)
     const row = rows.read("objects", id)
     if (!isObjectThere(row)) continue
     const object = toRecord(row)
     if (!isLive(object) || isDated(object)) continue
-    const names = namesOf(String(row.space_id))
+    const spaceId = String(row.space_id)
+    const names = spaces.get(spaceId) ?? (yield* createNames(upload, spaceId))
+    spaces.set(spaceId, names)
     // Of two equal titles in one upload the first stays.
     const isSettled = (other: string) => settled.has(other) || !titledBy.has(other)
     const clash = names.findOther(object.title, row, isSettled)

@@ -1,3 +1,4 @@
+import type { Steps } from "../fairness/steps.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -18,23 +19,32 @@ import {
  */
 
 /** The blocks of deleted objects go too, or into the object with which theirs was merged. */
-const settleDeletedObjects = (upload: Upload): void => {
+function* settleDeletedObjects(upload: Upload): Steps<void> {
   const { rows, store, clientId, now } = upload
   for (const { before, after } of rows.changes("objects")) {
     if (!isSet(after.purged_at) || !isObjectThere(before)) continue
     const merged = redirectTarget(rows, after.id)
     const target = merged !== null && isObjectThere(rows.read("objects", merged)) ? merged : null
     const op = upload.deletedBy.get(after.id)
-    const blocks = rows.blocksBy("object_id", after.id)
-    const isEdited = ({ id }: Row) =>
+    let isEdited = false
+    const wasEdited = (id: string) =>
       isRowEditedElsewhere(store, clientId, id, op?.baseVersion ?? 0)
-    if (op && !target && [after, ...blocks].some(isEdited)) {
+    const blocks: Row[] = []
+    for (const id of rows.blockIdsBy("object_id", after.id)) {
+      yield
+      const block = rows.read("blocks", id)
+      if (!isRowThere(block) || block.object_id !== after.id) continue
+      blocks.push(block)
+      isEdited ||= op !== undefined && !target && wasEdited(id)
+    }
+    if (op && !target && (isEdited || wasEdited(after.id))) {
       // Someone wrote into it meanwhile, and this device deleted it without having seen that.
       refuseLate(upload, op.index, "edited_elsewhere")
       rows.write("objects", { ...after, purged_at: null })
       continue
     }
     for (const block of blocks) {
+      yield
       if (target === null) rows.write("blocks", { ...block, deleted_at: now })
       else {
         // The device that merged the notes had not seen this one yet.
@@ -63,11 +73,12 @@ const putBack = (upload: Upload, id: string, wasPutBack: boolean): void => {
 }
 
 /** Two devices each put one block under the other: the later move is taken back. */
-const breakCycles = (upload: Upload, moved: readonly string[]): void => {
+function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
   const sound = new Set<string>()
   const putBackOnce = new Set<string>()
   const waiting = [...moved]
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
+    yield
     const path = new Set<string>()
     let at: string | null = id
     while (at !== null && !sound.has(at) && !path.has(at)) {
@@ -139,9 +150,9 @@ const createAdoption = (upload: Upload) => {
 const isElsewhere = (block: Row, parent: Row): boolean =>
   block.object_id !== parent.object_id || !samePart(block.part, parent.part)
 
-export const settleTrees = (upload: Upload): void => {
+export function* settleTrees(upload: Upload): Steps<void> {
   const { rows } = upload
-  settleDeletedObjects(upload)
+  yield* settleDeletedObjects(upload)
 
   const isPlaced = (before: Row | undefined, after: Row) =>
     !isRowThere(before) || before.parent_id !== after.parent_id || isElsewhere(before, after)
@@ -149,11 +160,12 @@ export const settleTrees = (upload: Upload): void => {
     .changes("blocks")
     .filter(({ before, after }) => isRowThere(after) && isPlaced(before, after))
     .map(({ after }) => after.id)
-  breakCycles(upload, placed)
+  yield* breakCycles(upload, placed)
 
   // What stood under a block that went away or moved comes after the blocks that the upload placed.
   const waiting = new Set(placed)
   for (const { before, after } of rows.changes("blocks")) {
+    yield
     if (isRowThere(before) && (!isRowThere(after) || isElsewhere(before, after))) {
       for (const child of childrenOf(rows, after.id)) waiting.add(child.id)
     }
@@ -180,6 +192,7 @@ export const settleTrees = (upload: Upload): void => {
   for (const id of waiting) {
     const following = [id]
     for (let next = following.pop(); next !== undefined; next = following.pop()) {
+      yield
       for (const child of settle(next).toReversed()) following.push(child.id)
     }
   }

@@ -1,3 +1,4 @@
+import { finish, type Steps } from "../fairness/steps.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
 import { settleLinks } from "../links/redirects.ts"
 import { commitUpload } from "./commitUpload.ts"
@@ -6,16 +7,34 @@ import { keepMovedBranches } from "./movedBranches.ts"
 import { reviveClasses } from "./plainOps.ts"
 import { settleTitles } from "./settleTitles.ts"
 import { settleTrees } from "./settleTrees.ts"
-import type { Upload } from "./uploadSession.ts"
+import { AtomicRefusal, type Upload } from "./uploadSession.ts"
 
-/** Makes one whole of all that an upload changed, and writes it. */
-export const settleUpload = (upload: Upload): void => {
-  keepMovedBranches(upload)
-  settleTrees(upload)
-  settleTitles(upload)
-  settleLinks(upload)
+function* writeUpload(upload: Upload): Steps<void> {
+  yield* settleLinks(upload)
   reviveClasses(upload)
   watchDuplicates(upload)
-  commitUpload(upload)
+  yield* commitUpload(upload)
   settleGuides(upload)
+}
+
+/**
+ * An atomic upload is written in one go, while nobody else is answered. The longest notes that people
+ * merge have some thousand lines.
+ */
+const mostAtOnce = 10_000
+
+/** Makes one whole of all that an upload changed, and writes it. */
+export function* settleUpload(upload: Upload): Steps<void> {
+  keepMovedBranches(upload)
+  yield* settleTrees(upload)
+  yield* settleTitles(upload)
+  if (!upload.atomic) {
+    yield* writeUpload(upload)
+    return
+  }
+  if (upload.rows.changes("blocks").length + upload.rows.changes("objects").length > mostAtOnce) {
+    throw new AtomicRefusal(0, "too_large")
+  }
+  yield
+  finish(writeUpload(upload))
 }

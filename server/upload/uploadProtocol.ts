@@ -25,6 +25,7 @@ export type RejectReason =
   | "not_found"
   | "forbidden_space"
   | "forbidden"
+  | "too_large"
   | "server_error"
 
 /** What became of one change. */

@@ -50,6 +50,7 @@ const rejectedReasons: Readonly<Record<string, MessageKey>> = {
   not_found: "pending.reason.not_found",
   forbidden_space: "pending.reason.forbidden_space",
   forbidden: "pending.reason.forbidden",
+  too_large: "pending.reason.too_large",
   server_error: "pending.reason.server_error",
 }
 

@@ -96,6 +96,7 @@ export const pendingTexts = {
     "不允許這樣修改",
     "This kind of change isn’t allowed",
   ],
+  "pending.reason.too_large": ["一次改动太多", "一次改動太多", "Too much at once"],
   "pending.reason.server_error": ["服务器出错了", "伺服器出錯了", "The server ran into a fault"],
   "pending.reason.other": ["没有被接受（{{v0}}）", "沒有被接受（{{v0}}）", "Not accepted ({{v0}})"],
 } as const satisfies TextTable

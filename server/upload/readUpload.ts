@@ -1,0 +1,80 @@
+import type { IncomingMessage } from "node:http"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { measureJson } from "../fairness/jsonSize.ts"
+import { failure } from "../http/exchange.ts"
+import { readChunks } from "../http/readBody.ts"
+
+/**
+ * A refused upload blocks all later ones of its device, so the limits are far from what anyone writes
+ * in one go: the largest paste has some thousand blocks, of some twenty values each.
+ */
+export const uploadLimits = { bytes: 64 * 1024 * 1024, values: 4_000_000, depth: 50 }
+
+const quote = 0x22
+const backslash = 0x5c
+
+/** The body is a record, its changes are a list in there, and each is a record again. */
+const depthOfChange = 3
+
+/** Cuts a JSON text into the records at that depth and the text around them. */
+const createCutter = (takeRecord: (json: string) => string) => {
+  let depth = 0
+  let isText = false
+  let isEscaped = false
+  let around = ""
+  let begun: Buffer[] = []
+  const add = (chunk: Buffer): void => {
+    let from = 0
+    for (let at = 0; at < chunk.length; at++) {
+      const byte = chunk[at]!
+      if (isText) {
+        if (isEscaped) isEscaped = false
+        else if (byte === backslash) isEscaped = true
+        else if (byte === quote) isText = false
+        continue
+      }
+      if (byte === quote) isText = true
+      // `[` and `{`, `]` and `}` each differ in one bit.
+      else if ((byte | 0x20) === 0x7b) {
+        if (++depth !== depthOfChange) continue
+        around += Buffer.concat([...begun, chunk.subarray(from, at)]).toString()
+        begun = []
+        from = at
+      } else if ((byte | 0x20) === 0x7d && depth-- === depthOfChange) {
+        around += takeRecord(Buffer.concat([...begun, chunk.subarray(from, at + 1)]).toString())
+        begun = []
+        from = at + 1
+      }
+    }
+    begun.push(chunk.subarray(from))
+  }
+  return { add, end: () => around + Buffer.concat(begun).toString() }
+}
+
+/**
+ * Reads each change when it is there. All of them in one go would hold everybody up, and take several
+ * times the memory. `takeRoom` hears how much comes, and may refuse it.
+ */
+export const readUpload = async (
+  request: IncomingMessage,
+  takeRoom: (bytes: number) => void,
+): Promise<unknown> => {
+  const size = measureJson(uploadLimits.values, uploadLimits.depth)
+  const changes: unknown[] = []
+  const cutter = createCutter(json => `[${changes.push(JSON.parse(json)) - 1}]`)
+  try {
+    await readChunks(request, uploadLimits.bytes, chunk => {
+      takeRoom(chunk.length)
+      if (!size.add(chunk)) throw failure(413, "too_large")
+      cutter.add(chunk)
+    })
+    const body: unknown = JSON.parse(cutter.end())
+    if (!isRecord(body) || !Array.isArray(body.ops)) return body
+    return {
+      ...body,
+      ops: body.ops.map(place => (Array.isArray(place) ? changes[place[0]] : place)),
+    }
+  } catch (error) {
+    throw error instanceof SyntaxError ? failure(400, "invalid_json") : error
+  }
+}
