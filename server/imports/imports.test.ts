@@ -604,3 +604,17 @@ test("an upload in parts is the account's own, and must be whole", async () => {
   expect(await request(ann, `/${id}/cancel`, {})).toMatchObject({ status: 200 })
   expect(rowOf(id)).toBeUndefined()
 })
+
+test("a small import comes in while a large one goes on", async () => {
+  const [busy, other] = [
+    await createAccount(server, "Busy"),
+    await createAccount(server, "Patient"),
+  ]
+  const lines = Array.from({ length: 9000 }, (_, index) => `- line ${index}`).join("\n")
+  const many = Object.fromEntries(Array.from({ length: 20 }, (_, n) => [`${n}.md`, lines]))
+  const large = await upload(busy, "obsidian", await folderOf("obsidian", many))
+  await request(busy, `/${large.id}/confirm`, {})
+  const small = await folderOf("obsidian", { "a.md": "one" })
+  expect((await importAll(other, "obsidian", small)).status).toBe("done")
+  expect(rowOf(large.id)?.status).toBe("importing")
+}, 30_000)

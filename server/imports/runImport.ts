@@ -21,6 +21,9 @@ const spaceOf = (store: Store, userId: string): string => {
 /** The database's own measure. */
 const usualLogPages = 1000
 
+/** The imports that write at the moment. */
+let writing = 0
+
 const work = async (store: Store, job: StoredJob): Promise<void> => {
   const { id, userId, source } = job
   // Nothing is known of what its files hold beyond two names.
@@ -29,13 +32,18 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   const packages = packagesOf(store)
   const task = { job, spaceId, packageFile: packages.pathOf(id), databaseFile: store.db.name }
   // While much is written, the thread clears the log.
-  if (job.status === "importing") store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
+  const isWriting = job.status === "importing"
+  if (isWriting && writing++ === 0) {
+    store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
+  }
   const report = await runImportThread(
     task,
     createImportDesk(store, job, spaceId),
     () => store.db.open && readJob(store, id) !== null,
   ).finally(() => {
-    if (store.db.open) store.db.pragma(`wal_autocheckpoint = ${usualLogPages}`)
+    if (isWriting && --writing === 0 && store.db.open) {
+      store.db.pragma(`wal_autocheckpoint = ${usualLogPages}`)
+    }
   })
   if (job.status === "checking") changeJob(store, id, { status: "ready", report })
   else {
@@ -44,8 +52,15 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   }
 }
 
-/** One at a time: reading a large package takes all that the server has. */
+/**
+ * Reading a package takes a core and much memory, so only some are read at a time. An account has one
+ * import, so a small one comes in while somebody else's large one goes on.
+ */
+const places = ["first", "second", "third"]
 const turns = createTurns()
+
+const freestPlace = (): string =>
+  places.reduce((a, b) => (turns.waiting(b) < turns.waiting(a) ? b : a))
 
 const run = async (store: Store, jobId: string): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
@@ -67,7 +82,7 @@ const run = async (store: Store, jobId: string): Promise<void> => {
 
 export const startImportWork = (store: Store, jobId: string): void => {
   turns
-    .take("all", () => run(store, jobId))
+    .take(freestPlace(), () => run(store, jobId))
     // A disk can be too full to say that it is. Unheard, that would end the server.
     .catch(error => console.error("[import]", jobId, error))
 }

@@ -1,7 +1,7 @@
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
-import type { Steps } from "../fairness/steps.ts"
+import { finish, type Steps } from "../fairness/steps.ts"
 import { settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -171,8 +171,10 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")
   yield* settleTrees(upload)
-  yield* settleLinks(upload)
-  yield* commitUpload(upload)
+  yield
+  // All of it at once: no device would send the rest again when the server ends in between.
+  finish(settleLinks(upload))
+  finish(commitUpload(upload))
 }
 
 /**

@@ -15,7 +15,7 @@ import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
-import { handleUpload } from "./handleUpload.ts"
+import { handleUpload, uploadSteps } from "./handleUpload.ts"
 import type { UploadResult } from "./uploadProtocol.ts"
 
 let server: TestStore
@@ -466,6 +466,46 @@ test("an upload that comes again is answered again and changes nothing", () => {
   expect(read("blocks", "two")?.content).toBe(textContent("dos"))
 })
 
+test("an upload that was broken off anywhere comes again and is the same as in one go", () => {
+  const write = (stopAfter: number) => {
+    const own = openTestStore()
+    const device = new SimulatedDevice(own, "a")
+    device.note("note", "Note").note("other", "Other").block("top", "note", "top")
+    for (const id of ["stays", "goes"]) device.block(id, "note", id, { parent_id: "top" })
+    device.sync()
+    // Children come before their parents, and what is under a deleted line finds a place.
+    for (let line = 150; line > 0; line--) {
+      const parent_id = line % 10 ? `l${line - 1}` : null
+      device.block(`l${line}`, "other", `${line}`, { parent_id, sort_key: `a${line}` })
+    }
+    device
+      .block("l0", "other", "0")
+      .update("blocks", "goes", { object_id: "other", parent_id: "l7" })
+    device.remove("blocks", "top").type("stays", "still here").commit()
+    const steps = uploadSteps(own.store, own.account, device.queue[0])
+    let isDone = false
+    for (let step = 0; step < stopAfter && !isDone; step++) {
+      isDone = own.store.transaction(() => steps.next().done === true)
+    }
+    device.upload()
+    const rows = own.store.db
+      .prepare(
+        `SELECT id, object_id, parent_id, sort_key, content FROM blocks
+         WHERE deleted_at IS NULL AND object_id IN ('note', 'other') ORDER BY id`,
+      )
+      .all()
+    own.close()
+    return { rows, isDone }
+  }
+  const { rows } = write(0)
+  expect(rows).toHaveLength(153)
+  for (let stop = 200, isDone = false; !isDone; stop += 45) {
+    const broken = write(stop)
+    expect(broken.rows).toEqual(rows)
+    isDone = broken.isDone
+  }
+}, 60_000)
+
 test("bad rows are refused by themselves, with what they said", () => {
   const { store, spaceId } = server
   const foreign = spaceOf(store, addAccount(store, "user-2"))
@@ -685,12 +725,12 @@ test("two notes of a day become one, with what was written into both", async () 
   expect(texts()).toContain("more jam")
 })
 
-test("a day that comes back from the trash takes in the one that was made meanwhile", () => {
+test("a day that comes back from the trash takes in the one that was made meanwhile", async () => {
   const day = { class_id: "RootDailyNote", properties: '{"date":"2025-01-01"}' }
   a.note("day1", "2025-01-01", day).block("old", "day1", "old").sync()
   a.update("objects", "day1", { deleted_at: new Date().toISOString() }).sync()
   a.note("day2", "2025-01-01", day).block("new", "day2", "new").sync()
   a.update("objects", "day1", { deleted_at: null }).sync()
-  foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("blocks", "new")?.object_id).toBe("day1")
 })
