@@ -101,6 +101,34 @@ test("devices give a server that was restored from a backup what it has lost", a
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
 }, 60_000)
 
+test("notes that were merged after the backup are merged again", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  for (const id of ["note1", "note2"]) {
+    await insertNote(laptop, id)
+    await laptop.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
+  }
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  const restore = await server.backUp()
+  await laptop.data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute("DELETE FROM objects WHERE id = 'note1'")
+    await tx.execute("UPDATE blocks SET object_id = 'note2' WHERE object_id = 'note1'")
+    await tx.execute(
+      "INSERT INTO object_redirects (id, space_id, target_id) VALUES ('note1', ?, 'note2')",
+      [laptop.data.currentSpaceId()],
+    )
+  })
+  const merged = [
+    { id: "note2", title: "Title of note2", line: "first" },
+    { id: "note2", title: "Title of note2", line: "first" },
+  ]
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  await restore()
+  await laptop.goOnline()
+  const onServer = () => server.store!.db.prepare(select).all()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
+  expect(server.store!.readRow("objects", "note1")?.purged_at).toBeTruthy()
+}, 60_000)
+
 test("a file that was added after the backup comes back, also from a device that only looked at it", async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]

@@ -81,12 +81,15 @@ const lostRows = (
   if (versioned) members.push(`'base_version', ${read("version")}`)
   // A block that is there already is merged like a change of it.
   if (table === "blocks") members.push("'__before', json_object('content', '[]')")
+  const change = (kind: string, changed: string, data: string) =>
+    `INSERT INTO powersync_crud (op, id, type, data)
+    SELECT '${kind}', ${id}, '${changed}', ${data} FROM ${from}`
+  const row = `json_object(${members.join(", ")})`
+  const put = change("PUT", table, row)
   // An object that is there already takes only changes.
-  const kinds = table === "objects" ? ["PUT", "PATCH"] : ["PUT"]
-  return kinds.map(
-    kind => `INSERT INTO powersync_crud (op, id, type, data)
-      SELECT '${kind}', ${id}, '${table}', json_object(${members.join(", ")}) FROM ${from}`,
-  )
+  if (table === "objects") return [put, change("PATCH", table, row)]
+  // What was merged into another note is there again.
+  return table === "object_redirects" ? [change("DELETE", "objects", "'{}'"), put] : [put]
 }
 
 /** Queues the rows that the server says it has lost, as it once sent them. False when there are none. */
