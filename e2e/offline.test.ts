@@ -49,6 +49,45 @@ test("notes reach the other device at once", async () => {
   await first.getByText("From the other").waitFor({ timeout: 8000 })
 })
 
+test("words that get a line of their own take the caret along, and an input method ends first", async () => {
+  const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Diary", lines: ["Morning"] }])
+  const laptop = await openPage(device, `/o/${ids.Diary}`)
+  const phone = await openPage(await app.openDevice("Ida"), `/o/${ids.Diary}`)
+  const textsOf = (page: Page) => page.locator(`${outline} [data-block-text]`)
+  await writeLine(laptop, "")
+  await waitUntilSaved(laptop)
+  await textsOf(phone).nth(1).waitFor({ state: "attached" })
+  await device.setOffline(true)
+  await textsOf(phone).last().click()
+  await phone.keyboard.type("Call Tom")
+  await waitUntilSaved(phone)
+  await expect
+    .poll(() => app.server.store!.db.prepare("SELECT content FROM blocks").pluck().all().join())
+    .toContain("Call Tom")
+
+  const devtools = await device.newCDPSession(laptop)
+  await device.setOffline(false)
+  const words: string[] = []
+  // Typed on until the other text is there, and a little longer.
+  for (let left = 3; left > 0; left -= Number((await textsOf(laptop).count()) > 2)) {
+    const word = `word${words.length}`
+    for (let end = 1; end <= word.length; end++) {
+      const range = { selectionStart: end, selectionEnd: end }
+      await devtools.send("Input.imeSetComposition", { text: word.slice(0, end), ...range })
+      await laptop.waitForTimeout(50)
+    }
+    await devtools.send("Input.insertText", { text: word })
+    await laptop.keyboard.type(", ")
+    words.push(word)
+    await laptop.waitForTimeout(500)
+  }
+  await laptop.keyboard.type("end")
+  const all = ["Morning", "Call Tom", `${words.join(", ")}, end`]
+  for (const page of [laptop, phone]) {
+    await expect.poll(() => textsOf(page).allInnerTexts(), { timeout: 20_000 }).toEqual(all)
+  }
+})
+
 test("the application opens without its server, and what is written then arrives later", async () => {
   const device = await app.openDevice("Otto", withCopy)
   const page = await openPage(device)

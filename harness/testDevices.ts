@@ -8,6 +8,11 @@ import {
 } from "./testClient.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 
+interface DevicesByCount {
+  readonly 2: [TestClient, TestClient]
+  readonly 3: [TestClient, TestClient, TestClient]
+}
+
 /**
  * One server for the tests of a file. Every test gets devices of a new account, whose page has the
  * objects loaded and saves what it edits.
@@ -34,9 +39,10 @@ export const testDevices = () => {
   }
   return {
     openDevice: async () => openDevice(await createAccount(server, `user ${++accounts}`)),
-    openDevices: async () => {
+    openDevices: async <Count extends 2 | 3 = 2>(count?: Count) => {
       const account = await createAccount(server, `user ${++accounts}`)
-      return Promise.all([openDevice(account), openDevice(account)])
+      const devices = Array.from({ length: count ?? 2 }, () => openDevice(account))
+      return (await Promise.all(devices)) as DevicesByCount[Count]
     },
     /** Opens the next page on the device of a killed one. */
     reopen: async (killed: TestClient, options?: PageOptions) => {

@@ -120,9 +120,11 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
 
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
     const { ops, operationId } = JSON.parse(request)
-    const { results } = JSON.parse(answer)
+    const { results, taken = [] } = JSON.parse(answer)
+    const lines = taken.map((row: { id: string }) => row.id)
     for (const [index, { op, table, id, data }] of ops.entries()) {
-      const { status, reason = "" } = results[index]
+      const notYet = { status: lines.includes(id) ? "taken by others" : "not yet" }
+      const { status, reason = "" } = results[index] ?? notYet
       const { __before: before = {}, base_version: version, ...values } = data
       const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
       const place = table === "object_classes" ? (values.class_id ?? before.class_id ?? id) : id

@@ -12,6 +12,7 @@ import { createJsonTest } from "./jsonTest.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
+import { takenLines } from "./takenLines.ts"
 import {
   applied,
   clientOf,
@@ -200,6 +201,8 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     quiet,
     ...reachOf(store, account.id),
   })
+  const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
+  if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
   recordRejections(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>

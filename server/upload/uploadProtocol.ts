@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Row } from "../store/buckets.ts"
 
 /** What a device sends: the changes of one write transaction, in their order. */
 export interface UploadRequest {
@@ -10,6 +11,8 @@ export interface UploadRequest {
   readonly atomic: boolean
   /** Nobody typed this: a first body, a part's skeleton. */
   readonly quiet: boolean
+  /** The device finds another line for words whose own was taken; others have them set aside. */
+  readonly yieldsLines: boolean
 }
 
 type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
@@ -48,6 +51,8 @@ export interface UploadResult extends Outcome {
 export interface UploadAnswer {
   /** One for each change, in the order of the upload. */
   readonly results: readonly UploadResult[]
+  /** Nothing was applied. The upload shall come again, with other lines in place of these. */
+  readonly taken?: readonly Row[]
 }
 
 export const applied: Outcome = { status: "applied" }
@@ -77,6 +82,7 @@ export const readUploadRequest = (body: unknown): UploadRequest => {
     ops: body.ops,
     atomic: body.atomic === true,
     quiet: body.quiet === true,
+    yieldsLines: body.yieldsLines === true,
   }
 }
 

@@ -9,13 +9,19 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
+import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { inBodyLoadChain } from "../notes/bodyLoading.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
 import { sameBlockRow } from "../rows/blockVersions.ts"
-import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import {
+  endedWriteCount,
+  localEditMarks,
+  renameMarks,
+  replaceTreesQuietly,
+} from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
@@ -27,6 +33,7 @@ import {
   protectLocal,
   sameRows,
 } from "./mergeRemoteRows.ts"
+import { followWords, type OwnLine, readOwnLines, wordsToFollow } from "./ownWords.ts"
 import { isShown } from "./refreshObjects.ts"
 import {
   isShownAlready,
@@ -100,14 +107,14 @@ const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
   seenSignatures.delete(id)
   const stamps = await readStamps(id)
   if (!(await isShownAlready(id, stamps))) {
-    const rows = await readWholeBody(id)
-    if (!rows) {
+    const body = await readWholeBody(id)
+    if (!body) {
       incompleteObjects.add(id)
       if (isShown(id)) followAgainIfLost(id)
       return
     }
     incompleteObjects.delete(id)
-    if (!showRows(id, rows)) {
+    if (!showRows(id, body)) {
       heldObjects.add(id)
       return
     }
@@ -116,19 +123,25 @@ const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
   rememberBody(id, stamps)
 }
 
+interface StoredBody {
+  readonly rows: readonly BlockRow[]
+  readonly ownLines: readonly OwnLine[]
+}
+
 /**
  * Null while the rows are not all here: the device has let go of the body, or may not follow it. Then
  * the outline in the store is all that there is.
  */
-const readWholeBody = async (objectId: string): Promise<readonly BlockRow[] | null> => {
+const readWholeBody = async (objectId: string): Promise<StoredBody | null> => {
   const isHere = () => bodyStreamHasSynced(objectId)
   const isNew = !isHere() && (await createdHereNotUploaded(objectId))
   for (;;) {
     const writes = endedWriteCount()
     const { rows } = await dataStore.readBlocks({ objectId })
+    const ownLines = await readOwnLines(objectId)
     if (!isNew && !isHere()) return null
     // Otherwise the rows may be older than blocks that nothing protects any more.
-    if (endedWriteCount() === writes) return rows
+    if (endedWriteCount() === writes) return { rows, ownLines }
   }
 }
 
@@ -142,7 +155,7 @@ const begunParts = (objectId: string, rows: readonly BlockRow[]) => {
 }
 
 /** False when the caret keeps a part of it from being shown. */
-const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
+const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => {
   const shown = loadedParts(objectId)
   // What was never written isn't compared. It gives way to the first rows that there are.
   const stored = [...shown.filter(part => part.stored), ...begunParts(objectId, rows)]
@@ -151,17 +164,25 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
     if (body) adoptSeededTree(objectId, body)
   }
 
-  const local = stored.flatMap(({ part, tree }) =>
+  const shownRows = stored.flatMap(({ part, tree }) =>
     Array.from(tree.blocks.values(), block => blockToRow(block, objectId, part)),
   )
   const parts = new Set(stored.map(({ part }) => part))
   const remote = rows.filter(row => parts.has(normalizePart(row.part)))
-  const caret = busyCaret()?.id ?? null
+  const moved = wordsToFollow(objectId, ownLines, shownRows, remote)
+  // An input method would write into the line that it knows.
+  if (moved.size && isComposing()) return false
+  renameMarks(objectId, moved)
+  const local = followWords(shownRows, remote, moved)
+  const followed = captureCaret(getState())?.editing
+  const placeNow = (id: string) => moved.get(id) ?? id
+  const busy = busyCaret()
+  const caret = busy && placeNow(busy.id)
   const { blocks: unsaved, folds } = localEditMarks(objectId)
   const { protectedIds, follow } = protectLocal({ unsaved, folds, caret })
   const merged = mergeRemoteRows(local, remote, protectedIds, follow)
   // Also a caret that rests stays in sight: whoever comes back to it types on.
-  const resting = getState().editing?.id ?? null
+  const resting = followed ? placeNow(followed.id) : null
   const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, resting)
 
   if (merged && !sameRows(local, next)) {
@@ -175,6 +196,9 @@ const showRows = (objectId: string, rows: readonly BlockRow[]): boolean => {
           .map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
       ),
     )
+    if (followed && moved.has(followed.id)) {
+      setEditing({ ...followed, id: placeNow(followed.id), caret: { unscrolled: followed.caret } })
+    }
     if (caret === null) endEditingIfGone(stored)
   }
   const isCaretRow = ({ id }: BlockRow) => id === caret

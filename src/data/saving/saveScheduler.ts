@@ -134,7 +134,7 @@ const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => 
   // Otherwise its blocks would hang under parents that don't exist.
   if (changed && before.isUnwritten) {
     const marks = marksOf(dirtyBlocks, key)
-    for (const id of after.blocks.keys()) marks.set(id, null)
+    for (const id of after.blocks.keys()) if (!marks.has(id)) marks.set(id, null)
   }
   return changed
 }
@@ -347,6 +347,30 @@ export const localEditMarks = (
   return {
     blocks: new Set([...idsIn(dirtyBlocks), ...idsIn(inWriting)]),
     folds: new Set(idsIn(foldMarks)),
+  }
+}
+
+/** What the database has had of a block that is being saved. */
+export const savedVersions = (objectId: string, id: string): readonly Block[] =>
+  objectParts.flatMap(part =>
+    [inWriting, dirtyBlocks].flatMap(marks => marks.get(treeKey(objectId, part))?.get(id) ?? []),
+  )
+
+/** For blocks that go on under other ids, given by their old ones. */
+export const renameMarks = (objectId: string, newIds: ReadonlyMap<string, string>): void => {
+  for (const part of objectParts) {
+    const key = treeKey(objectId, part)
+    const folds = foldMarks.get(key)
+    const marks = [dirtyBlocks.get(key), inWriting.get(key)]
+    for (const [id, newId] of newIds) {
+      for (const each of marks) {
+        const stored = each?.get(id)
+        if (stored !== undefined && each?.delete(id))
+          each.set(newId, stored && { ...stored, id: newId })
+      }
+      const fold = folds?.get(id)
+      if (fold !== undefined && folds?.delete(id)) folds.set(newId, fold)
+    }
   }
 }
 

@@ -13,6 +13,8 @@ export const metaStatements = [
   // The last writes of the data store. Their notes in local storage can be back after a crash.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",
+  // Where the words have gone that were begun in a line of somebody else.
+  "CREATE TABLE IF NOT EXISTS local_own_lines (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL)",
 ]
 
 const tableStatements = syncedTableEntries.map(([table, spec]) => {

@@ -12,6 +12,7 @@ import { currentSpaceId } from "../sync/currentSpace.ts"
 import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
 import { queueOvertaken } from "./editBases.ts"
 import { lateBlockWrites } from "./lateEdits.ts"
+import { followOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 import { findUnseenChanges, keepUnseenChange, uploadWhatWasSeen } from "./unseenChanges.ts"
@@ -221,7 +222,11 @@ export const apply = ({
 } & Pick<BlockWrites, "upserts" | "seen"> &
   WriteArgs): Promise<{ written: number }> =>
   writeTransaction(async tx => {
-    const asked: BlockWrites = { upserts, seen, objects: [{ objectId, deletes }, ...others] }
+    const asked = await followOwnLines(tx, {
+      upserts,
+      seen,
+      objects: [{ objectId, deletes }, ...others],
+    })
     if (late === undefined) return writeBlocks(tx, asked, quiet)
     const { overtaken, ...left } = await lateBlockWrites(tx, asked)
     for (const edit of overtaken) await queueOvertaken(tx, edit)

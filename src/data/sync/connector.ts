@@ -10,6 +10,7 @@ import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../acc
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { returnLostFiles } from "../assets/returnFiles.ts"
+import { leaveTakenLines } from "../store/ownLines.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
 import { lastOpToTell, rememberUploaded, sendLostRows } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
@@ -31,6 +32,8 @@ const isMarked = async (
 
 interface UploadAnswer {
   readonly results: readonly UploadResult[]
+  /** The lines that have to be left to others, and nothing was applied. */
+  readonly taken?: unknown
   /** What the server had done by then. */
   readonly lastOp?: unknown
 }
@@ -93,6 +96,8 @@ const uploadTransaction = async (
       ops,
       ...(atomic && { atomic }),
       ...(quiet && { quiet }),
+      // What a restored server has lost is no new text.
+      ...(txId !== undefined && txId > 0 && { yieldsLines: true }),
     }),
   }
 
@@ -123,6 +128,7 @@ const uploadTransaction = async (
 
   recordUploadSuccess()
   rememberUploaded(answer.lastOp)
+  if (await leaveTakenLines(database, answer)) return
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))

@@ -12,7 +12,8 @@ export const syncEditorKind = (): void => {
   setCaretReader(() => {
     if (!activeEditor?.view.hasFocus()) return null
     const { id, view } = activeEditor
-    return { id, offset: readDomSelection(view).selection.from - 1 }
+    const offset = readDomSelection(view).selection.from - 1
+    return { id, offset, isComposing: view.composing }
   })
   outlineStore.subscribe(followStore)
 }

@@ -3,8 +3,15 @@ import type { CaretSnapshot, OutlineState } from "./outlineState.ts"
 
 /** What the store needs of the editor and the screens. Start-up installs each once. */
 
-/** The block and offset of the caret in the editor; null while it is in none. */
-type CaretReader = () => { readonly id: string; readonly offset: number } | null
+interface EditorCaret {
+  readonly id: string
+  readonly offset: number
+  /** An input method is at work, and would be broken off if the text went elsewhere. */
+  readonly isComposing?: boolean
+}
+
+/** The caret in the editor; null while it is in none. */
+type CaretReader = () => EditorCaret | null
 type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => void
 type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
 type ShowBlock = (pane: string, id: string) => void
@@ -45,6 +52,8 @@ export const setShowReselected = (show: ShowBlock): void => {
 export const setHistoryFailureHandler = (handler: (failure: HistoryFailure) => void): void => {
   historyFailed = handler
 }
+
+export const isComposing = (): boolean => readCaret()?.isComposing ?? false
 
 export const captureCaret = ({
   selection,

@@ -1,0 +1,161 @@
+import { expect, test } from "vitest"
+import { treeKey } from "#model/blocks/block.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import { pause } from "#shared/lib/pause.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  shows,
+  stateOf,
+  topBlocks,
+  write,
+} from "./openNotes.ts"
+import type { TestClient } from "./testClient.ts"
+import { testDevices } from "./testDevices.ts"
+import { waitUntil } from "./waitUntil.ts"
+
+const { openDevices, reopen } = testDevices()
+
+const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
+  data.setPane("main", { objectId, scope: null })
+  data.setEditing({ pane: "main", id, caret: "end" })
+}
+
+/** As the editor does it: into the line that has the caret by now. */
+const type = (client: TestClient, text: string) => {
+  const { id } = stateOf(client).editing!
+  client.data.dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, "main")
+}
+
+const isTold = ({ data }: TestClient) => data.noticeStore.getState().items.length > 0
+
+test("whoever types on in an empty line in which the phone has written keeps both texts", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Diary", line("morning"), line(""))
+  await openOn([laptop, phone], note)
+  const [, blank] = topBlocks(laptop, note)
+  putCaret(laptop, note, blank!)
+  await settle(laptop)
+  laptop.goOffline()
+  write(phone, note, blank!, "call Tom")
+  await settle(phone)
+  const back = laptop.goOnline()
+  let text = "it"
+  for (const word of "rains all day and I stay at home to write this long letter to you".split(
+    " ",
+  )) {
+    text += ` ${word}`
+    type(laptop, text)
+    await pause(100)
+  }
+  await back
+  const all = ["morning", "call Tom", text]
+  await shows(laptop, note, ...all)
+  await shows(phone, note, ...all)
+  const { editing } = stateOf(laptop)
+  expect(editing!.id).toBe(topBlocks(laptop, note)[2])
+
+  phone.data.dispatch({ type: "delete", ids: [topBlocks(phone, note)[1]!] }, undefined, {
+    objectId: note,
+  })
+  await shows(phone, note, "morning", text)
+  await shows(laptop, note, "morning", text)
+  expect([isTold(laptop), isTold(phone)]).toEqual([false, false])
+}, 30_000)
+
+test("what was written in days offline comes whole, also when answers are lost on the way", async () => {
+  const [left, phone] = await openDevices()
+  const note = await createNote(left, "Diary", line("morning"), line(""))
+  await openOn([left, phone], note)
+  const [, blank] = topBlocks(left, note)
+  left.goOffline()
+  const edit = (client: TestClient, op: TreeOp) =>
+    client.data.dispatch(op, undefined, { objectId: note })
+  const writeOn = async (client: TestClient, text: string, under: string) => {
+    write(client, note, blank!, text)
+    await client.data.flushSaves()
+    edit(client, { type: "insertAfter", afterId: blank!, blocks: [line(under), line("then")] })
+    edit(client, { type: "indent", ids: [topBlocks(client, note)[2]!] })
+    await client.data.flushSaves()
+  }
+  await writeOn(phone, "call Tom", "today")
+  await settle(phone)
+  await writeOn(left, "a trip", "tickets")
+  left.kill()
+  const laptop = await reopen(left, { isOffline: true })
+  await openOn([laptop], note)
+  for (let answers = 0; answers < 3; answers++) {
+    void laptop.goOnline()
+    await laptop.network.loseAnswerTo("/api/sync/upload")
+  }
+  await laptop.goOnline()
+  const all = ["morning", "call Tom", "-today", "a trip", "-tickets", "then", "then"]
+  const isWhole = (client: TestClient) =>
+    waitUntil(() => [...linesOf(client, note)].sort().join() === [...all].sort().join())
+  await isWhole(laptop)
+  await isWhole(phone)
+  expect(linesOf(laptop, note)).toEqual(linesOf(phone, note))
+  expect(linesOf(phone, note)).toEqual(all)
+})
+
+const blankOf = (client: TestClient, key: string): string =>
+  [...stateOf(client).trees.get(key)!.blocks.values()].find(({ content }) => !content.length)!.id
+
+test("a template's empty line that two devices fill has a line for each", async () => {
+  const [a, b] = await openDevices()
+  for (const { data } of [a, b]) await data.loadSpaceId()
+  const template = a.data.newObjectRecord("Day", classIds.template, {
+    templateFor: classIds.dailyNote,
+  })
+  const specs = [{ ...line("Today", line("")), kind: "h2" }]
+  await a.data.persistNewObject(template, specs)
+  await a.data.setDefaultTemplate(classIds.dailyNote, template.id)
+  await openOn([a, b], template.id)
+  await b.data.loadDefaultTemplates()
+  b.goOffline()
+  const day = await a.data.ensureDailyNote()
+  expect(await b.data.ensureDailyNote()).toBe(day)
+  for (const [client, text] of [
+    [a, "finish the report"],
+    [b, "buy bread"],
+  ] as const) {
+    await client.data.openNote(day)
+    write(client, day, blankOf(client, day), text)
+    await client.data.flushSaves()
+  }
+  await settle(a)
+  await b.goOnline()
+  for (const client of [a, b]) {
+    await shows(client, day, "Today", "-finish the report", "-buy bread")
+  }
+})
+
+test("a further part that several devices begin offline has the texts of all", async () => {
+  const devices = await openDevices(3)
+  const [first] = devices
+  const note = await createNote(first, "Plan", line("one"))
+  await openOn(devices, note)
+  // Then they make the same first lines.
+  const times = () => devices.map(device => stateOf(device).objects.get(note)!.lastUpdated)
+  await waitUntil(() => new Set(times()).size === 1)
+  for (const device of devices) device.goOffline()
+  const key = treeKey(note, "agency")
+  const target = { objectId: note, part: "agency" } as const
+  for (const [index, device] of devices.entries()) {
+    const { data } = device
+    await data.loadPart(note, "agency")
+    const op = { type: "setContent", id: blankOf(device, key) } as const
+    data.dispatch({ ...op, content: textToContent(`from ${index}`) }, undefined, target)
+    await data.flushSaves()
+  }
+  for (const device of devices) {
+    await device.goOnline()
+    await settle(device)
+  }
+  for (const device of devices) await shows(device, key, "from 0", "from 1", "from 2")
+})

@@ -1,0 +1,63 @@
+/**
+ * Words that this page shows in a line that others had begun before have got a line of their own in the
+ * database. The page follows them there, with the caret.
+ */
+import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
+import { sameColumn } from "../rows/blockVersions.ts"
+import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
+import { queuedSql } from "../store/dataStore.ts"
+
+export interface OwnLine {
+  readonly line_id: string
+  readonly own_id: string
+}
+
+/** The lines that words of this device have got in an object. */
+export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
+  queuedSql.rows<OwnLine>(
+    `SELECT line_id, own_id FROM local_own_lines JOIN blocks ON id = own_id WHERE object_id = ?`,
+    () => [objectId],
+  )
+
+/** New ids by the old ones, of the lines whose words the page has yet to follow. */
+export const wordsToFollow = (
+  objectId: string,
+  ownLines: readonly OwnLine[],
+  local: readonly BlockRow[],
+  remote: readonly BlockRow[],
+): ReadonlyMap<string, string> => {
+  const { blocks: unsaved } = localEditMarks(objectId)
+  const isFollowed = (id: string) => unsaved.has(id) || local.some(row => row.id === id)
+  const moved = new Map<string, string>()
+  for (const { line_id, own_id } of ownLines) {
+    const shown = isFollowed(own_id) ? undefined : local.find(({ id }) => id === line_id)
+    if (!shown || shown.content === "[]") continue
+    const stored = remote.find(({ id }) => id === line_id)
+    const versions = savedVersions(objectId, line_id).map(block => blockToRow(block, objectId))
+    // Otherwise the page shows what the others wrote, or has made something of that.
+    const isOwn = [shown, ...versions].every(row => !stored || !sameColumn(row, stored, "content"))
+    if (isOwn) moved.set(line_id, own_id)
+  }
+  return moved
+}
+
+/** The rows of the page with the words in their own lines, which stand where the database has them. */
+export const followWords = (
+  local: readonly BlockRow[],
+  remote: readonly BlockRow[],
+  moved: ReadonlyMap<string, string>,
+): readonly BlockRow[] => {
+  if (!moved.size) return local
+  const stored = new Map(remote.map(row => [row.id, row]))
+  return local.map(row => {
+    const own = moved.get(row.id)
+    if (own !== undefined) {
+      const { object_id, part, parent_id, sort_key } = stored.get(own)!
+      return { ...row, id: own, object_id, part, parent_id, sort_key }
+    }
+    // What was written under the words, and not yet saved.
+    const parent =
+      stored.has(row.id) || row.parent_id === null ? undefined : moved.get(row.parent_id)
+    return parent === undefined ? row : { ...row, parent_id: parent }
+  })
+}

@@ -1,0 +1,154 @@
+/**
+ * Two devices have begun the same empty line without a word of each other. These are two lines and no
+ * two versions of one. The server takes the text of the first; the other device gives its own a line
+ * beside that, and the pages that hold the text follow it there.
+ */
+import type { LockContext } from "@powersync/common"
+import type { BlockRow } from "#exchange/rowMappers.ts"
+import { syncedTables } from "#exchange/syncedTables.ts"
+import { jitterKey, keyBetween, keyOfMoment, keyRightBefore } from "#model/blocks/orderKeys.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
+import type { SyncDatabase } from "../sync/syncDatabase.ts"
+import type { BlockWrites } from "./blockRows.ts"
+import { idList, inIds } from "./rowReads.ts"
+
+const { columns } = syncedTables.blocks
+
+type Row = Readonly<Record<string, unknown>>
+
+const sameText = (a: unknown, b: unknown): boolean =>
+  a === b || sameValue(parseJsonText(String(a)), parseJsonText(String(b)))
+
+const empty = "[]"
+
+interface OwnWords {
+  /** The line as this device has written it, as far as it says; null when it has deleted it again. */
+  readonly written: Row | null
+  readonly text: unknown
+  /** Their places in the upload queue. */
+  readonly edits: readonly number[]
+}
+
+/** Each edit says what it was made from. One of another text is an edit of what the others wrote. */
+const queuedWords = async (tx: LockContext, lineId: unknown): Promise<OwnWords> => {
+  const queued = await tx.getAll<{ id: number; data: string }>(
+    `SELECT id, data FROM ${uploadQueueTable}
+    WHERE data ->> 'type' = 'blocks' AND data ->> 'id' = ? ORDER BY id`,
+    [lineId],
+  )
+  let written: Row | null = null
+  let text: unknown = empty
+  const edits: number[] = []
+  for (const { id, data } of queued) {
+    const edit = JSON.parse(data)
+    const { __before: before, base_version: _, ...values } = edit.data ?? {}
+    if (before?.content !== undefined && !sameText(before.content, text)) break
+    written = edit.op === "DELETE" ? null : { ...(written ?? before), ...values }
+    text = written?.content ?? text
+    edits.push(id)
+  }
+  return { written, text, edits }
+}
+
+/** At the end of a list it comes after all that the others have gone on to write there. */
+const keyBeside = async (tx: LockContext, line: Row): Promise<string> => {
+  const key = String(line.sort_key)
+  const { next } = await tx.get<{ next: string | null }>(
+    `SELECT min(sort_key) AS next FROM blocks
+    WHERE object_id = ? AND part IS ? AND parent_id IS ? AND sort_key > ?`,
+    [line.object_id, line.part, line.parent_id, key],
+  )
+  if (next === null) return keyOfMoment(Date.now())
+  return keyRightBefore(next, key) ?? jitterKey(keyBetween(key, next) ?? key, next)
+}
+
+const addLine = async (tx: LockContext, line: Row): Promise<string> => {
+  const id = crypto.randomUUID()
+  await tx.execute(
+    `INSERT INTO blocks (id, ${columns.join(", ")}) VALUES (?${", ?".repeat(columns.length)})`,
+    [id, ...columns.map(name => line[name] ?? null)],
+  )
+  return id
+}
+
+/** As the server has it, which is nothing to be uploaded. */
+const showTaken = async (tx: LockContext, taken: Row): Promise<void> => {
+  const maxIdBefore = await uploadQueueMaxId(tx)
+  const changes = columns.map(name => `${name} = ?`).join(", ")
+  await tx.execute(`UPDATE blocks SET ${changes} WHERE id = ?`, [
+    ...columns.map(name => taken[name] ?? null),
+    taken.id,
+  ])
+  await tx.execute(`DELETE FROM ${uploadQueueTable} WHERE id > ?`, [maxIdBefore])
+}
+
+const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
+  const { written, text, edits } = await queuedWords(tx, taken.id)
+  const stored = await tx.getOptional<Row>("SELECT content FROM blocks WHERE id = ?", [taken.id])
+  await tx.execute(`DELETE FROM ${uploadQueueTable} WHERE id ${inIds}`, [JSON.stringify(edits)])
+  // Words that came late are only in the queue, and the row is that of the others already.
+  const isShown = stored !== null && sameText(stored.content, text)
+  if (isShown) await showTaken(tx, taken)
+  if (!written || sameText(text, empty)) return
+
+  const line: Row = { ...taken, kind: null, props: null, version: 0, ...written }
+  const own = await addLine(tx, { ...line, sort_key: await keyBeside(tx, line) })
+  if (!isShown) return
+  await tx.execute("INSERT INTO local_own_lines (own_id, line_id) VALUES (?, ?)", [own, taken.id])
+  // What this device has put under the line was written under its own words.
+  await tx.execute(
+    `UPDATE blocks SET parent_id = ? WHERE parent_id = ? AND id IN (
+      SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data -> 'data' ->> 'parent_id' = ?)`,
+    [own, taken.id, taken.id],
+  )
+}
+
+/** False when the answer to an upload names no line that others have begun. */
+export const leaveTakenLines = async (
+  database: SyncDatabase,
+  answer: unknown,
+): Promise<boolean> => {
+  const taken = isRecord(answer) && Array.isArray(answer.taken) ? answer.taken.filter(isRecord) : []
+  if (!taken.length) return false
+  await database.writeTransaction(async tx => {
+    for (const row of taken) await leaveLine(tx, row)
+  })
+  return true
+}
+
+interface OwnLine extends Pick<BlockRow, "content"> {
+  readonly line_id: string
+  readonly own_id: string
+}
+
+/** A page that has yet to hear of it writes on in the old line. */
+export const followOwnLines = async (
+  tx: LockContext,
+  writes: BlockWrites,
+): Promise<BlockWrites> => {
+  const { seen = [], upserts, objects } = writes
+  const ownLines = await tx.getAll<OwnLine>(
+    `SELECT line_id, own_id, own.content FROM local_own_lines JOIN blocks own ON own.id = own_id
+    LEFT JOIN blocks line ON line.id = line_id
+    WHERE line_id ${inIds} AND line.content IS NOT own.content`,
+    [idList(seen.map(({ id }) => id))],
+  )
+  const texts = new Map(seen.map(({ id, content }) => [id, content]))
+  const followed = ownLines.filter(({ line_id, content }) => sameText(texts.get(line_id), content))
+  if (!followed.length) return writes
+  const ownIds = new Map(followed.map(({ line_id, own_id }) => [line_id, own_id]))
+  const ownId = (id: string) => ownIds.get(id) ?? id
+  const follow = (row: BlockRow): BlockRow => ({
+    ...row,
+    id: ownId(row.id),
+    parent_id: row.parent_id && ownId(row.parent_id),
+  })
+  return {
+    upserts: upserts.map(follow),
+    seen: seen.map(follow),
+    objects: objects.map(({ objectId, deletes }) => ({ objectId, deletes: deletes.map(ownId) })),
+  }
+}
