@@ -5,8 +5,10 @@ import { json, type Reply, redirect } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
 import { languagesOf } from "../http/requestLanguages.ts"
 import type { Route } from "../http/router.ts"
+import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore } from "../store/perStore.ts"
 import { restoredFrom, startOf } from "../sync/lostOps.ts"
+import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
   createAccount,
@@ -152,9 +154,11 @@ export const accountRoutes: readonly Route[] = [
     handle: ({ request, store, account }) => {
       try {
         // Asked once for each page, which opens without them when the disk is full.
-        offerGuides(store, account.id, languagesOf(request))
+        const language = languageOfAccount(store, account.id, languagesOf(request))
+        offerGuides(store, account.id, language)
+        offerTemplates(store, account.id, language)
       } catch (error) {
-        console.error("guides", account.id, error)
+        console.error("guides and templates", account.id, error)
       }
       const [spaceId = ""] = spacesOfUser(store, account.id)
       const homeObjectId = store.readRow("spaces", spaceId)?.home_object_id ?? null

@@ -3,6 +3,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { languageOfAccount } from "../accounts/accountLanguage.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { commitTogether } from "../fairness/groupCommit.ts"
 import { failure, json } from "../http/exchange.ts"
@@ -15,7 +16,7 @@ import { findOwnRow } from "../store/ownRows.ts"
 import { type Texts, textIn } from "../texts.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { type GuideTexts, guideTexts } from "./guideTexts.ts"
-import { languageOfAccount, progressRows, writeProgress } from "./ownGuides.ts"
+import { progressRows, writeProgress } from "./ownGuides.ts"
 
 const noteBlocks = (guide: GuideTexts, language: Language): BlockSpec[] => {
   const text = textIn(language)

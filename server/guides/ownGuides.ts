@@ -1,7 +1,8 @@
 /** Gives each account the guides in its language, and says when one is completed. */
-import { type Language, pickLanguage } from "#model/i18n/languages.ts"
+import type { Language } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
 import { ownRowId, type Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -15,12 +16,6 @@ const startsAt = "2020-01-01T00:00:00.000Z"
 const newcomerMs = 30 * 86_400_000
 
 const statements = perStore(({ db }) => ({
-  language: db
-    .prepare<[string], string>(
-      `SELECT value FROM user_settings
-       WHERE user_id = ? AND key = 'prefs' AND item = 'language' AND deleted_at IS NULL`,
-    )
-    .pluck(),
   since: db.prepare<[string], string>("SELECT created_at FROM accounts WHERE id = ?").pluck(),
   progress: db.prepare<[string, string], Row>(
     `SELECT * FROM user_guides WHERE user_id = ? AND guide_id = ? AND deleted_at IS NULL
@@ -38,16 +33,6 @@ export const writeProgress = (store: Store, row: Row): void =>
     version: store.nextVersion(String(row.user_id)),
     updated_at: new Date().toISOString(),
   })
-
-/** As the user chose it, or as the browser asks for it. */
-export const languageOfAccount = (
-  store: Store,
-  userId: string,
-  preferred: readonly string[],
-): Language => {
-  const saved = parseJsonText(statements(store).language.get(userId) ?? null)
-  return pickLanguage(preferred, typeof saved === "string" ? saved : null)
-}
 
 const guideValues = (guide: GuideTexts, language: Language, isNewcomer: boolean) => {
   const text = textIn(language)
@@ -88,8 +73,8 @@ const writeGuides = (store: Store, userId: string, language: Language): void => 
 }
 
 /** To be called when somebody opens the application. */
-export const offerGuides = (store: Store, userId: string, preferred: readonly string[]): void => {
-  writeGuides(store, userId, languageOfAccount(store, userId, preferred))
+export const offerGuides = (store: Store, userId: string, language: Language): void => {
+  writeGuides(store, userId, language)
   // What was only to be looked at is done by the next visit.
   for (const { id, steps } of guideTexts) {
     if (steps.length > 0) continue
@@ -123,11 +108,9 @@ const completeGuide = (store: Store, userId: string, guideId: string, now: strin
 }
 
 /** After an upload was written: steps may have been the last ones, and guides follow the language. */
-export const settleGuides = ({ store, userId, rows, now }: Upload): void => {
+export const settleGuides = (upload: Upload): void => {
+  const { store, userId, rows, now } = upload
   const changed = new Set(rows.changes("user_guides").map(({ after }) => String(after.guide_id)))
   for (const guideId of changed) completeGuide(store, userId, guideId, now)
-  const isNewLanguage = rows
-    .changes("user_settings")
-    .some(({ after }) => after.key === "prefs" && after.item === "language")
-  if (isNewLanguage) writeGuides(store, userId, languageOfAccount(store, userId, []))
+  if (changesLanguage(upload)) writeGuides(store, userId, languageOfAccount(store, userId, []))
 }

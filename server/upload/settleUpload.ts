@@ -1,6 +1,8 @@
+import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
 import { finish, type Steps } from "../fairness/steps.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
 import { settleLinks } from "../links/redirects.ts"
+import { offerTemplates } from "../store/officialTemplates.ts"
 import { commitUpload } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
 import { keepMovedBranches } from "./movedBranches.ts"
@@ -9,12 +11,20 @@ import { settleTitles } from "./settleTitles.ts"
 import { settleTrees } from "./settleTrees.ts"
 import { AtomicRefusal, type Upload } from "./uploadSession.ts"
 
+const followLanguage = (upload: Upload): void => {
+  const { store, userId } = upload
+  if (changesLanguage(upload)) {
+    offerTemplates(store, userId, languageOfAccount(store, userId, []))
+  }
+}
+
 function* writeUpload(upload: Upload): Steps<void> {
   yield* settleLinks(upload)
   reviveClasses(upload)
   watchDuplicates(upload)
   yield* commitUpload(upload)
   settleGuides(upload)
+  followLanguage(upload)
 }
 
 /**

@@ -153,6 +153,7 @@ test("what the failing database no longer took waits for the next page", async (
 test("official templates that can't be read are left out", async () => {
   account = await createAccount(server, "Cleo")
   const { data } = await openDevice()
+  await data.syncDatabase.execute("DELETE FROM official_templates")
   const rows = [
     ["a", '["day"]', "[]", 2],
     ["b", "[]", '[{"content":[]}]', 1],

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import { treeFromSpecs } from "../blocks/blockSpecs.ts"
+import type { BlockSpec } from "../blocks/block.ts"
+import { headingSpec, treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
 import { firstLineOf } from "./blockContent.ts"
 
@@ -14,4 +15,15 @@ test.each([
   }))
   const tree = treeFromSpecs(specs, 0)
   expect(tree.blocks.get(firstLineOf(tree)!)!.content).toEqual(specs[index]!.content)
+})
+
+test("under the heading of a template there is an empty line to write on", () => {
+  const [heading, written] = [headingSpec("h2", "Why"), { content: textToContent("because") }]
+  const lineOf = (spec: BlockSpec) => {
+    const tree = treeFromSpecs([spec], 0)
+    return tree.blocks.get(firstLineOf(tree)!)
+  }
+  expect(lineOf(heading)?.kind).toBe(undefined)
+  expect(lineOf({ ...heading, children: [written] })?.kind).toBe("h2")
+  expect(lineOf({ ...heading, collapsed: true })?.kind).toBe("h2")
 })

@@ -30,10 +30,17 @@ export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTa
 export const holdsCaret = (block: Block): boolean =>
   block.kind !== "divider" && (!isUnit(block) || hasCaption(block.kind))
 
-/** Where one begins to write: not on a table, of which the next letters might be commands. */
+/**
+ * Where one begins to write: not on a table, of which the next letters might be commands, and under
+ * the heading of a template rather than in it.
+ */
 export const firstLineOf = (tree: TreeView, parent: string | null = null): string | undefined => {
   const ids = childrenOf(tree, parent)
-  return ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
+  const first = ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
+  const line = first === undefined ? undefined : tree.blocks.get(first)
+  if (!line || line.collapsed || !kindCaps(line.kind).sectionHeading) return first
+  const [below] = childrenOf(tree, line.id)
+  return below !== undefined && isPlainEmpty(tree.blocks.get(below)!) ? below : first
 }
 
 /** Text that ran into a divider would never be seen again. */

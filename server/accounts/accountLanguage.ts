@@ -1,0 +1,29 @@
+import { type Language, pickLanguage } from "#model/i18n/languages.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import type { Store } from "../store/openStore.ts"
+import { perStore } from "../store/perStore.ts"
+import type { Upload } from "../upload/uploadSession.ts"
+
+const savedLanguage = perStore(({ db }) =>
+  db
+    .prepare<[string], string>(
+      `SELECT value FROM user_settings
+       WHERE user_id = ? AND key = 'prefs' AND item = 'language' AND deleted_at IS NULL`,
+    )
+    .pluck(),
+)
+
+/** As the user chose it, or as the browser asks for it. */
+export const languageOfAccount = (
+  store: Store,
+  userId: string,
+  preferred: readonly string[],
+): Language => {
+  const saved = parseJsonText(savedLanguage(store).get(userId) ?? null)
+  return pickLanguage(preferred, typeof saved === "string" ? saved : null)
+}
+
+export const changesLanguage = ({ rows }: Upload): boolean =>
+  rows
+    .changes("user_settings")
+    .some(({ after }) => after.key === "prefs" && after.item === "language")
