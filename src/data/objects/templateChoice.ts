@@ -4,11 +4,15 @@ import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { textToContent } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
+import { taskLinkTarget } from "#model/tasks/taskModel.ts"
 import {
   defaultTemplatesStore,
   officialTemplateFor,
@@ -65,7 +69,23 @@ const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
   return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
 }
 
-/** Fails while the text of the template is not on this device. */
+/** What somebody ticks in one note says nothing about the next, unless the task itself repeats. */
+const withOwnTasks = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
+  specs.map(({ children, ...spec }) => ({
+    ...(spec.kind === "task" ? asOwnTask(spec) : spec),
+    ...(children && { children: withOwnTasks(children) }),
+  }))
+
+const asOwnTask = (spec: BlockSpec): BlockSpec => {
+  const taskId = taskLinkTarget(spec.content)
+  if (taskId === null) return { ...spec, kind: "todo" }
+  const task = outlineStore.getState().objects.get(taskId)
+  const repeats =
+    task && isLive(task) && normalizeRepeatRule(task.properties[taskRepeatProperty.id])
+  return repeats ? spec : { ...spec, kind: "todo", content: textToContent(task?.title ?? "") }
+}
+
+/** As it is laid into a note. Fails while the text of the template is not on this device. */
 export const loadTemplateBody = async (
   key: string,
   choice: TemplateChoice,
@@ -75,5 +95,5 @@ export const loadTemplateBody = async (
   if (!objects.has(choice)) return blankSpecs
   const tree = trees.get(choice) ?? (await storedNotesTree(choice))
   const specs = specsFromTree(tree, childrenOf(tree, null))
-  return specs.length ? specs : blankSpecs
+  return specs.length ? withOwnTasks(specs) : blankSpecs
 }
