@@ -75,3 +75,11 @@ test("closed tasks and logged occurrences stand in the order in which they were 
   expect(groupsOf("year", "2026")).toEqual([["2026-03", 4]])
   expect(groupsOf("month", "M2604")).toEqual([])
 })
+
+test("the last occurrence of a series closes its task, and is one completion", () => {
+  const tasks = [task("series", "2026-03-10T18:00")]
+  const log = [entry("last", "series", "2026-03-10T18:00")]
+  expect(journalDaySummary(tasks, "2026-03-10", log).done).toHaveLength(1)
+  const [month] = periodTaskGroups(tasks, { unit: "month", key: "M2603" }, log)
+  expect(month?.items).toHaveLength(1)
+})

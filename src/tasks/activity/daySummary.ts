@@ -20,7 +20,10 @@ const doneItemTime = ({ task, entry }: DoneItem): string => {
   return completed ? `${completed.day}T${completed.time ?? ""}` : ""
 }
 
-/** Adds the occurrences to the closed tasks, the earliest first. Those of deleted tasks are left out. */
+/**
+ * Adds the occurrences to the closed tasks, the earliest first. Those of deleted tasks are left out.
+ * The last occurrence of a series closes the task, and is one completion.
+ */
 const mergeDoneItems = (
   items: readonly DoneItem[],
   tasks: Iterable<ObjectRecord>,
@@ -31,7 +34,16 @@ const mergeDoneItems = (
     const task = byId.get(entry.taskId)
     return task ? [{ task, entry }] : []
   })
-  return [...items, ...logged].sort((a, b) => compareTexts(doneItemTime(a), doneItemTime(b)))
+  const doneKey = (taskId: string, day = "") => `${taskId} ${day}`
+  const doneHere = new Set(
+    logged
+      .filter(({ entry }) => entry.action === "done")
+      .map(({ entry }) => doneKey(entry.taskId, entry.at.slice(0, 10))),
+  )
+  const closed = items.filter(
+    ({ task }) => !doneHere.has(doneKey(task.id, taskCompletedOf(task)?.day)),
+  )
+  return [...closed, ...logged].sort((a, b) => compareTexts(doneItemTime(a), doneItemTime(b)))
 }
 
 interface DayNotes {
