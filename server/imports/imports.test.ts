@@ -330,6 +330,37 @@ test("what was deleted in a day's note after an import stays deleted", async () 
   expect(bodyOf(day!.id)).toEqual(["text two"])
 })
 
+test("pictures keep their widths, and a number is no tag", async () => {
+  const ann = await createAccount(server, "widths")
+  const folder = {
+    "a.md":
+      "![[cat.png|300]]\n\n![[cat.png|Tom|200]]\n\n![Cat|90x40](cat.png)\n\n![](<cat.png>)\n\n![2024](https://a.org/b.png)\n\nSee #123 and #1st",
+    "cat.png": png,
+  }
+  await importAll(ann, "obsidian", await folderOf("obsidian", folder))
+  const graph = { "pages/b.md": "- ![d](../cat.png){:height 9, :width 250}", "cat.png": png }
+  await importAll(ann, "logseq", await folderOf("logseq", graph))
+  const notes = notesOf(ann)
+  const widthsOf = (title: string) =>
+    server
+      .store!.db.prepare<[string], number | null>(
+        "SELECT props ->> 'displayWidth' FROM blocks WHERE object_id = ? ORDER BY sort_key",
+      )
+      .pluck()
+      .all(notes.find(note => note.title === title)!.id)
+  expect(widthsOf("a")).toEqual([300, 200, 90, null, null, null])
+  expect(widthsOf("b")).toEqual([250])
+  expect(bodyOf(notes.find(({ title }) => title === "a")!.id)).toEqual([
+    "image ",
+    "image Tom",
+    "image Cat",
+    "image ",
+    "image 2024",
+    "text See #123 and <1st>",
+  ])
+  expect(notes.map(({ title }) => title)).toEqual(["1st", "Logseq", "Obsidian", "a", "b"])
+})
+
 test("notes that were worked on in both applications come together, and nothing stands twice", async () => {
   const ann = await createAccount(server, "both")
   const before = {

@@ -5,9 +5,11 @@ import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
+import { minDisplayWidth } from "#model/links/mediaFiles.ts"
 import { joinCallouts } from "./calloutLines.ts"
 import { changeTextLines } from "./textLines.ts"
 
@@ -44,7 +46,7 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
     if (wiki !== undefined && !isImagePath(target)) {
       return whole === line.trim() ? `{{embed [[${target}]]}}` : whole.slice(1)
     }
-    const label = String(alt ?? (/^[\dx]*$/.test(size ?? "") ? "" : size)).replaceAll("\\", "")
+    const label = String(alt ?? (size ? `|${size}` : "")).replaceAll("\\", "")
     const asset = image(target)
     if (asset) found.set(asset.assetId, asset)
     else if (!imageUrl(target)) return whole
@@ -60,6 +62,16 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
 
 const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) =>
   changeTextLines(body, line => (line.includes("![") ? placePictures(line, links, found) : [line]))
+
+/** Behind the caption stands perhaps how wide the picture is shown, as in "Cat|300" or "300x200". */
+const takeWidth = (content: InlineContent) => {
+  const written = contentPlainText(content)
+  const [, caption = "", width] =
+    /^(?:(.*)\|(?=\d+(?:x\d*)?$)|(?=\d+x\d+$))(\d+)/s.exec(written) ?? []
+  if (width === undefined) return { content: textToContent(written.replace(/^\|/, "")) }
+  const displayWidth = Math.max(minDisplayWidth, Number(width))
+  return { content: textToContent(caption.replace(/^\|/, "")), displayWidth }
+}
 
 const hrefOf = ({ marks }: InlineNode): string | null => {
   const link = marks?.find(mark => mark.type === "link")
@@ -129,15 +141,25 @@ export const noteBlocks = (
       const cells = specCells(spec).map(row => row.map(linked))
       return { ...spec, content: tableText(cells), props: { ...spec.props, cells }, ...children }
     }
-    const image = spec.kind === "image" ? images.get(String(spec.props?.assetId)) : undefined
-    const props = image && { props: { ...image } }
+    if (spec.kind === "image") {
+      const { content, displayWidth } = takeWidth(spec.content)
+      const props = images.get(String(spec.props?.assetId)) ?? spec.props
+      return {
+        ...spec,
+        content,
+        props: { ...props, ...(displayWidth && { displayWidth }) },
+        ...children,
+      }
+    }
     const taken =
       spec.kind === "code" ? { content: spec.content } : takeId(linked(spec.content), links)
     // What was embedded is one block, and not the whole note.
     const kind = spec.kind === "embed" && taken.content[0]?.type === "blockRef" ? "text" : spec.kind
-    return { ...spec, kind, ...taken, ...props, ...children }
+    return { ...spec, kind, ...taken, ...children }
   }
-  const tags = { find: links.tag, ensure: links.tag }
+  // "#123" is the number of something.
+  const find = (name: string) => (/^\d+$/.test(name) ? null : links.tag(name))
+  const tags = { find, ensure: links.tag }
   const resolve = (name: string) => links.note(name) ?? ""
   return resolveLinkTitles(specs.map(finish), resolve, links.titleOf, tags)
 }

@@ -10,7 +10,8 @@ const marks: readonly (readonly [RegExp, string])[] = [
   [/\[#(?=[A-C]\])/, "[\\#"],
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
   [/\{\{(?:video|youtube|vimeo|bilibili|tweet|twitter) (https?:[^\s{}]+)\}\}/g, "$1"],
-  // The size of a picture.
+  // The size of a picture, of which only the width can be kept.
+  [/\]\(([^()\s]+)\)\{:(?:height [^,{}]*, :)?width (\d+)[^{}]*\}/g, "|$2]($1)"],
   [/(\]\([^()\s]+\))\{:(?:height|width) [^{}]*\}/g, "$1"],
 ]
 

@@ -3,6 +3,7 @@
  * moment, also by a power cut, and start again from the beginning: what is there already stays.
  */
 
+import { canReadSource } from "#exchange/importSources.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { createTurns } from "../fairness/turns.ts"
 import type { Store } from "../store/openStore.ts"
@@ -26,8 +27,7 @@ let writing = 0
 
 const work = async (store: Store, job: StoredJob): Promise<void> => {
   const { id, userId, source } = job
-  // Nothing is known of what its files hold beyond two names.
-  if (source === "tamblesorin") throw new PackageRefused("format_unknown")
+  if (!canReadSource(source)) throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
   const packages = packagesOf(store)
   const task = { job, spaceId, packageFile: packages.pathOf(id), databaseFile: store.db.name }

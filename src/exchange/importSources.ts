@@ -40,6 +40,9 @@ export const isImportSource = (id: unknown): id is ImportSourceId =>
 export const isFolderSource = (id: ImportSourceId): id is FolderSource =>
   importSources[id].accept === null
 
+/** Of the others nothing is known of what their files hold, beyond two names. */
+export const canReadSource = (id: ImportSourceId): boolean => id !== "tamblesorin"
+
 export const maxImportBytes = 1024 ** 3
 
 /** Larger notes aren't imported. */

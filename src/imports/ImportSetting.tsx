@@ -2,6 +2,7 @@
 import { FolderOpen, Upload } from "lucide-react"
 import { type ChangeEvent, useEffect, useRef, useState } from "react"
 import {
+  canReadSource,
   type ImportSourceId,
   importSourceIds,
   importSources,
@@ -9,6 +10,7 @@ import {
   isFolderSource,
 } from "#exchange/importSources.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -28,12 +30,18 @@ interface SourceListProps {
   readonly pick: (source: ImportSourceId) => void
 }
 
+/** Said before anybody looks for the file, and waits for it to be uploaded. */
+const obstacleOf = (source: ImportSourceId): MessageKey | null => {
+  if (!canReadSource(source)) return "imports.reason.format_unknown"
+  return isFolderSource(source) && hasCoarsePointerOnly() ? "imports.desktopOnly" : null
+}
+
 const SourceList = ({ isDisabled, pick }: SourceListProps) => (
   <ul className="max-w-140 rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
     {importSourceIds.map(source => {
       const { label, hint } = importSources[source]
       const isFolder = isFolderSource(source)
-      const isImpossible = isFolder && hasCoarsePointerOnly()
+      const obstacle = obstacleOf(source)
       const Icon = isFolder ? FolderOpen : Upload
       return (
         <li
@@ -42,14 +50,12 @@ const SourceList = ({ isDisabled, pick }: SourceListProps) => (
         >
           <div className="min-w-0 flex-1">
             <p>{translate(label)}</p>
-            <p className="text-compact text-muted-foreground">
-              {translate(isImpossible ? "imports.desktopOnly" : hint)}
-            </p>
+            <p className="text-compact text-muted-foreground">{translate(obstacle ?? hint)}</p>
           </div>
           <Button
             size="sm"
             data-import-source={source}
-            disabled={isDisabled || isImpossible}
+            disabled={isDisabled || obstacle !== null}
             aria-label={`${translate(label)}: ${translate(isFolder ? "imports.chooseFolder" : "imports.choose")}`}
             onClick={() => pick(source)}
           >

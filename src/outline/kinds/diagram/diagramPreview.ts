@@ -3,7 +3,11 @@ import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/useTheme.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
 import { useObjectUrl } from "#data/assets/useObjectUrl.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { blockToRow } from "#exchange/rowMappers.ts"
 import { treeKey } from "#model/blocks/block.ts"
+import type { DiagramSave } from "#model/kinds/diagramScene.ts"
 import { darkPreviewSvg, svgMime } from "#model/kinds/svgImages.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -24,25 +28,38 @@ export const useDiagramPreview = (
 /** The scenes whose previews are being made. */
 const previewsInProgress = new Set<string>()
 
-const propsNow = ({ objectId, part, blockId }: DiagramTarget) =>
-  outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(blockId)?.props
+const blockNow = ({ objectId, part, blockId }: DiagramTarget) =>
+  outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(blockId)
+
+/** Whoever looks at a drawing edits nothing: there is nothing to undo, and its note keeps its date. */
+const keepPreview = async (target: DiagramTarget, save: DiagramSave): Promise<void> => {
+  const { blockId, ...place } = target
+  // What somebody is writing there is saved as an edit.
+  await flushSaves()
+  const seen = blockNow(target)
+  const source = "database"
+  dispatch({ type: "setDiagram", id: blockId, save }, undefined, place, { history: false, source })
+  const block = blockNow(target)
+  if (!seen || !block) return
+  const { objectId, part } = place
+  await dataStore.apply({
+    objectId,
+    upserts: [blockToRow(block, objectId, part)],
+    deletes: [],
+    seen: [blockToRow(seen, objectId, part)],
+    quiet: true,
+  })
+}
 
 const makePreview = async (target: DiagramTarget, assetId: string): Promise<void> => {
   const scene = await loadDiagramScene({ assetId })
   const { previewSvg } = await import("./previewSvg.ts")
   const preview = await storePreview(await previewSvg(scene))
-  const props = propsNow(target)
+  const props = blockNow(target)?.props
   // Someone may have drawn on meanwhile.
   if (props?.assetId !== assetId || props.previewId) return
-  const save = {
-    assetId,
-    ...preview,
-    fileIds: Array.isArray(props.fileIds) ? props.fileIds : [],
-    text: textOf(props.text),
-  }
-  const { blockId, ...place } = target
-  // Nobody has edited anything that could be undone.
-  dispatch({ type: "setDiagram", id: blockId, save }, undefined, place, { history: false })
+  const fileIds = Array.isArray(props.fileIds) ? props.fileIds : []
+  await keepPreview(target, { assetId, ...preview, fileIds, text: textOf(props.text) })
 }
 
 /** Makes the preview of a drawing that came without one; answers whether that has failed. */
