@@ -252,9 +252,11 @@ test("a day that both libraries have is one note, with the lines of both", async
   }
   await addDay(ann, "there", "one", "two")
   await addDay(bea, "here", "own", "words")
+  // An empty home note is nothing to bring.
+  await change(bea, writeLine(homeOf(bea).firstLine, "mine"))
   const content = await exported(ann)
   for (const _ of "12") {
     await importInto(bea, content)
-    expect(notesOf(bea)).toEqual(["2026-03-04: own, words, one, two", "Home: "])
+    expect(notesOf(bea)).toEqual(["2026-03-04: own, words, one, two", "Home: mine"])
   }
 })

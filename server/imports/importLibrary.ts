@@ -15,8 +15,8 @@ import type { LibraryFiles } from "./libraryFiles.ts"
 import { type LibraryIds, libraryIds, withNewIds } from "./libraryIds.ts"
 import { type PackageFile, PackageRefused } from "./openPackage.ts"
 import type { ReadStore } from "./readStore.ts"
+import { collectRenamed } from "./renamedNotes.ts"
 import type { LibraryBlock, LibraryRow } from "./writeLibrary.ts"
-import type { Renamed } from "./writeNotes.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
@@ -230,7 +230,7 @@ export const importLibrary = async (
   { store, spaceId, job }: ImportTask & { readonly store: ReadStore },
   files: LibraryFiles,
   ask: Ask,
-): Promise<Renamed[]> => {
+) => {
   const tell = progressTeller(ask)
   const notesTotal = Number(job.report.notes) || 0
   const blocksTotal = Number(job.report.blocks) || 0
@@ -245,14 +245,11 @@ export const importLibrary = async (
   }
 
   const fresh = new Set<string>()
-  const renamed: Renamed[] = []
   let notesDone = 0
   await tell({ stage: "notes", assetsDone, notesDone, notesTotal }, true)
   for await (const objects of inBatches(newObjects(library), 100, ({ op }) => op)) {
-    const { blankHome } = known
-    const written = await ask("writeLibraryObjects", { objects, blankHome })
-    for (const id of written.fresh) fresh.add(id)
-    renamed.push(...written.renamed)
+    const { joinedHome } = known
+    for (const id of await ask("writeLibraryObjects", { objects, joinedHome })) fresh.add(id)
     notesDone += objects.length
     await tell({ notesDone: Math.min(notesDone, notesTotal) })
   }
@@ -268,5 +265,9 @@ export const importLibrary = async (
     await ask("writePlainRows", ops)
   }
   await tell({ blocksDone: blocksTotal }, true)
-  return renamed
+  const { add, found } = collectRenamed(store, job.id, known.joinedHome)
+  for await (const { id, title } of files.rows("objects")) {
+    add(known.ids.get(String(id)) ?? "", String(title))
+  }
+  return found
 }

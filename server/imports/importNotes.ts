@@ -13,7 +13,8 @@ import { fieldsAsText } from "./noteFields.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import { blocksOf, planImport, withoutTitle } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
-import type { NewBody, NewNote, Renamed } from "./writeNotes.ts"
+import { collectRenamed } from "./renamedNotes.ts"
+import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }
 
@@ -101,11 +102,6 @@ const storeImages = async (
   return stored
 }
 
-export const renamedPart = (renamed: readonly Renamed[]) => ({
-  renamed: renamed.slice(0, mostListed),
-  renamedCount: renamed.length,
-})
-
 /** An earlier version of the server imported this very text, with ids by the places of its lines. */
 const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }
@@ -127,7 +123,6 @@ export const importNotes = async (
   const { notes: planned, names } = await planImport(store, spaceId, job, content)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
   const now = new Date().toISOString()
-  const renamed: Renamed[] = []
   let notes: NewNote[] = []
   let bodies: NewBody[] = []
   let blocks = 0
@@ -137,9 +132,9 @@ export const importNotes = async (
     const named = names.takeNew().map(object => ({ ...object, changedAt: now }))
     for (let at = 0; at < named.length; at += notesPerBatch) {
       const batch = { notes: named.slice(at, at + notesPerBatch), bodies: [] }
-      renamed.push(...(await ask("writeNotes", batch)))
+      await ask("writeNotes", batch)
     }
-    renamed.push(...(await ask("writeNotes", { notes, bodies })))
+    await ask("writeNotes", { notes, bodies })
     blocksDone += blocks
     notes = []
     bodies = []
@@ -183,5 +178,7 @@ export const importNotes = async (
   }
   await flush()
   await tell({ notesDone: planned.length, blocksDone, blocksTotal: blocksDone }, true)
-  return { ...job.report, blocks: blocksDone, ...renamedPart(renamed) }
+  const { add, found } = collectRenamed(store, job.id)
+  for (const { id, title } of planned) add(id, title)
+  return { ...job.report, blocks: blocksDone, ...found }
 }

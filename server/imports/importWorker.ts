@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { parentPort, workerData } from "node:worker_threads"
 import type { Ask } from "./importDesk.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
-import { checkNotes, importNotes, renamedPart } from "./importNotes.ts"
+import { checkNotes, importNotes } from "./importNotes.ts"
 import type { ImportReport, ImportTask, ThreadMessage } from "./importThread.ts"
 import { openLibrary } from "./libraryFiles.ts"
 import { type NoteSource, readSource } from "./noteSources.ts"
@@ -32,7 +32,7 @@ const work = async (task: ImportTask): Promise<ImportReport> => {
   if (source === "plenk-os") {
     const library = await openLibrary(opened)
     if (isCheck) return libraryReport(library)
-    return { ...report, ...renamedPart(await importLibrary(reading, library, ask)) }
+    return { ...report, ...(await importLibrary(reading, library, ask)) }
   }
   const content = await readSource(opened, source as NoteSource)
   if (content.notes.length === 0) throw new PackageRefused("empty_package")

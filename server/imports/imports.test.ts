@@ -45,15 +45,25 @@ const waitFor = (id: unknown, ...statuses: readonly string[]) =>
     { timeout: 20_000 },
   )
 
-const upload = async (account: TestAccount, source: string, content: Buffer) => {
+const upload = async (
+  account: TestAccount,
+  source: string,
+  content: Buffer,
+  fileName = "x.zip",
+) => {
   const send = (path: string, init: RequestInit) =>
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
-  const id = await uploadPackage(send, { source, fileName: "x.zip", content })
+  const id = await uploadPackage(send, { source, fileName, content })
   return waitFor(id, "ready", "rejected")
 }
 
-const importAll = async (account: TestAccount, source: string, content: Buffer) => {
-  const { id, status, error } = await upload(account, source, content)
+const importAll = async (
+  account: TestAccount,
+  source: string,
+  content: Buffer,
+  fileName?: string,
+) => {
+  const { id, status, error } = await upload(account, source, content, fileName)
   expect([status, error]).toEqual(["ready", null])
   await request(account, `/${id}/confirm`, {})
   return waitFor(id, "done", "failed")
@@ -438,6 +448,20 @@ test("notes that were worked on in both applications come together, and nothing 
     expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
     expect(bodyOf(find("Trip").id)).toEqual(["text Pack", "text Go"])
   }
+})
+
+test("a folder with another name is the same one where its notes say the same", async () => {
+  const ann = await createAccount(server, "renamed")
+  const before = { "Plan.md": "Ask Ada\n\nBuy seeds", "Inbox.md": "Milk and bread" }
+  await importAll(ann, "obsidian", await folderOf("obsidian", before), "home.zip")
+  const after = { "Plan.md": "Ask Ada\n\nBuy seeds\n\nDig", "Inbox.md": "Write the report" }
+  await importAll(ann, "obsidian", await folderOf("obsidian", after), "work.zip")
+  expect(notesOf(ann).map(({ id, title }) => [title, bodyOf(id)])).toEqual([
+    ["Inbox", ["text Milk and bread"]],
+    ["Inbox (2)", ["text Write the report"]],
+    ["Obsidian", []],
+    ["Plan", ["text Ask Ada", "text Buy seeds", "text Dig"]],
+  ])
 })
 
 test("others get their answers while a hostile note is read", async () => {

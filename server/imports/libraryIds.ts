@@ -17,8 +17,8 @@ export interface LibraryIds {
   readonly ids: NewIds
   /** Objects of the package that are here already, by their ids here. */
   readonly present: ReadonlySet<string>
-  /** The home note here, where nobody had written in it yet: that of the package goes into it. */
-  readonly blankHome: string | null
+  /** The home note here, into which that of the package goes: in one of them nobody had written. */
+  readonly joinedHome: string | null
   /** The types of the files that blocks name. */
   readonly mimes: ReadonlyMap<string, string>
 }
@@ -112,7 +112,9 @@ export const libraryIds = async (
   const home = homeOf(store, spaceId)
   const { homeObjectId } = library
   let isHomeImported = false
-  for await (const { id, object_id: objectId, props } of library.rows("blocks")) {
+  let isHomeWritten = false
+  for await (const row of library.rows("blocks")) {
+    const { id, object_id: objectId, kind = "text", content, props } = row
     if (typeof id !== "string" || typeof objectId !== "string") continue
     const known = own.has(objectId) ? store.readRow("blocks", id) : undefined
     if (isRowThere(known) && known.space_id === spaceId) ids.set(id, id)
@@ -120,16 +122,19 @@ export const libraryIds = async (
     isHomeImported ||=
       objectId === homeObjectId &&
       store.readRow("blocks", ids.get(id) ?? newId(id))?.object_id === home
+    isHomeWritten ||=
+      objectId === homeObjectId &&
+      (kind !== "text" || (Array.isArray(content) && content.length > 0))
     if (!isRecord(props)) continue
     const { assetId, mime } = props
     if (typeof assetId === "string" && typeof mime === "string") mimes.set(assetId, mime)
   }
 
-  let blankHome: string | null = null
+  let joinedHome: string | null = null
   if (home !== null && homeObjectId !== null && !present.has(ids.get(homeObjectId) ?? "")) {
     if (isHomeImported) present.add(home)
-    else if (isBlank(store, home)) blankHome = home
-    if (isHomeImported || blankHome !== null) ids.set(homeObjectId, home)
+    else if (!isHomeWritten || isBlank(store, home)) joinedHome = home
+    if (isHomeImported || joinedHome !== null) ids.set(homeObjectId, home)
   }
   const get = (id: string) => ids.get(id) ?? (blocks.has(id) ? newId(id) : undefined)
   // What was merged is found where it went.
@@ -137,7 +142,7 @@ export const libraryIds = async (
     const found = get(String(target))
     if (typeof id === "string" && found !== undefined && get(id) === undefined) ids.set(id, found)
   }
-  return { ids: { get }, present, blankHome, mimes }
+  return { ids: { get }, present, joinedHome, mimes }
 }
 
 const uuid = /[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/gi

@@ -2,9 +2,12 @@
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobRows.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
@@ -54,35 +57,60 @@ const withClearTitles = (notes: readonly ReadNote[]): ReadNote[] => {
   )
 }
 
-/**
- * The notes that earlier imports of the same folder brought, by their titles: a file may have moved, and
- * of a note that was only linked there may be a file by now.
- */
+interface EarlierNote {
+  readonly id: string
+  readonly title: string
+  readonly isSameFolder: number
+}
+
+/** The notes that earlier imports brought from the same application, by their titles. */
 const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) =>
   new Map(
     db
-      .prepare<string[], { id: string; title: string }>(
-        `SELECT objects.id, title FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
-         WHERE space_id = ? AND source = ? AND file_name = ? AND class_id NOT IN (?, ?)
-           AND objects.deleted_at IS NULL AND purged_at IS NULL ORDER BY objects.created_at DESC`,
+      .prepare<string[], EarlierNote>(
+        `SELECT objects.id, title, file_name = ? AS isSameFolder
+         FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
+         WHERE space_id = ? AND source = ? AND class_id NOT IN (?, ?)
+           AND objects.deleted_at IS NULL AND purged_at IS NULL
+         ORDER BY isSameFolder, objects.created_at DESC`,
       )
-      .all(spaceId, source, fileName, classIds.tag, classIds.dailyNote)
-      .map(({ id, title }) => [titleKey(title), id]),
+      .all(fileName, spaceId, source, classIds.tag, classIds.dailyNote)
+      .map(note => [titleKey(note.title), note]),
   )
 
 /** The note that an earlier import made of the file, or an id for a new one. */
 const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) => {
   const { source, fileName } = folder
   const earlier = earlierNotes(store, spaceId, folder)
+  const contents = store.db
+    .prepare<[string], string>(
+      "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
+    )
+    .pluck()
+  const textOf = (noteId: string): string =>
+    contents
+      .all(noteId)
+      .map(content => contentPlainText(readStoredContent(content)))
+      .join("\n")
+  /**
+   * The file has perhaps moved, or there was only a link to it. A folder of another name may be the same
+   * one, or have a note of that name by chance.
+   */
+  const findByTitle = async ({ title, file }: ReadNote): Promise<string | undefined> => {
+    const note = earlier.get(titleKey(title))
+    if (!note || note.isSameFolder) return note?.id
+    return isLaterVersion((await file.read()).body, textOf(note.id)) ? note.id : undefined
+  }
   const taken = new Set<string>()
-  return (note: ReadNote): NamedNote => {
+  return async (note: ReadNote): Promise<NamedNote> => {
     const { path } = note.file
     const usual = importedId(spaceId, source, fileName, path)
     const oldId = importedId(spaceId, source, path, note.digest)
+    if (note.day !== null) return { ...note, id: usual, oldId }
     const known = [usual, oldId].find(id => store.readRow("objects", id) !== undefined)
-    const found = known ?? earlier.get(titleKey(note.title)) ?? usual
+    const found = known ?? (await findByTitle(note)) ?? usual
     const id = taken.has(found) ? usual : found
-    if (note.day === null) taken.add(id)
+    taken.add(id)
     return { ...note, id, oldId }
   }
 }
@@ -106,7 +134,9 @@ export const planImport = async (
     read.push({ ...text, marks, file, digest })
   }
   const names = createImportNames(store, spaceId, content.readDay)
-  const notes = withClearTitles(read).map(noteFinder(store, spaceId, folder))
+  const findNote = noteFinder(store, spaceId, folder)
+  const notes: NamedNote[] = []
+  for (const note of withClearTitles(read)) notes.push(await findNote(note))
   const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))

@@ -19,7 +19,6 @@ import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./linePlaces.ts"
 import { importClient } from "./mergeLines.ts"
-import type { Renamed } from "./writeNotes.ts"
 
 interface LibraryTarget {
   readonly store: Store
@@ -37,7 +36,7 @@ export interface LibraryRow {
 export interface LibraryObjects {
   readonly objects: readonly LibraryRow[]
   /** The home note here, into which that of the package goes. */
-  readonly blankHome: string | null
+  readonly joinedHome: string | null
 }
 
 const startUpload = ({ store, userId }: LibraryTarget): Upload =>
@@ -64,24 +63,23 @@ const joinObject = ({ rows }: Upload, here: Row, { values }: RowOp): void => {
   rows.write("objects", { ...here, title, properties: JSON.stringify(merged) })
 }
 
-/** Answers the objects that weren't here, and those that have another title than in the package. */
+/** Answers the objects that weren't here. */
 export const writeLibraryObjects = (
   target: LibraryTarget,
-  { objects, blankHome }: LibraryObjects,
-): { readonly fresh: readonly string[]; readonly renamed: readonly Renamed[] } =>
+  { objects, joinedHome }: LibraryObjects,
+): string[] =>
   target.store.transaction(() => {
     const upload = startUpload(target)
     const { rows, outcomes, titledBy } = upload
     const fresh: string[] = []
-    const titles = new Map<string, string>()
     for (const { op, times } of objects) {
       const { id, values } = op
       const index = outcomes.length
       const here = rows.read("objects", id)
-      const isUnique = id === blankHome || datedKeys.has(String(values.class_id))
+      const isUnique = id === joinedHome || datedKeys.has(String(values.class_id))
       if (isUnique && isObjectLive(here)) {
         joinObject(upload, here, op)
-        if (id === blankHome) titledBy.set(id, { index, isNew: false })
+        if (id === joinedHome) titledBy.set(id, { index, isNew: false })
         outcomes.push(applied)
       } else {
         const outcome = applyObjectOp(upload, { ...op, index })
@@ -91,14 +89,9 @@ export const writeLibraryObjects = (
         rows.write("objects", { ...written, ...times, import_job_id: target.jobId })
         fresh.push(id)
       }
-      titles.set(id, String(values.title))
     }
     finish(settleUpload(upload))
-    const renamed = Array.from(titles).flatMap(([id, from]) => {
-      const to = String(rows.read("objects", id)?.title)
-      return to === from ? [] : [{ from, to }]
-    })
-    return { fresh, renamed }
+    return fresh
   })
 
 export interface LibraryBlock extends LibraryRow {
@@ -132,11 +125,13 @@ export const writeLibraryBlocks = (
         rows.write("blocks", row)
         continue
       }
+      // A note that was only begun has an empty line, here or in the package.
       const present = joined.has(objectId) ? [] : rows.blocksBy("object_id", objectId)
+      const isWritten = !present.every(isBlank)
+      if (isWritten && joinsBehind === null && isBlank(row)) continue
       joined.add(objectId)
-      // A note that was only begun has an empty line.
-      if (present.every(isBlank)) {
-        for (const line of present) rows.write("blocks", { ...line, deleted_at: now })
+      for (const line of isWritten ? [] : present) {
+        rows.write("blocks", { ...line, deleted_at: now })
       }
       const place = {
         objectId,

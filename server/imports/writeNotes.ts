@@ -37,11 +37,6 @@ export interface ImportBatch {
   readonly bodies: readonly NewBody[]
 }
 
-export interface Renamed {
-  readonly from: string
-  readonly to: string
-}
-
 const propertiesOf = (row: Row): Readonly<Record<string, unknown>> => {
   const properties = parseJsonText(String(row.properties))
   return isRecord(properties) ? properties : {}
@@ -94,8 +89,8 @@ const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody): void 
   }
 }
 
-/** All of it or nothing. Answers the titles that were taken. */
-export const writeNotes = (store: Store, userId: string, batch: ImportBatch): Renamed[] =>
+/** All of it or nothing. */
+export const writeNotes = (store: Store, userId: string, batch: ImportBatch): void =>
   store.transaction(() => {
     const upload = createUpload({
       store,
@@ -108,9 +103,4 @@ export const writeNotes = (store: Store, userId: string, batch: ImportBatch): Re
     for (const note of batch.notes) writeObject(upload, batch, note)
     for (const body of batch.bodies) writeBody(upload, batch, body)
     finish(settleUpload(upload))
-    return batch.notes.flatMap(({ id, title }) => {
-      const index = upload.titledBy.get(id)?.index
-      const to = index === undefined ? undefined : upload.outcomes[index]?.renamedTo
-      return to === undefined ? [] : [{ from: title, to }]
-    })
   })

@@ -1,0 +1,25 @@
+import type { ReadStore } from "./readStore.ts"
+
+/** As many as anybody looks through. Each device has them all. */
+const mostListed = 5000
+
+interface RenamedNotes {
+  readonly renamed: { readonly from: string; readonly to: string }[]
+  renamedCount: number
+}
+
+/**
+ * Collects the notes of an import whose titles were taken. It looks at what is there in the end, since
+ * the server may have ended in between.
+ */
+export const collectRenamed = (store: ReadStore, jobId: string, homeId: string | null = null) => {
+  const found: RenamedNotes = { renamed: [], renamedCount: 0 }
+  const add = (id: string, from: string): void => {
+    const note = store.readRow("objects", id)
+    const to = String(note?.title)
+    if (!note || to === from || (note.import_job_id !== jobId && id !== homeId)) return
+    if (found.renamed.length < mostListed) found.renamed.push({ from, to })
+    found.renamedCount++
+  }
+  return { add, found }
+}
