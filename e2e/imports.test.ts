@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises"
+import { mkdir, mkdtemp, rm, utimes, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
@@ -6,6 +6,7 @@ import { collectErrors, openApp, openPage, outline, type TestApp } from "./brows
 
 let app: TestApp
 let vault: string
+const drawnAt = new Date("2025-03-01T10:00:00Z")
 
 beforeAll(async () => {
   app = await openApp()
@@ -13,6 +14,9 @@ beforeAll(async () => {
   await mkdir(join(vault, "sub"))
   await writeFile(join(vault, "Garden.md"), "# Spring\nSow [[Beans]] before #may\n- [ ] dig")
   await writeFile(join(vault, "sub", "Beans.md"), "They climb.")
+  const box = { id: "a", type: "rectangle", x: 0, y: 0, width: 90, height: 60, index: "a0" }
+  await writeFile(join(vault, "Beds.excalidraw"), JSON.stringify({ elements: [box] }))
+  await utimes(join(vault, "Beds.excalidraw"), drawnAt, drawnAt)
 })
 
 afterAll(async () => {
@@ -44,5 +48,16 @@ test("a folder of notes is picked, looked through and imported", async () => {
   await page.locator(outline).getByText("Beans").click()
   await page.locator(outline).getByText("They climb.").waitFor()
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/note.png` })
+
+  // Whoever looks at a drawing for the first time hasn't worked on it.
+  await page.goto("/app/?debug#/notes")
+  await page.getByRole("link", { name: "Beds" }).first().click()
+  await page.locator("[data-diagram-frame]").waitFor()
+  const { db } = app.server.store!
+  const find = (sql: string) => db.prepare<[], string | null>(sql).pluck().get()
+  await expect
+    .poll(() => find("SELECT props ->> 'previewId' FROM blocks WHERE kind = 'diagram'"))
+    .toBeTruthy()
+  expect(find("SELECT updated_at FROM objects WHERE title = 'Beds'")).toBe(drawnAt.toISOString())
   expect(errors).toEqual([])
 })

@@ -32,6 +32,8 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
     .pluck()
   const id = await vi.waitUntil(() => find.get(account.id), { timeout: 30_000 })
   const answer = await ask(account, "GET", `/api/exports/${id}/package`)
+  // Or the next one would be too soon.
+  server.store!.removeRow("export_jobs", id)
   return Buffer.from(await answer.arrayBuffer())
 }
 
@@ -176,10 +178,10 @@ const notesOf = (account: TestAccount): string[] => {
     .all(space)
 }
 
-let operations = 0
+let operations = 1
 
 const change = async (account: TestAccount, ...ops: readonly object[]): Promise<void> => {
-  const body = { operationId: `b:${++operations}`, ops }
+  const body = { operationId: `a:${++operations}`, ops }
   const { results } = await answerOf(account, "/api/sync/upload", body)
   expect((results as { status: string }[]).map(({ status }) => status)).toEqual(
     ops.map(() => "applied"),
@@ -259,4 +261,42 @@ test("a day that both libraries have is one note, with the lines of both", async
     await importInto(bea, content)
     expect(notesOf(bea)).toEqual(["2026-03-04: own, words, one, two", "Home: mine"])
   }
+})
+
+test("what was changed in a library since it was moved comes with the next move", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Fay", "en"),
+    await createAccount(server, "Gus", "en"),
+  ]
+  await fill(ann)
+  const space = (account: TestAccount) => spaceOf(server.store!, { id: account.id, name: "" })
+  const idOf = (account: TestAccount, table: string, text: string) =>
+    server
+      .store!.db.prepare<[string, string], string>(
+        `SELECT id FROM ${table} WHERE space_id = ? AND ${table === "blocks" ? "content" : "title"} LIKE ?`,
+      )
+      .pluck()
+      .get(space(account), `%${text}%`)!
+  const add = (text: string, sort_key: string) => ({
+    op: "PUT",
+    table: "blocks",
+    id: randomUUID(),
+    data: {
+      space_id: space(ann),
+      object_id: idOf(ann, "objects", "Plan"),
+      ...{ part: "notes", sort_key, kind: "text", content: textContent(text) },
+    },
+  })
+  await change(ann, add("call Tom", "b1"), add("sleep", "b2"))
+  await importInto(bea, await exported(ann))
+  await change(bea, writeLine(idOf(bea, "blocks", "sleep"), "sleep long"))
+  await change(
+    ann,
+    writeLine(idOf(ann, "blocks", "call Tom"), "call Ida"),
+    writeLine(idOf(ann, "blocks", "sleep"), "sleep well"),
+    { op: "PATCH", table: "objects", id: idOf(ann, "objects", "Plan"), data: { title: "Aims" } },
+    add("dig", "b3"),
+  )
+  await importInto(bea, await exported(ann))
+  expect(notesOf(bea)).toEqual(["Aims: Week, , call Ida, sleep long, dig", "Home: "])
 })

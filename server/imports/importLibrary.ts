@@ -5,8 +5,11 @@ import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maxAssetBytes } from "../assets/assetStore.ts"
+import type { Row } from "../store/buckets.ts"
+import { textColumns } from "../upload/blockOps.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
 import { createJsonTest } from "../upload/jsonTest.ts"
+import { isRowThere, sameStored } from "../upload/uploadSession.ts"
 import type { Ask } from "./importDesk.ts"
 import { importedId } from "./importNames.ts"
 import { progressTeller } from "./importProgress.ts"
@@ -196,6 +199,9 @@ async function* byObject(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
   yield* topDown(blocks)
 }
 
+const saysSame = (row: Row, { values }: RowOp): boolean =>
+  textColumns.every(column => sameStored(row[column], values[column]))
+
 const blockColumns = ["sort_key", "part", "kind", "content", "props", "object_id", "parent_id"]
 
 async function* newBlocks(
@@ -212,12 +218,13 @@ async function* newBlocks(
     above = row
     const [id, objectId] = [known.ids.get(String(row.id)), known.ids.get(String(row.object_id))]
     if (id === undefined || objectId === undefined) continue
+    const here = fresh.has(objectId) ? undefined : store.readRow("blocks", id)
     // What was deleted here after an earlier import stays deleted.
-    if (!fresh.has(objectId) && store.readRow("blocks", id)) continue
+    if (here && !(isRowThere(here) && files.exportedAt > String(here.updated_at))) continue
     const parent = typeof row.parent_id === "string" ? (known.ids.get(row.parent_id) ?? null) : null
     const place = { ...row, object_id: objectId, parent_id: parent }
     const op = opOf(library, "blocks", id, place, blockColumns)
-    if (!op) continue
+    if (!op || (here && saysSame(here, op))) continue
     const isOwn = [row.object_id, importedId(spaceId, "library", String(row.object_id))].includes(
       objectId,
     )
@@ -248,8 +255,8 @@ export const importLibrary = async (
   let notesDone = 0
   await tell({ stage: "notes", assetsDone, notesDone, notesTotal }, true)
   for await (const objects of inBatches(newObjects(library), 100, ({ op }) => op)) {
-    const { joinedHome } = known
-    for (const id of await ask("writeLibraryObjects", { objects, joinedHome })) fresh.add(id)
+    const batch = { objects, joinedHome: known.joinedHome, exportedAt: files.exportedAt }
+    for (const id of await ask("writeLibraryObjects", batch)) fresh.add(id)
     notesDone += objects.length
     await tell({ notesDone: Math.min(notesDone, notesTotal) })
   }

@@ -455,7 +455,8 @@ test("a folder with another name is the same one where its notes say the same", 
   const before = { "Plan.md": "Ask Ada\n\nBuy seeds", "Inbox.md": "Milk and bread" }
   await importAll(ann, "obsidian", await folderOf("obsidian", before), "home.zip")
   const after = { "Plan.md": "Ask Ada\n\nBuy seeds\n\nDig", "Inbox.md": "Write the report" }
-  await importAll(ann, "obsidian", await folderOf("obsidian", after), "work.zip")
+  const { report } = await importAll(ann, "obsidian", await folderOf("obsidian", after), "work.zip")
+  expect(report).toMatchObject({ renamedCount: 1, renamed: [{ from: "Inbox", to: "Inbox (2)" }] })
   expect(notesOf(ann).map(({ id, title }) => [title, bodyOf(id)])).toEqual([
     ["Inbox", ["text Milk and bread"]],
     ["Inbox (2)", ["text Write the report"]],

@@ -8,6 +8,8 @@ type Json = Readonly<Record<string, unknown>>
 
 export interface LibraryFiles {
   readonly homeObjectId: string | null
+  /** ISO text. */
+  readonly exportedAt: string
   rows(table: keyof typeof packageTables): AsyncIterable<Json>
   /** By the SHA-256 of their bytes. */
   readonly assets: ReadonlyMap<string, PackageFile>
@@ -57,6 +59,7 @@ export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFile
   }
   return {
     homeObjectId: typeof manifest.homeObjectId === "string" ? manifest.homeObjectId : null,
+    exportedAt: String(manifest.exportedAt ?? ""),
     rows: table => readRows(files.get(`${root}data/${table}.jsonl`)),
     assets,
   }

@@ -5,10 +5,12 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish } from "../fairness/steps.ts"
+import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
+import { textColumns } from "../upload/blockOps.ts"
 import type { RowOp, Values } from "../upload/checkRowOp.ts"
 import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
@@ -16,7 +18,14 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { mergeProperties } from "../upload/threeWayMerge.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
+import {
+  createUpload,
+  isObjectLive,
+  isRowThere,
+  pickColumns,
+  sameStored,
+  type Upload,
+} from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./linePlaces.ts"
 import { importClient } from "./mergeLines.ts"
 
@@ -37,6 +46,8 @@ export interface LibraryObjects {
   readonly objects: readonly LibraryRow[]
   /** The home note here, into which that of the package goes. */
   readonly joinedHome: string | null
+  /** ISO text. */
+  readonly exportedAt: string
 }
 
 const startUpload = ({ store, userId }: LibraryTarget): Upload =>
@@ -49,26 +60,46 @@ const startUpload = ({ store, userId }: LibraryTarget): Upload =>
     ...reachOf(store, userId),
   })
 
+/** Nobody has changed it since an import brought it, so that a newer package may. */
+const isUntouched = (store: Store, rowId: string): boolean =>
+  textWriterOf(store, rowId) === importClient
+
+const propertiesOf = ({ properties }: Values): Readonly<Record<string, unknown>> => {
+  const read = parseJsonText(String(properties))
+  return isRecord(read) ? read : {}
+}
+
 /**
  * There is one home note and one for each day. What the package says of them joins what somebody has
  * perhaps written here by now.
  */
 const joinObject = ({ rows }: Upload, here: Row, { values }: RowOp): void => {
-  const propertiesOf = ({ properties }: Values): Readonly<Record<string, unknown>> => {
-    const read = parseJsonText(String(properties))
-    return isRecord(read) ? read : {}
-  }
   const { merged } = mergeProperties({}, propertiesOf(here), propertiesOf(values), () => true)
   const title = (isHomeTitle(here.title) ? values : here).title ?? null
   rows.write("objects", { ...here, title, properties: JSON.stringify(merged) })
 }
 
+/** As it was changed where the package comes from. */
+const updateObject = ({ rows }: Upload, here: Row, { op: { values }, times }: LibraryRow): void => {
+  const wanted = JSON.stringify({ ...propertiesOf(here), ...propertiesOf(values) })
+  const properties = sameStored(here.properties, wanted) ? here.properties! : wanted
+  const [updated_at = null] = [here, times]
+    .map(row => String(row.updated_at ?? ""))
+    .sort()
+    .reverse()
+  const named = pickColumns(values, ["title", "class_id"])
+  rows.write("objects", { ...here, ...named, properties, updated_at })
+}
+
 /** Answers the objects that weren't here. */
 export const writeLibraryObjects = (
   target: LibraryTarget,
-  { objects, joinedHome }: LibraryObjects,
+  { objects, joinedHome, exportedAt }: LibraryObjects,
 ): string[] =>
   target.store.transaction(() => {
+    const { store } = target
+    const importedAt = ({ import_job_id: jobId }: Row): string =>
+      String(store.readRow("import_jobs", String(jobId))?.created_at)
     const upload = startUpload(target)
     const { rows, outcomes, titledBy } = upload
     const fresh: string[] = []
@@ -77,9 +108,14 @@ export const writeLibraryObjects = (
       const index = outcomes.length
       const here = rows.read("objects", id)
       const isUnique = id === joinedHome || datedKeys.has(String(values.class_id))
-      if (isUnique && isObjectLive(here)) {
+      const isLive = isObjectLive(here)
+      if (isLive && isUnique) {
         joinObject(upload, here, op)
         if (id === joinedHome) titledBy.set(id, { index, isNew: false })
+        outcomes.push(applied)
+      } else if (isLive && isUntouched(store, id) && exportedAt > importedAt(here)) {
+        updateObject(upload, here, { op, times })
+        titledBy.set(id, { index, isNew: false })
         outcomes.push(applied)
       } else {
         const outcome = applyObjectOp(upload, { ...op, index })
@@ -120,6 +156,16 @@ export const writeLibraryBlocks = (
       const merged = redirectTarget(rows, wanted)
       const objectId = merged ?? wanted
       if (rows.read("objects", objectId)?.space_id !== spaceId) continue
+      const here = rows.read("blocks", id)
+      const isHere = (row: Row) =>
+        row.object_id === objectId || isObjectLive(rows.read("objects", String(row.object_id)))
+      if (isRowThere(here) && isHere(here)) {
+        if (isUntouched(store, id)) {
+          const text = textColumns.map(column => [column, values[column] ?? null])
+          rows.write("blocks", { ...here, ...Object.fromEntries(text) })
+        }
+        continue
+      }
       const row = { ...emptyRow("blocks", id), ...values, ...times, object_id: objectId }
       if (joinsBehind === undefined && merged === null) {
         rows.write("blocks", row)
