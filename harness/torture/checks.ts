@@ -278,7 +278,8 @@ export const missingFiles = async ({ db }: Store, users: readonly User[]): Promi
 const findable = [
   `SELECT content || ifnull(props, '') FROM blocks WHERE deleted_at IS NULL`,
   `SELECT title || properties FROM objects WHERE purged_at IS NULL`,
-  `SELECT definition FROM object_classes WHERE deleted_at IS NULL`,
+  // Only a class that nothing uses can be deleted, and the first note that does brings it back whole.
+  `SELECT definition FROM object_classes`,
   `SELECT changes FROM conflicts`,
   `SELECT payload FROM rejected_changes`,
 ]
