@@ -56,6 +56,7 @@ import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.t
 import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
+import { deleteWithNotice } from "../commands/undoNotice.ts"
 import { changeLinkDisplay } from "../media/linkDisplay.ts"
 import { partIcons, partLabel } from "../pane/PartLabels.tsx"
 import { toggleFold } from "../pane/toggleFold.ts"
@@ -343,7 +344,7 @@ const entries = {
     label: withCount("blockMenu.delete"),
     icon: Trash2,
     destructive: true,
-    run: context => edit(context, { type: "delete", ids: context.ids }, goOnBeside),
+    run: ({ pane, ids }) => deleteWithNotice({ type: "delete", ids }, pane, goOnBeside),
   },
 } satisfies Readonly<Record<string, BlockMenuEntry>>
 

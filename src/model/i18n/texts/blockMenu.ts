@@ -11,6 +11,11 @@ export const blockMenuTexts = {
   "blockMenu.refCopied": ["已复制块引用", "已複製區塊參照", "Block reference copied"],
   "blockMenu.copyBlockReference": ["复制块引用", "複製區塊參照", "Copy block reference"],
   "blockMenu.delete": ["删除", "刪除", "Delete"],
+  "blockMenu.deleted": [
+    "已删除 {{formattedCount}} 个块",
+    "已刪除 {{formattedCount}} 個區塊",
+    { one: "Block deleted", other: "{{formattedCount}} blocks deleted" },
+  ],
   "blockMenu.blockStyle": ["块样式", "區塊樣式", "Block style"],
   "blockMenu.text": ["正文", "內文", "Text"],
   "blockMenu.heading2": ["二级标题", "二級標題", "Heading 2"],

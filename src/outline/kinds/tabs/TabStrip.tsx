@@ -5,6 +5,7 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { deleteWithNotice } from "../../commands/undoNotice.ts"
 import { setActiveTab } from "../../state/activeTabs.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 import { Tab } from "./Tab.tsx"
@@ -40,7 +41,7 @@ export const TabStrip = ({ id, tabs, open }: TabStripProps) => {
       const next = tabs[at + 1] ?? tabs[at - 1]
       if (next) setActiveTab(id, next)
     }
-    dispatch({ type: "removeTab", id: tab }, undefined, pane)
+    deleteWithNotice({ type: "removeTab", id: tab }, pane)
   }
 
   const endDrag = () => {

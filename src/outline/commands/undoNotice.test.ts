@@ -1,0 +1,64 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { ancestorsOf, documentOrder } from "#model/blocks/treeReading.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { dispatch, outlineStore, setPane, setTree, undo } from "#model/store/outlineStore.ts"
+import { setToaster, type Toast } from "#shared/lib/toasts.ts"
+import { deleteWithNotice } from "./undoNotice.ts"
+
+const toasts = new Map<string, Toast>()
+
+const line = (id: string, ...children: BlockSpec[]): BlockSpec => ({
+  id,
+  content: textToContent(id),
+  children,
+})
+
+beforeEach(() => {
+  outlineStore.setState(initialOutlineState)
+  setPane("main", { objectId: "note", scope: null })
+  setTree("note", treeFromSpecs([line("a", line("b", line("c")), line("d")), line("e")], 0))
+  toasts.clear()
+  setToaster({ show: toast => toasts.set(toast.id, toast), dismiss: id => toasts.delete(id) })
+})
+afterEach(() => setToaster(null))
+
+const drawn = (): string => {
+  const { tree } = resolvePane(outlineStore.getState(), "main")!
+  return documentOrder(tree)
+    .map(id => "-".repeat(ancestorsOf(tree, id).length) + id)
+    .join(" ")
+}
+const pressUndo = () => [...toasts.values()].findLast(({ action }) => action)!.action!.run()
+const edit = () => dispatch({ type: "setContent", id: "e", content: textToContent("written") })
+
+const all = "a -b --c -d e"
+
+test.each([
+  [["b"], "a -d e", all],
+  [["d", "b"], "a e", all],
+  [["a"], "e", all],
+])("%j that was deleted comes back, also after a further edit", (ids, without, after) => {
+  for (const isEdited of [false, true]) {
+    deleteWithNotice({ type: "delete", ids }, "main")
+    expect(drawn()).toBe(without)
+    if (isEdited) edit()
+    pressUndo()
+    expect(drawn()).toBe(after)
+  }
+  const { blocks } = resolvePane(outlineStore.getState(), "main")!.tree
+  expect(blocks.get("e")!.content).toEqual(textToContent("written"))
+})
+
+test("the notice goes when the step was undone, and empty lines have none", () => {
+  deleteWithNotice({ type: "delete", ids: ["b"] }, "main")
+  expect(toasts.size).toBe(1)
+  undo()
+  expect(toasts.size).toBe(0)
+  dispatch({ type: "setContent", id: "e", content: [] })
+  deleteWithNotice({ type: "delete", ids: ["e"] }, "main")
+  expect(toasts.size).toBe(0)
+})
