@@ -146,3 +146,25 @@ test("a swipe that begins at the edge of a picture or of a column scrolls the pa
   }
   await device.close()
 })
+
+test("a phone that is turned on its side shows the lines that were being read", async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `line ${at} ${"and more ".repeat(at % 30)}`)
+  const { device, ids } = await openWithNotes(app, "Turn", [{ title: "Alpha", lines }], phone)
+  const page = await openNote(device, ids.Alpha)
+  await waitUntilSaved(page)
+  const row = page.locator(`${outline} [data-block-text]`).getByText("line 90 ")
+  await row.evaluate(element => element.scrollIntoView({ block: "start" }))
+  // Whoever reads rests a while.
+  await page.waitForTimeout(600)
+  const { width, height } = phone.viewport
+  const isRead = async () => {
+    const { y } = (await row.boundingBox())!
+    return y > -60 && y < 150
+  }
+  for (const size of [{ width: height, height: width }, phone.viewport]) {
+    await page.setViewportSize(size)
+    await expect.poll(isRead).toBe(true)
+    await page.waitForTimeout(600)
+  }
+  await device.close()
+})

@@ -25,7 +25,7 @@ import { openMenusByLongPress } from "./longPressMenu.ts"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
-import { holdRowsInZen } from "./rowsInZen.ts"
+import { holdRowsInSight } from "./rowsInSight.ts"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
 import { MainTabFollower } from "./tabs/MainTabFollower.tsx"
 import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
@@ -110,7 +110,7 @@ export const AppShell = () => {
   useAppKeyboard()
   useShellCommands()
   useZenFullscreen()
-  useEffect(holdRowsInZen, [])
+  useEffect(holdRowsInSight, [])
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react"
 import { KeyCap } from "./KeyCap.tsx"
 
-/** Says at the foot of a dialog what its keys do. */
+/** Says at the foot of a dialog what its keys do. On a phone, also on its side, there are none. */
 export const KeyHints = ({ children }: { readonly children: ReactNode }) => (
-  <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden">
+  <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden touch:hidden">
     {children}
   </footer>
 )
