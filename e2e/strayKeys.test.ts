@@ -20,6 +20,7 @@ const company = {
     property("number", "Staff"),
     property("aliases"),
     property("createdAt"),
+    { ...property("object", "Rival"), multiple: false, targetClassId: "RootPage" },
   ],
 }
 
@@ -191,6 +192,34 @@ test("a line keeps the caret when its reference, the only one to a block, is typ
   await page.waitForTimeout(500)
   await page.keyboard.type("the dandelions")
   expect(await hit.innerText()).toBe("see the dandelions")
+})
+
+test("after a choice has taken the place of its button, Tab goes on from there", async () => {
+  await goToNote()
+  await page.getByRole("button", { name: "Add Rival" }).press("Enter")
+  await page.keyboard.type("Elsewhere")
+  await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await page.keyboard.press("Tab")
+  await page.locator("[data-property=Rival] :focus").waitFor()
+})
+
+test("the tools of a table leave the caret in its cell, and Down leads out of the last row", async () => {
+  await goToNote()
+  await writeLine(page, "/table")
+  await page.locator("[data-suggest]").getByText("table", { exact: false }).first().waitFor()
+  await page.keyboard.press("Enter")
+  const cell = (place: string) => page.locator(`[data-cell="${place}"]`)
+  await cell("0:0").locator(".ProseMirror").waitFor()
+  await page.keyboard.type("bir")
+  await page.getByRole("button", { name: "Insert row below" }).click()
+  await page.keyboard.type("d")
+  for (let row = 0; row < 3; row++) await page.keyboard.press("ArrowDown")
+  await page.keyboard.type("below")
+  await page.locator(outline).getByText("below", { exact: true }).waitFor()
+  expect(await cell("0:0").innerText()).toBe("bird")
+  expect(await page.locator("[data-cell]").count()).toBe(6)
 })
 
 test("undo by keys works also while a tab has the focus", async () => {

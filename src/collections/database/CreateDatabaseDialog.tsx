@@ -123,7 +123,7 @@ export const CreateDatabaseDialog = ({
             aria-label={translate("database.newName")}
             placeholder={translate("database.newName")}
             value={name}
-            disabled={isCreating}
+            readOnly={isCreating}
             onChange={event => {
               setName(event.target.value)
               setHighlighted(-1)

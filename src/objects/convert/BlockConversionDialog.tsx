@@ -120,9 +120,8 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
         <TextField
           label={translate("convert.name")}
           value={title}
-          disabled={isBusy}
-          // Not disabled, so that it has the focus from the start.
-          readOnly={!loaded}
+          // Not disabled, which would take the focus away.
+          readOnly={!loaded || isBusy}
           onChange={event => setName(event.target.value)}
           onKeyDown={event => {
             if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void submit()

@@ -71,6 +71,8 @@ export const AliasInput = ({
     if (state.current === "saving" || state.current === "over") return
     state.current = "saving"
     state.current = (await latest.current.onFinish(result, byKey)) ? "over" : "open"
+    const isNear = field.current?.closest("[data-aliases]")?.contains(document.activeElement)
+    if (state.current === "open" && byKey && isNear) field.current?.focus()
     // Somebody typed on while it was being saved, and has left the field since.
     const isLeft = document.activeElement !== field.current
     if (state.current === "open" && isLeft && latest.current.text !== result) finishAfterPress()

@@ -76,8 +76,10 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
     return isWritten ? "saved" : "aliasSaveFailed"
   }
   const finish = async ({ alias, count }: Edit, text: string | null, byKey: boolean) => {
+    if (text !== null && aliasEditConflicts(object, alias, text, liveObjects()).length) return false
+    // At once: what is typed next is no part of this name, which has yet to be saved.
+    if (byKey) addButton.current?.focus()
     if (text !== null) {
-      if (aliasEditConflicts(object, alias, text, liveObjects()).length) return false
       // The new name stands in the list at once, and the field in its place until it is saved.
       const replace = (name: string | null) =>
         setEdit(now => (now?.count === count ? { alias: name, count } : now))
@@ -91,7 +93,6 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
     }
     // The press that left the field may have opened the next one.
     setEdit(now => (now?.count === count ? null : now))
-    if (byKey) keepKeyboard()
     return true
   }
   const remove = async (alias: string) => {
@@ -154,7 +155,6 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
         ref={addButton}
         empty={!aliases.length && !edit}
         hint={translate("objectHeader.addAlias")}
-        disabled={isSaving}
         onClick={() => begin(null)}
       />
       {error && (

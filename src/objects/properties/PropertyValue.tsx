@@ -54,7 +54,6 @@ const NumberValue = ({ object, property }: PropertyValueProps) => {
   const stored = typeof value === "number" ? String(value) : ""
   return (
     <InlineTextField
-      key={stored}
       label={propertyLabel(property)}
       value={stored}
       inputMode="decimal"

@@ -6,16 +6,22 @@ import { resumeWriting } from "#model/store/resumeWriting.ts"
 
 interface Before {
   readonly element: Element | null
+  /** Still there when a choice has taken the place of the button that asked for it. */
+  readonly place: Element | null
   /** The text gives up the editor as soon as the popup has the focus. */
   readonly caret: CaretSnapshot | null
   readonly address: string
 }
 
+const controls = "a[href], button:enabled, input:enabled, textarea:enabled"
+
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
 const FocusMemory = ({ into }: { into: RefObject<Before | null> }) => {
   useState(() => {
+    const { activeElement: element, body } = document
     into.current = {
-      element: document.activeElement,
+      element,
+      place: element === body ? null : (element?.parentElement ?? null),
       caret: captureCaret(outlineStore.getState()),
       address: location.hash,
     }
@@ -37,14 +43,16 @@ export const useFocusReturn = (own?: (event: Event) => void) => {
       if (event.defaultPrevented) return
       const { activeElement, body } = document
       const taken = activeElement !== null && activeElement !== body
-      const { element, caret, address } = before.current ?? {}
+      const { element, place, caret, address } = before.current ?? {}
       const known = element instanceof HTMLElement && element !== body && element.isConnected
       const wasWriting = caret && address === location.hash
-      if (!taken && !known && !wasWriting) return
+      const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
+      if (!taken && !known && !wasWriting && !next) return
       event.preventDefault()
       if (taken) return
       if (known) element.focus({ preventScroll: true })
       else if (wasWriting) resumeWriting(caret)
+      else next?.focus({ preventScroll: true })
     },
   }
 }
