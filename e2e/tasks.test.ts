@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import {
   collectErrors,
   openApp,
@@ -9,6 +11,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -106,5 +109,26 @@ test("a task that is still being typed when the page is closed is on the lists a
   await rowIn(page, card, "Renew the passport").waitFor()
   await rowIn(page, block, "Renew the passport").getByRole("checkbox").waitFor()
   expect(errors).toEqual([])
+  await device.close()
+})
+
+test("a done task that is typed again says so, after a reload too, and has its box on its page", async () => {
+  const done = { [taskStatusProperty.id]: ["done"] }
+  const title = "Fix login/logout"
+  const task = { title, classId: classIds.task, properties: done }
+  const { device } = await openWithNotes(app, "Again", [task])
+  const page = await openReady(device)
+  await writeLine(page, "/task")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type(title)
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Some other line")
+  const warning = page.locator("[data-task-conflict]").filter({ hasText: "is done already" })
+  await warning.waitFor()
+  await waitUntilSaved(page)
+  await page.reload()
+  await warning.getByRole("button", { name: `Open “${title}”` }).click()
+  const head = page.locator(".page-head").filter({ has: page.locator("[data-path-title]") })
+  await expect.poll(() => head.getByRole("checkbox").isChecked()).toBe(true)
   await device.close()
 })

@@ -109,29 +109,37 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
 
   const { parent, leaf } = splitTitleParent(title)
   const isPlain = !parent && !day
+  const isClosed = object.objectClassId === classIds.task && isTaskClosed(object)
+  const look = isClosed
+    ? "text-muted-foreground line-through decoration-muted-foreground/55 decoration-2"
+    : undefined
   if (!isPlain && !isEditing) {
     return (
-      <h1
-        aria-label={title}
-        lang={textLanguageHint(title)}
-        className="page-title text-wrap"
-        {...(parent ? { "data-path-title": "" } : { "data-note-title": "", "data-day-title": "" })}
-      >
-        {parent && <TitlePathLinks title={title} tree={isTag(object) ? "tags" : "notes"} />}
-        <button
-          type="button"
-          aria-label={`${translate("objectHeader.objectTitle")} ${parent ? leaf : title}`}
-          className="cursor-text text-start outline-none"
-          onClick={startEditing}
-          onFocus={startEditing}
+      <div className="flex gap-2.5">
+        {leading}
+        <h1
+          aria-label={title}
+          lang={textLanguageHint(title)}
+          className={classNames("page-title min-w-0 flex-1 text-wrap", look)}
+          {...(parent
+            ? { "data-path-title": "" }
+            : { "data-note-title": "", "data-day-title": "" })}
         >
-          {parent ? leaf : title}
-        </button>
-        {!parent && day && <TitleWeekday date={day} />}
-      </h1>
+          {parent && <TitlePathLinks title={title} tree={isTag(object) ? "tags" : "notes"} />}
+          <button
+            type="button"
+            aria-label={`${translate("objectHeader.objectTitle")} ${parent ? leaf : title}`}
+            className="cursor-text text-start outline-none"
+            onClick={startEditing}
+            onFocus={startEditing}
+          >
+            {parent ? leaf : title}
+          </button>
+          {!parent && day && <TitleWeekday date={day} />}
+        </h1>
+      </div>
     )
   }
-  const isClosed = object.objectClassId === classIds.task && isTaskClosed(object)
   return (
     <div className="flex gap-2.5">
       {leading}
@@ -156,10 +164,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           onEnter={field => !isReading && writeFirstLine(pane, object.id, field)}
           onDone={endEditing}
           errorFor={() => refusal}
-          inputClassName={classNames(
-            isClosed &&
-              "text-muted-foreground line-through decoration-muted-foreground/55 decoration-2",
-          )}
+          inputClassName={look}
         />
       </h1>
     </div>

@@ -37,7 +37,7 @@ import {
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
 import { objectParts } from "#model/blocks/block.ts"
-import { isContainerKind, isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -51,6 +51,7 @@ import { type LinkDisplay, linkBlockSource, linkDisplayOptions } from "#model/li
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { isUnit } from "#model/ops/blockContent.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
 import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
@@ -293,7 +294,7 @@ const entries = {
     symbol: "paragraphsign",
     label: text("blockMenu.blockStyle"),
     icon: Pilcrow,
-    disabled: ({ blocks }) => blocks.every(({ kind }) => isMediaKind(kind)),
+    disabled: ({ blocks }) => blocks.every(isUnit),
     choices: ({ surface, block }) =>
       blockStyles.map(style => ({
         value: style.kind ?? "",

@@ -43,3 +43,13 @@ test("a choice comes back with its value", () => {
   expect(kindOfA()).toBeUndefined()
   expect(outlineStore.getState().trees.get("note")?.blocks.size).toBe(3)
 })
+
+test("a line that shows a task has no block style to choose", () => {
+  const task = { id: "task", kind: "task", content: [{ type: "wikiLink", attrs: { id: "t" } }] }
+  setTree("note", treeFromSpecs([task as BlockSpec, spec("c")], 0))
+  const isStyleDisabled = (id: string) => {
+    const entries = nativeBlockMenuGroups("main", id)?.flatMap(({ children }) => children ?? [])
+    return entries?.find(({ children }) => children)?.disabled
+  }
+  expect([isStyleDisabled("task"), isStyleDisabled("c")]).toEqual([true, false])
+})

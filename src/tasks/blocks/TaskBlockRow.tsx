@@ -191,7 +191,16 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
 export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
   const conflict = useStateStore(taskConflictStore, ({ conflicts }) => conflicts.get(id))
   const other = useOutlineStore(({ objects }) => (conflict ? objects.get(conflict) : undefined))
-  if (editing || conflict === undefined || !isDraftTaskBlock(block)) return null
+  const { tree } = useOutlineContext()
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const isLeft = !editing && isDraftTaskBlock(block)
+  const isKnown = conflict !== undefined
+  useEffect(() => {
+    if (isLeft && !isKnown && !isLoading) {
+      void import("./draftTaskBlocks.ts").then(({ warnAgain }) => warnAgain(tree, id))
+    }
+  }, [isLeft, isKnown, isLoading, tree, id])
+  if (!isLeft || !isKnown) return null
   return (
     <div data-task-conflict={id} className="task-conflict">
       <TriangleAlert aria-hidden className="text-warning" />

@@ -99,6 +99,14 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
   commit(tree, block, undoneTaskOf(block) ?? createInBackground(task))
 }
 
+/** A draft that was refused before the page was opened still has no task, and says why. */
+export const warnAgain = (tree: string, blockId: string): void => {
+  const block = draftIn(tree, blockId)
+  if (!block || inFlight.has(blockId) || madeTasks.has(blockId)) return
+  const conflict = titleOf(block) ? taskTitleConflict(titleOf(block)) : undefined
+  if (conflict !== undefined) setTaskConflict(blockId, conflict?.id ?? null)
+}
+
 export const commitDraftTaskBlock = async (tree: string, blockId: string): Promise<void> => {
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId)) return

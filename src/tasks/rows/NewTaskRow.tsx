@@ -1,19 +1,22 @@
 import "./taskRows.css"
 import { Plus } from "lucide-react"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import { createTaskObject } from "#data/objects/byTitle.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
-import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { titleRefusal } from "../taskLabels.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
   readonly title: string
-  readonly problem: string | null
+  /** What has the title, or null for one that cannot be had. */
+  readonly conflict: ObjectRecord | null | undefined
 }
 
 interface NewTaskRowProps {
@@ -34,17 +37,17 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   const { defaults, quadrant, label } = place
   const [isOpen, setOpen] = useState(false)
   const [text, setText] = useState(returned?.title ?? "")
-  const [problem, setProblem] = useState(returned?.problem ?? null)
+  const [conflict, setConflict] = useState(returned?.conflict)
   const [left, setLeft] = useState<readonly ReturnedTitle[]>([])
   const typed = useRef(text)
-  const edit = (next: string, why: string | null = null) => {
+  const edit = (next: string, why?: ObjectRecord | null) => {
     typed.current = next
     setText(next)
-    setProblem(why)
+    setConflict(why)
   }
 
-  const giveBack = (title: string, why: string | null) => {
-    if (typed.current) setLeft(others => [...others, { title, problem: why }])
+  const giveBack = (title: string, why?: ObjectRecord | null) => {
+    if (typed.current) setLeft(others => [...others, { title, conflict: why }])
     else edit(title, why)
   }
 
@@ -54,11 +57,11 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     if (!title) return
     const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
     try {
-      const { conflict } = await createTaskObject(title, properties)
-      if (conflict !== undefined) giveBack(title, titleRefusal(conflict))
+      const { conflict: taken } = await createTaskObject(title, properties)
+      if (taken !== undefined) giveBack(title, taken)
     } catch (error) {
       toastFailure(error)
-      giveBack(title, null)
+      giveBack(title)
     }
   }
 
@@ -99,11 +102,11 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
         <input
           ref={field => {
             // What came back was left on purpose; only whoever pressed the button wants to type.
-            if (field && isOpen && !problem) field.focus()
+            if (field && isOpen && conflict === undefined) field.focus()
           }}
           value={text}
           aria-label={translate("tasks.new")}
-          aria-invalid={problem !== null || undefined}
+          aria-invalid={conflict !== undefined || undefined}
           placeholder={translate("tasks.newPlaceholder")}
           autoComplete="off"
           enterKeyHint="done"
@@ -118,9 +121,20 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
             void create()
           }}
         />
-        {problem && (
+        {conflict !== undefined && (
           <span role="alert" className="block pb-1 text-compact text-warning">
-            {problem}
+            {titleRefusal(conflict)}{" "}
+            {conflict && (
+              <button
+                type="button"
+                className="font-medium underline underline-offset-4"
+                // The field would try its title again, and take the button away from under the press.
+                onMouseDown={keepFocus}
+                onClick={event => handleObjectLinkClick(conflict.id, null, event)}
+              >
+                {translate("tasks.openExisting", { title: conflict.title })}
+              </button>
+            )}
           </span>
         )}
       </span>

@@ -100,6 +100,11 @@ export const tasksTexts = {
     "已經有「{{title}}」了，換個名字吧",
     "“{{title}}” already exists. Choose another name.",
   ],
+  "tasks.conflictDone": [
+    "“{{title}}”已经完成了。打开它可以再做一次，或者换个名字",
+    "「{{title}}」已經完成了。打開它可以再做一次，或者換個名字",
+    "“{{title}}” is done already. Open it to do it again, or choose another name.",
+  ],
   "tasks.badName": [
     "这个名字不能用作任务标题",
     "這個名字不能當作任務標題",
