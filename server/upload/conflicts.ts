@@ -45,6 +45,14 @@ const statements = perStore(({ db }) => ({
      VALUES (?, ?, ?, ?, ?, ?)`,
   ),
   drop: db.prepare<[string]>("DELETE FROM conflicts WHERE id = ?"),
+  refused: db
+    .prepare<[string, string, string], string>(
+      `SELECT payload FROM rejected_changes
+      WHERE table_name = 'atomic' AND substr(operation_id, 1, length(?) + 1) = ? || ':'
+        AND instr(payload, ?) > 0
+      ORDER BY created_at DESC LIMIT 5`,
+    )
+    .pluck(),
   moveRow: db.prepare<[string, string]>("UPDATE conflicts SET object_id = ? WHERE row_id = ?"),
 }))
 
@@ -76,19 +84,31 @@ const isContinued = (aside: Changes, version: Changes, before: Changes): boolean
   )
 }
 
+interface RefusedUnit {
+  readonly ops: readonly { readonly id?: unknown; readonly data?: Changes }[]
+}
+
 /**
- * Whether the device has this value from a version of its own that was set aside. It has yet to hear
- * of that, and what it writes next belongs to that version and not into the row.
+ * Whether the device has this value from a version of its own that was set aside or refused. It has yet
+ * to hear of that, and what it writes next belongs to that version and not into the row.
  */
 export const isFromAside = (
   store: Store,
   { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
   column: string,
   value: unknown,
-): boolean =>
-  statements(store)
-    .ofRow.all(rowId, clientId)
-    .some(row => sameValue(fromStored(row).changes[column], value))
+): boolean => {
+  const sql = statements(store)
+  const isAside = (row: StoredConflict) => sameValue(fromStored(row).changes[column], value)
+  const isRefused = (payload: string) =>
+    (JSON.parse(payload) as RefusedUnit).ops.some(
+      ({ id, data }) => id === rowId && sameValue(data?.[column], value),
+    )
+  return (
+    sql.ofRow.all(rowId, clientId).some(isAside) ||
+    sql.refused.all(clientId, clientId, rowId).some(isRefused)
+  )
+}
 
 /**
  * `before` is what the device had before its change: someone who types on, not having heard yet of

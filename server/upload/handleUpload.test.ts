@@ -430,6 +430,16 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   expect(read("blocks", "later")?.content).toBe(links(wikiLink("note")).content)
 })
 
+test("what is typed on in a text that was refused doesn't replace another device's", () => {
+  a.type("one", "uno").upload()
+  b.type("one", "eins").upload()
+  b.type("one", "zwei").commit({ atomic: true }).upload()
+  // The row has come by now, and the caret holds the text on the screen.
+  Object.assign(b.read("blocks", "one")!, { version: read("blocks", "one")!.version })
+  expect(outcomesOf(b.type("one", "zwei drei").upload())).toEqual([{ status: "conflict" }])
+  expect(read("blocks", "one")).toMatchObject({ content: textContent("uno") })
+})
+
 test("an atomic upload that meets a change of another device leaves no trace but its record", () => {
   b.type("one", "uno").upload()
   // Merging reads no text, but moves a block whose text it would rewrite.
