@@ -129,7 +129,8 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           <button
             type="button"
             aria-label={`${translate("objectHeader.objectTitle")} ${parent ? leaf : title}`}
-            className="cursor-text text-start outline-none"
+            // A line through the heading doesn't go through a button.
+            className={classNames("cursor-text text-start outline-none", look)}
             onClick={startEditing}
             onFocus={startEditing}
           >
