@@ -3,6 +3,7 @@ import { treeKey } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
@@ -159,3 +160,49 @@ test("a further part that several devices begin offline has the texts of all", a
   }
   for (const device of devices) await shows(device, key, "from 0", "from 1", "from 2")
 })
+
+test("whoever writes in a note that is merged elsewhere goes on in the other one", async () => {
+  const [laptop, phone] = await openDevices()
+  const [draft, plan] = [
+    await createNote(phone, "Draft", line("one"), line("two")),
+    await createNote(phone, "Plan", line("three")),
+  ]
+  for (const note of [draft, plan]) await openOn([phone], note)
+  await openOn([laptop], draft)
+  const { data } = laptop
+  // As the router does it. While it waits for a note, the page takes no keys.
+  const waits: boolean[] = []
+  data.outlineStore.subscribe(({ objects, redirects, objectId }) => {
+    const target = objectId && !objects.has(objectId) && redirects.get(objectId)
+    if (!target) return
+    const note = data.prepareNote(target)
+    waits.push(note instanceof Promise)
+    if (!(note instanceof Promise)) void note()
+  })
+  putCaret(laptop, draft, topBlocks(laptop, draft)[1]!)
+  let text = "two"
+  const writeFor = async (words: number, restMs: number) => {
+    for (let word = 0; word < words; word++) {
+      text += ` ${word}`
+      type(laptop, text)
+      await pause(restMs)
+    }
+  }
+  await writeFor(3, 50)
+  await settle(laptop)
+  const merge = async () => {
+    const { dataStore } = phone.data
+    const { snapshot: before } = await dataStore.mergeSnapshot({ ids: [draft, plan] })
+    const ids = { sourceId: draft, targetId: plan }
+    await dataStore.mergeObjects({ ...ids, before, choices: defaultMergeChoices, branchTitle: "" })
+  }
+  await merge()
+  // The merge comes in one of the pauses, and nobody waits for it.
+  while (!waits.length) await writeFor(2, 400)
+  expect(waits).toEqual([false])
+  await writeFor(10, 50)
+  for (const device of [laptop, phone]) {
+    await waitUntil(() => linesOf(device, plan).some(each => each.endsWith(text)), text)
+  }
+  expect([isTold(laptop), isTold(phone)]).toEqual([false, false])
+}, 30_000)

@@ -19,6 +19,7 @@ import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { loadNoteLayoutDefaults } from "../objects/noteLayouts.ts"
+import { redirectsForNow } from "../remote/mergedNotes.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
@@ -170,7 +171,9 @@ export const loadRedirects = async (): Promise<void> => {
   const before = outlineStore.getState().redirects
   const { redirects: stored } = await dataStore.objectRedirects()
   outlineStore.setState(({ redirects }) =>
-    redirects === before ? { redirects: keepEqualEntries(redirects, stored, Object.is) } : {},
+    redirects === before
+      ? { redirects: keepEqualEntries(redirects, redirectsForNow(stored), Object.is) }
+      : {},
   )
 }
 

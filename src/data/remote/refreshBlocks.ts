@@ -26,6 +26,7 @@ import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
 import { busyCaret } from "./busyCaret.ts"
+import { isPartOfMerge } from "./mergedNotes.ts"
 import {
   holdCaretAncestorsOpen,
   keepEqualBlocks,
@@ -90,7 +91,7 @@ export const refreshBlocks = async (): Promise<boolean> => {
   const readSignatures = async () => {
     const { objects, trees } = getState()
     const loaded = new Set(Array.from(trees.keys(), key => parseTreeKey(key).objectId))
-    const ids = [...loaded].filter(id => objects.has(id))
+    const ids = [...loaded].filter(id => objects.has(id) && !isPartOfMerge(id))
     if (!ids.length) return
     const params = () => [idList(ids)]
     const { rows } = await dataStore.queryRows<BodySignature>({ sql: signatureQuery, params })

@@ -7,6 +7,7 @@ import { pendingCreations } from "../saving/creations.ts"
 import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
+import { forgetMerge, isKeptForNow, redirectsForNow } from "./mergedNotes.ts"
 import { unansweredRows } from "./seenBodies.ts"
 
 /** What the store last agreed with the database on, by object id. */
@@ -30,7 +31,7 @@ const addRedirects = async (): Promise<void> => {
   // What a merge of this page changes meanwhile is newer.
   if (outlineStore.getState().redirects !== before) return
   const redirects = before.edit()
-  for (const [id, target] of stored) redirects.set(id, target)
+  for (const [id, target] of redirectsForNow(stored)) redirects.set(id, target)
   outlineStore.setState({ redirects: redirects.finish() })
 }
 
@@ -60,7 +61,8 @@ export const refreshObjects = async (): Promise<void> => {
     seen.set(row.id, { stamp: stampOf.get(row.id)!, record })
   }
   for (const id of objects.keys()) {
-    if (stampOf.has(id) || isNewerHere(id)) continue
+    if (stampOf.has(id)) forgetMerge(id)
+    if (stampOf.has(id) || isNewerHere(id) || isKeptForNow(id)) continue
     next.delete(id)
     seen.delete(id)
     goneObjects.add(id)
@@ -69,6 +71,17 @@ export const refreshObjects = async (): Promise<void> => {
   unloadGoneObjects()
   // One that is back may be a favourite, and was taken out of those that are shown when it went.
   if (rows.some(({ id }) => !objects.has(id))) await loadFavorites()
+}
+
+/** A note whose merge the page may hear of now. */
+export const letGoMerged = (id: string, target: string): void => {
+  seen.delete(id)
+  goneObjects.add(id)
+  outlineStore.setState(({ objects, redirects }) => ({
+    objects: objects.delete(id),
+    redirects: redirects.set(id, target),
+  }))
+  unloadGoneObjects()
 }
 
 export const isShown = (id: string): boolean =>

@@ -10,9 +10,9 @@ import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
-import { keepCaretOfMergedNotes } from "./mergedCaret.ts"
+import { areNotesKept, endMerges, keepCaretOfMergedNotes } from "./mergedNotes.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
-import { refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
+import { letGoMerged, refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
 const settingTables = ["object_redirects", "object_classes", "space_settings"] as const
 
@@ -50,6 +50,7 @@ const mergeEnds = (): Promise<void> =>
 export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> => {
   if (tables.has("objects")) await refreshObjects()
   if (tables.has("blocks") && !(await refreshBlocks())) pendingTables.add("blocks")
+  await endMerges({ letGo: letGoMerged, later: () => requestRefresh(["blocks"]) })
   if (tables.has("blocks")) await refreshRefBlocks()
   if (tables.has("refs")) {
     // The notes may be long in coming.
@@ -95,7 +96,7 @@ export const startRemoteRefresh = (): void => {
 /** What the caret was in the way of follows as soon as it no longer is. */
 export const watchHeldRefresh = (): void =>
   onCaretFree(() => {
-    if (releaseHeldObjects()) requestRefresh(["blocks"])
+    if (releaseHeldObjects() || areNotesKept()) requestRefresh(["blocks"])
   })
 
 let isWatchingTemplates = false
