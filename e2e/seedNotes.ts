@@ -3,6 +3,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
+import { updateRefs } from "../server/links/blockRefs.ts"
 import type { TestApp } from "./browser.ts"
 
 export interface SeededNote {
@@ -64,14 +65,16 @@ export const openWithNotes = async (
         ...shared,
       })
       lines.forEach((line, index) => {
-        store.writeRow("blocks", {
+        const block = {
           id: crypto.randomUUID(),
           object_id: id,
           sort_key: `a${1000 + index}`,
           part: "notes",
           content: JSON.stringify(contentOf(line)),
           ...shared,
-        })
+        }
+        store.writeRow("blocks", block)
+        updateRefs(store, undefined, block)
       })
     }
   })

@@ -3,15 +3,16 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import { propertyIcon } from "#objects/properties/propertyIcons.ts"
+import { AbsentHits } from "#outline/references/AbsentHits.tsx"
 import { BacklinkHit, BacklinkSource, hitSeparator } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { type BacklinkEntry, groupBacklinks } from "./backlinkEntries.ts"
+import { type BacklinkEntry, countBacklinks, groupBacklinks } from "./backlinkEntries.ts"
 import type { BacklinksViewPrefs } from "./backlinksView.ts"
 import { type GroupPages, groupsPerPage } from "./groupPages.ts"
-import { backlinkPane } from "./useBlockBacklinks.ts"
 
 interface BacklinkListProps extends BacklinksViewPrefs {
   readonly entries: readonly BacklinkEntry[]
+  readonly fetchSources: (ids: readonly string[]) => void
   readonly filter: ReadonlySet<string>
   readonly host: string
   /** The note that all of them link to. */
@@ -20,6 +21,8 @@ interface BacklinkListProps extends BacklinksViewPrefs {
 }
 
 export const hitsPerGroup = 3
+
+export const backlinkPanes = (host: string): string => `ref:${host}:`
 
 interface PropertyRowProps {
   readonly link: PropertyBacklink
@@ -56,6 +59,7 @@ export const MoreSources = ({ left, onMore }: MoreButtonProps) =>
 
 export const BacklinkList = ({
   entries,
+  fetchSources,
   filter,
   host,
   noteTitle,
@@ -70,6 +74,7 @@ export const BacklinkList = ({
       <div data-layout={layout} className="backlink-list">
         {groups.slice(0, pages.count).map(([sourceId, items]) => {
           const [{ classId, title }] = items as [BacklinkEntry]
+          const count = countBacklinks(items)
           const isCut = items.length > hitsPerGroup && !pages.expanded.has(sourceId)
           return (
             <article key={sourceId} data-backlink-source={sourceId} className="backlink-card">
@@ -77,32 +82,36 @@ export const BacklinkList = ({
                 source={sourceId}
                 classId={classId}
                 title={title}
-                count={items.length}
-                places={translate("backlinks.places", { v0: items.length })}
+                count={count}
+                places={translate("backlinks.places", { v0: count })}
               />
-              {items.slice(0, isCut ? hitsPerGroup : undefined).map(({ hit, link }, index) =>
-                hit ? (
-                  <BacklinkHit
-                    key={hit.block.id}
-                    hit={hit}
-                    first={index === 0}
-                    pane={backlinkPane(host, hit.block.id)}
-                    labels={{
-                      expand: translate("backlinks.expandHit"),
-                      collapse: translate("backlinks.collapseHit"),
-                    }}
-                  />
-                ) : (
-                  link && (
-                    <PropertyBacklinkRow
-                      key={link.property.id}
-                      link={link}
+              {items
+                .slice(0, isCut ? hitsPerGroup : undefined)
+                .map(({ hit, link, absent }, index) => {
+                  if (absent)
+                    return <AbsentHits key="absent" source={sourceId} fetchSources={fetchSources} />
+                  return hit ? (
+                    <BacklinkHit
+                      key={hit.block.id}
+                      hit={hit}
                       first={index === 0}
-                      noteTitle={noteTitle}
+                      pane={backlinkPanes(host) + hit.block.id}
+                      labels={{
+                        expand: translate("backlinks.expandHit"),
+                        collapse: translate("backlinks.collapseHit"),
+                      }}
                     />
+                  ) : (
+                    link && (
+                      <PropertyBacklinkRow
+                        key={link.property.id}
+                        link={link}
+                        first={index === 0}
+                        noteTitle={noteTitle}
+                      />
+                    )
                   )
-                ),
-              )}
+                })}
               {isCut && (
                 <Button
                   look="quiet"
@@ -111,7 +120,7 @@ export const BacklinkList = ({
                   className="mt-1"
                   onClick={() => pages.expand(sourceId)}
                 >
-                  {translate("backlinks.showAll", { v0: items.length })}
+                  {translate("backlinks.showAll", { v0: count })}
                 </Button>
               )}
             </article>

@@ -22,6 +22,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleNodeOf } from "#model/titles/titleTree.ts"
 import { PathChildren } from "#objects/path/PathTree.tsx"
+import { useLinkingBlocks } from "#outline/references/useLinkingBlocks.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import {
   Menu,
@@ -35,7 +36,7 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { cachedTagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
 import { tagWallStore } from "../tags/tagWallPrefs.ts"
-import { BacklinkList } from "./BacklinkList.tsx"
+import { BacklinkList, backlinkPanes } from "./BacklinkList.tsx"
 import { type BacklinkSort, backlinkEntries, countBacklinksByClass } from "./backlinkEntries.ts"
 import {
   type BacklinkTab,
@@ -49,7 +50,6 @@ import { backlinksViewStore, setBacklinksView } from "./backlinksView.ts"
 import { useGroupPages } from "./groupPages.ts"
 import { MentionList } from "./MentionList.tsx"
 import { mentionLimit, useUnlinkedMentions } from "./unlinkedMentions.ts"
-import { useBlockBacklinks } from "./useBlockBacklinks.ts"
 
 interface BacklinksSectionProps {
   readonly objectId: string
@@ -102,7 +102,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const note = objects.get(objectId)
 
   const alsoIds = useIdsBelow(note)
-  const { hits, distinct } = useBlockBacklinks(objectId, host, alsoIds)
+  const { found, fetchSources } = useLinkingBlocks({ objectId, alsoIds }, backlinkPanes(host))
   const links = useMemo(
     () =>
       propertyBacklinks(objects, objectId).filter(({ source }) => backlinkOf(source.objectClassId)),
@@ -119,7 +119,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     period: extraTabs.period?.(args) ?? emptyTab,
     day: extraTabs.day?.(args) ?? emptyTab,
   }
-  const entries = backlinkEntries(links, hits, objects)
+  const entries = backlinkEntries(links, found?.hits ?? [], found?.absent ?? [], objects)
   const counts: Record<BacklinkTab, number> = {
     tasks: extra.tasks.count,
     period: extra.period.count,
@@ -139,7 +139,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
         note.objectClassId === classIds.tag
           ? translate("tagWall.inlineUses", { name: note.title })
           : translate("backlinks.tabBacklinks"),
-      count: Math.max(distinct, hits.length) + links.length,
+      count: (found?.count ?? 0) + links.length,
     },
     mentions: {
       icon: AtSign,
@@ -157,6 +157,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     backlinks: () => (
       <BacklinkList
         entries={entries}
+        fetchSources={fetchSources}
         filter={filter}
         host={host}
         noteTitle={note.title}

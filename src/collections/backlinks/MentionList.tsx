@@ -36,7 +36,12 @@ export const MentionList = ({
 }: MentionListProps) => {
   const [list, setList] = useState<HTMLElement | null>(null)
   const names = [...new Set(rows.map(mentionedName))]
-  useHitHighlight(list, names, "[data-mention-hit] [data-block-text]", "mention-hit")
+  useHitHighlight(
+    list,
+    names,
+    "[data-mention-hit] [data-block-text], [data-unlinked-mention] [data-hit-name]",
+    "mention-hit",
+  )
   const groups = [...groupBy(rows, row => row.object_id)]
   const outer = groupHitRowsByObject(rows, ancestors)
   const link = (linked: readonly ServerHit[]) => {

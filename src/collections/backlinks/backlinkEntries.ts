@@ -11,6 +11,8 @@ export type BacklinkSort = "recent" | "oldest" | "title"
 export interface BacklinkEntry {
   readonly link?: PropertyBacklink
   readonly hit?: BlockHit
+  /** Of a note whose text isn't on this device: how many of its blocks link here. */
+  readonly absent?: number
   readonly sourceId: string
   readonly classId: string
   readonly title: string
@@ -20,6 +22,7 @@ export interface BacklinkEntry {
 export const backlinkEntries = (
   links: readonly PropertyBacklink[],
   hits: readonly BlockHit[],
+  absent: readonly { readonly id: string; readonly n: number }[],
   objects: OutlineState["objects"],
 ): BacklinkEntry[] => [
   ...links.map(link => ({
@@ -39,12 +42,25 @@ export const backlinkEntries = (
       lastUpdated: hit.block.lastUpdated,
     }
   }),
+  ...absent.map(({ id, n }) => {
+    const source = objects.get(id)
+    return {
+      absent: n,
+      sourceId: id,
+      classId: source?.objectClassId ?? "",
+      title: source?.title ?? "",
+      lastUpdated: source?.lastUpdated ?? 0,
+    }
+  }),
 ]
+
+export const countBacklinks = (entries: readonly BacklinkEntry[]): number =>
+  entries.reduce((sum, { absent = 1 }) => sum + absent, 0)
 
 /** The class with the most entries first. */
 export const countBacklinksByClass = (entries: readonly BacklinkEntry[]): [string, number][] =>
   [...groupBy(entries, ({ classId }) => classId)]
-    .map(([classId, { length }]): [string, number] => [classId, length])
+    .map(([classId, items]): [string, number] => [classId, countBacklinks(items)])
     .sort((a, b) => b[1] - a[1])
 
 const compareEntries = (sort: BacklinkSort, language: Language) => {
@@ -69,6 +85,6 @@ export const groupBacklinks = (
     .sort(compareEntries(sort, language))
   return [...groupBy(shown, ({ sourceId }) => sourceId)].map(([sourceId, items]) => [
     sourceId,
-    [...items.filter(({ link }) => link), ...items.filter(({ hit }) => hit)],
+    [...items.filter(({ link }) => link), ...items.filter(({ link }) => !link)],
   ])
 }

@@ -1,7 +1,11 @@
 import { blockColumns, blockRowFromSql, type HitBlockRow } from "#exchange/rowMappers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
-import { openedBodyArrives, waitForBodies } from "../bodies/bodySubscriptions.ts"
+import {
+  bodyStreamHasSynced,
+  openedBodyArrives,
+  waitForBodies,
+} from "../bodies/bodySubscriptions.ts"
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { takeTurn } from "./requestQueue.ts"
@@ -110,37 +114,56 @@ export const linkingObjects = async ({
 
 const sourceBodies = 50
 
-/** The blocks that link to a target, each with the chain of blocks above it. */
+export interface LinkingBlockRows {
+  readonly rows: HitBlockRow[]
+  /** Linking notes whose text isn't on this device, with the number of their blocks that link. */
+  readonly absent: { readonly id: string; readonly n: number }[]
+}
+
+/**
+ * The blocks that link to a target, each with the chain of blocks above it. The texts of the notes that
+ * were changed last are fetched, and of those that the user is about to see.
+ */
 const backlinkRows = async (
   type: "object" | "block",
   targetIds: readonly string[],
-): Promise<{ rows: HitBlockRow[] }> => {
+  shownSources: readonly string[] = [],
+): Promise<LinkingBlockRows> => {
   const condition = `r.target_type = ? AND r.target_id ${inIds}`
   const params = [type, idList(targetIds)]
   const sources = await takeTurn(() =>
     syncDatabase.getAll<{ id: string }>(
-      `SELECT DISTINCT r.object_id AS id FROM ${liveRefs} WHERE ${condition} LIMIT ?`,
+      `SELECT r.object_id AS id FROM ${liveRefs} WHERE ${condition}
+      GROUP BY r.object_id ORDER BY max(o.updated_at) DESC LIMIT ?`,
       [...params, sourceBodies],
     ),
   )
   const sourceIds = sources.map(({ id }) => id)
-  if (inAnyShell()) subscribeBodiesLater(sourceIds, { retell: true })
-  else await waitForBodies(sourceIds, { extra: true })
+  if (inAnyShell()) subscribeBodiesLater([...shownSources, ...sourceIds], { retell: true })
+  else await Promise.all([waitForBodies(shownSources), waitForBodies(sourceIds, { extra: true })])
 
-  const rows = await takeTurn(() =>
-    syncDatabase.getAll<Record<string, unknown>>(
-      // The path ends a chain at blocks that two devices have put under each other.
-      `WITH RECURSIVE chain (hit, id, depth, path) AS (
-        SELECT DISTINCT r.block_id, r.block_id, 0, r.block_id FROM ${liveRefs} WHERE ${condition}
-        UNION ALL
-        SELECT chain.hit, above.parent_id, chain.depth + 1, chain.path || above.parent_id
-        FROM chain JOIN blocks above ON above.id = chain.id
-        WHERE above.parent_id IS NOT NULL AND instr(chain.path, above.parent_id) = 0
-      )
-      SELECT ${blockColumns.map(name => `b.${name}`)}, chain.hit, chain.depth FROM chain JOIN blocks b ON b.id = chain.id
-      ORDER BY chain.hit, chain.depth`,
-      params,
-    ),
+  const [rows, absent] = await takeTurn(() =>
+    Promise.all([
+      syncDatabase.getAll<Record<string, unknown>>(
+        // The path ends a chain at blocks that two devices have put under each other.
+        `WITH RECURSIVE chain (hit, id, depth, path) AS (
+          SELECT DISTINCT r.block_id, r.block_id, 0, r.block_id FROM ${liveRefs} WHERE ${condition}
+          UNION ALL
+          SELECT chain.hit, above.parent_id, chain.depth + 1, chain.path || above.parent_id
+          FROM chain JOIN blocks above ON above.id = chain.id
+          WHERE above.parent_id IS NOT NULL AND instr(chain.path, above.parent_id) = 0
+        )
+        SELECT ${blockColumns.map(name => `b.${name}`)}, chain.hit, chain.depth FROM chain JOIN blocks b ON b.id = chain.id
+        ORDER BY chain.hit, chain.depth`,
+        params,
+      ),
+      syncDatabase.getAll<{ id: string; n: number }>(
+        `SELECT r.object_id AS id, count(DISTINCT r.block_id) AS n FROM ${liveRefs}
+        WHERE ${condition} AND NOT EXISTS (SELECT 1 FROM blocks b WHERE b.object_id = r.object_id)
+        GROUP BY r.object_id`,
+        params,
+      ),
+    ]),
   )
   return {
     rows: rows.map(row => ({
@@ -148,19 +171,28 @@ const backlinkRows = async (
       hit: row.hit as string,
       depth: row.depth as number,
     })),
+    // A text that is here without any block has lost them a moment ago.
+    absent: absent.filter(({ id }) => !bodyStreamHasSynced(id)),
   }
+}
+
+interface ShownSources {
+  /** Linking notes that the user is about to see. */
+  readonly shownSources?: readonly string[]
 }
 
 /** A tag asks for its child tags as well. */
 export const backlinks = async ({
   objectId,
   alsoIds = [],
-}: {
+  shownSources,
+}: ShownSources & {
   objectId: string
   alsoIds?: readonly string[]
 }) => {
   await openedBodyArrives(objectId)
-  return backlinkRows("object", [objectId, ...alsoIds])
+  return backlinkRows("object", [objectId, ...alsoIds], shownSources)
 }
 
-export const blockBacklinks = ({ blockId }: { blockId: string }) => backlinkRows("block", [blockId])
+export const blockBacklinks = ({ blockId, shownSources }: ShownSources & { blockId: string }) =>
+  backlinkRows("block", [blockId], shownSources)

@@ -62,10 +62,12 @@ export const HitPath = ({ id, objectId, path, part }: HitPathProps) => {
   return (
     <p className="flex gap-2 text-xs/5 text-muted-foreground">
       <span className="min-w-0 truncate">
-        {named.map(({ id, content }, index) => (
-          <Fragment key={id}>
-            {index > 0 && " › "}
-            <InlineContentView content={content} />
+        {named.map(block => (
+          <Fragment key={block.id}>
+            {block !== named[0] && " › "}
+            <span data-hit-name={block.id === id ? "" : undefined}>
+              <InlineContentView content={block.content} />
+            </span>
           </Fragment>
         ))}
       </span>

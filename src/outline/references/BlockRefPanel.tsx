@@ -1,15 +1,15 @@
 /** Who refers to a block, right under its row. */
 import { X } from "lucide-react"
-import { useEffect, useState } from "react"
-import { dataStore } from "#data/store/dataStore.ts"
+import { useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { type BlockHit, groupHits } from "#shared/objectDisplay/groupHits.ts"
+import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+import { AbsentHits } from "./AbsentHits.tsx"
 import { BacklinkHit, BacklinkSource } from "./BacklinkHit.tsx"
-import { keepEditedHits } from "./keepEditedHits.ts"
+import { useLinkingBlocks } from "./useLinkingBlocks.ts"
 
 interface BlockRefPanelProps {
   readonly id: string
@@ -20,11 +20,7 @@ interface BlockRefPanelProps {
   readonly onClose: () => void
 }
 
-const settleMs = 150
 const shownGroups = 10
-
-const blockRefPaneKey = (host: string, blockId: string, hitId: string): string =>
-  `blockref:${host}:${blockId}:${hitId}`
 
 /** The references to this block, among all that stand in the panel. Where it is from is known here. */
 const markOf = (id: string): string => {
@@ -34,27 +30,15 @@ const markOf = (id: string): string => {
 
 export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) => {
   const objects = useOutlineStore(state => state.objects)
-  const dataVersion = useOutlineStore(state => state.dataVersion)
-  const [hits, setHits] = useState<readonly BlockHit[] | null>(null)
   const [isAll, setAll] = useState(false)
-  useEffect(() => {
-    let isWanted = true
-    const timer = setTimeout(async () => {
-      // After a failure the panel stays as it is until the next change.
-      const answer = await dataStore.blockBacklinks({ blockId: id }).catch(() => null)
-      if (!isWanted || !answer) return
-      const next = groupHits(answer.rows)
-      setHits(before =>
-        keepEditedHits(next, before ?? [], ({ block }) => blockRefPaneKey(host, id, block.id)),
-      )
-    }, settleMs)
-    return () => {
-      isWanted = false
-      clearTimeout(timer)
-    }
-  }, [id, host, dataVersion])
-  const groups = [...groupBy(hits ?? [], ({ objectId }) => objectId)]
-  const total = hits?.length || count
+  const panes = `blockref:${host}:${id}:`
+  const { found, fetchSources } = useLinkingBlocks({ blockId: id }, panes)
+  const groups = [
+    ...groupBy(found?.hits ?? [], ({ objectId }) => objectId),
+    ...(found?.absent ?? []).map(({ id, n }): [string, BlockHit[], number] => [id, [], n]),
+  ]
+  const listed = groups.reduce((sum, [, items, absent = 0]) => sum + items.length + absent, 0)
+  const total = listed || count
   return (
     <section
       data-block-ref-panel={id}
@@ -73,12 +57,12 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
           <X aria-hidden className="size-3.5" />
         </IconButton>
       </header>
-      {!hits && <p className="text-muted-foreground">{translate("refs.blockRefsLoading")}</p>}
-      {hits?.length === 0 && (
+      {!found && <p className="text-muted-foreground">{translate("refs.blockRefsLoading")}</p>}
+      {found && groups.length === 0 && (
         <p className="text-muted-foreground">{translate("refs.blockRefsNone")}</p>
       )}
       <div className="grid grid-cols-1 gap-2">
-        {groups.slice(0, isAll ? undefined : shownGroups).map(([source, items]) => {
+        {groups.slice(0, isAll ? undefined : shownGroups).map(([source, items, absent = 0]) => {
           const object = objects.get(source)
           return (
             <article
@@ -90,21 +74,22 @@ export const BlockRefPanel = ({ id, host, count, onClose }: BlockRefPanelProps) 
                 source={source}
                 classId={object?.objectClassId ?? ""}
                 title={object?.title ?? ""}
-                count={items.length}
-                places={translate("refs.places", { v0: items.length })}
+                count={items.length + absent}
+                places={translate("refs.places", { v0: items.length + absent })}
               />
               {items.map((hit, index) => (
                 <BacklinkHit
                   key={hit.block.id}
                   hit={hit}
                   first={index === 0}
-                  pane={blockRefPaneKey(host, id, hit.block.id)}
+                  pane={panes + hit.block.id}
                   labels={{
                     expand: translate("refs.expand"),
                     collapse: translate("refs.collapse"),
                   }}
                 />
               ))}
+              {absent > 0 && <AbsentHits source={source} fetchSources={fetchSources} />}
             </article>
           )
         })}

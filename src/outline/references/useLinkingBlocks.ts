@@ -1,0 +1,67 @@
+/** The blocks that link to a note or to a block, read again shortly after anything was saved. */
+import { useCallback, useEffect, useState } from "react"
+import { dataStore } from "#data/store/dataStore.ts"
+import type { LinkingBlockRows } from "#data/store/linkQueries.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { type BlockHit, groupHits } from "#shared/objectDisplay/groupHits.ts"
+import { keepEditedHits } from "./keepEditedHits.ts"
+
+const settleMs = 150
+
+type LinkTarget =
+  { readonly objectId: string; readonly alsoIds?: readonly string[] } | { readonly blockId: string }
+
+interface LinkingBlocks {
+  readonly hits: readonly BlockHit[]
+  /** Notes whose text isn't on this device yet, with the number of their blocks. */
+  readonly absent: LinkingBlockRows["absent"]
+  /** All blocks, also those that show inside others. */
+  readonly count: number
+}
+
+const read = (target: LinkTarget, shownSources: readonly string[]) =>
+  "blockId" in target
+    ? dataStore.blockBacklinks({ ...target, shownSources })
+    : dataStore.backlinks({ ...target, shownSources })
+
+export const useLinkingBlocks = (
+  target: LinkTarget,
+  /** What the keys of the panes of its hits begin with; the id of the block follows. */
+  panePrefix: string,
+) => {
+  const dataVersion = useOutlineStore(state => state.dataVersion)
+  const [found, setFound] = useState<LinkingBlocks | null>(null)
+  const [shown, setShown] = useState<readonly string[]>([])
+  const key = JSON.stringify(target)
+  useEffect(() => {
+    let isWanted = true
+    const timer = setTimeout(async () => {
+      // After a failure all stays as it is until the next change.
+      const answer = await read(JSON.parse(key) as LinkTarget, shown).catch(() => null)
+      if (!isWanted || !answer) return
+      const { rows, absent } = answer
+      const next = groupHits(rows)
+      const distinct = new Set(rows.map(({ hit }) => hit)).size
+      setFound(before => {
+        const paneOf = ({ block }: BlockHit) => panePrefix + block.id
+        const hits = keepEditedHits(next, before?.hits ?? [], paneOf)
+        const elsewhere = absent.reduce((sum, { n }) => sum + n, 0)
+        return { hits, absent, count: Math.max(distinct, hits.length) + elsewhere }
+      })
+    }, settleMs)
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [key, panePrefix, shown, dataVersion])
+  /** To be told which notes without a text have come into view: it is fetched. */
+  const fetchSources = useCallback(
+    (ids: readonly string[]) =>
+      setShown(before => {
+        const more = ids.filter(id => !before.includes(id))
+        return more.length ? [...before, ...more] : before
+      }),
+    [],
+  )
+  return { found, fetchSources }
+}
