@@ -12,6 +12,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 /** Answers in the place of the server; null lets a request through. */
@@ -98,6 +99,24 @@ describe("before the notes open", () => {
     await page.locator(outline).waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")
     expect(await page.getByLabel("Password", { exact: true }).count()).toBe(0)
+    await device.close()
+  })
+
+  test("a link to a note opens it after the sign-in, which speaks the chosen language", async () => {
+    const { device: other, ids } = await openWithNotes(app, "Follower", [{ title: "Linked" }])
+    await other.close()
+    const device = await app.openDevice(null)
+    await device.addInitScript(() => {
+      localStorage["plenk-os:language"] ??= "zh-TW"
+    })
+    const page = await openPage(device, `/o/${ids.Linked}`)
+    await page.locator("[data-login] button").click()
+    await page.getByLabel("名字").fill("Follower")
+    await page.getByLabel("密碼", { exact: true }).fill("password of Follower")
+    await page.keyboard.press("Enter")
+    await page.locator(outline).getByText("A line").waitFor()
+    await page.waitForTimeout(500)
+    expect(new URL(page.url()).hash).toBe(`#/o/${ids.Linked}`)
     await device.close()
   })
 

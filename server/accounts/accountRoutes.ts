@@ -1,3 +1,4 @@
+import type { IncomingMessage } from "node:http"
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
 import { addressOf } from "../http/clientAddress.ts"
@@ -57,9 +58,11 @@ const pageReply = (body: string, status: number): Reply => ({
   body,
 })
 
-const wantedOf = ({ searchParams }: URL) => ({
-  redirect: safeRedirect(searchParams.get("redirect")),
-  name: searchParams.get("name") ?? "",
+/** What the sign-in page is asked for, by its address or by its form. */
+const wantedOf = (request: IncomingMessage, fields: URLSearchParams) => ({
+  redirect: safeRedirect(fields.get("redirect")),
+  name: fields.get("name") ?? "",
+  language: pickLanguage(languagesOf(request), fields.get("language")),
 })
 
 /** The last operation that the device has from the server. */
@@ -79,19 +82,15 @@ export const accountRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/auth/login",
     open: true,
-    handle: ({ url }) => {
-      const wanted = wantedOf(url)
-      return redirect(signInAddress(wanted.redirect, wanted.name))
-    },
+    handle: ({ request, url }) => redirect(signInAddress(wantedOf(request, url.searchParams))),
   },
   {
     method: "GET",
     path: signInPath,
     open: true,
     handle: async ({ request, url, readAppPage }) => {
-      const language = pickLanguage(languagesOf(request))
       const appPage = await readAppPage()
-      return pageReply(loginPage({ ...wantedOf(url), language, appPage }), 200)
+      return pageReply(loginPage({ ...wantedOf(request, url.searchParams), appPage }), 200)
     },
   },
   {
@@ -100,16 +99,14 @@ export const accountRoutes: readonly Route[] = [
     open: true,
     handle: async ({ request, store, readAppPage }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
-      const target = safeRedirect(fields.get("redirect"))
-      const language = pickLanguage(languagesOf(request))
-      const name = fields.get("name") ?? ""
-      const form = { language, redirect: target, name, appPage: await readAppPage() }
+      const form = { ...wantedOf(request, fields), appPage: await readAppPage() }
+      const { language, name } = form
       const refuse = (problem: LoginProblem): Reply =>
         pageReply(loginPage({ ...form, problem }), statusOf[problem])
       const enter = ({ id }: Account): Reply => {
         const old = sessionOf(request)
         if (old) endSession(store, old)
-        return redirect(target, {
+        return redirect(form.redirect, {
           "Set-Cookie": sessionCookie(request, startSession(store, id)),
         })
       }

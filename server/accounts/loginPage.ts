@@ -78,8 +78,12 @@ interface LoginForm {
 export const signInPath = "/app/sign-in"
 
 /** Below the application's own address, where its service worker will look after the page, too. */
-export const signInAddress = (redirect: string, name: string): string =>
-  `${signInPath}?${new URLSearchParams({ redirect, ...(name && { name }) })}`
+export const signInAddress = ({
+  redirect,
+  name = "",
+  language,
+}: Pick<LoginForm, "redirect" | "name" | "language">): string =>
+  `${signInPath}?${new URLSearchParams({ redirect, language, ...(name && { name }) })}`
 
 const textsIn =
   (language: Language) =>
@@ -150,7 +154,7 @@ export const loginPage = (form: LoginForm): string => {
     textOf("title"),
     textOf("hint"),
     `${problem ? `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(textOf(problem).replace("{name}", () => name.trim()))}</p>` : ""}
-${hidden("redirect", redirect)}
+${hidden("redirect", redirect)}${hidden("language", language)}
 ${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}`)}
 <div class="relative">
 ${field(textOf("password"), `name="password" type="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
@@ -167,12 +171,12 @@ ${button(textOf("submit"))}`,
 export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
   const { language, redirect, name = "", ticket } = form
   const textOf = textsIn(language)
-  const back = signInAddress(redirect, name)
+  const back = signInAddress(form)
   return page(
     form,
     textOf("new_title"),
     textOf("new_hint").replace("{name}", () => name.trim()),
-    `${hidden("redirect", redirect)}${hidden("name", name)}${hidden("ticket", ticket)}
+    `${hidden("redirect", redirect)}${hidden("language", language)}${hidden("name", name)}${hidden("ticket", ticket)}
 ${button(textOf("create"))}
 <a href="${escapeHtml(back)}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
     ' tabindex="-1" autofocus',

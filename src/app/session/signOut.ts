@@ -89,7 +89,11 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
     if (!countLost) setState({ mergeBusy: false })
   }
   const result = await endSession(countLost)
-  if (reload) reloadPage()
+  if (reload) {
+    // Whoever signs in next may be somebody else, who has no such note.
+    history.replaceState(null, "", location.pathname + location.search)
+    reloadPage()
+  }
   return result
 }
 

@@ -1,3 +1,4 @@
+import { readAddress } from "#core/navigation/routes/createRouter.ts"
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
@@ -45,7 +46,8 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     render: () => {
       throw new Error("nothing can be drawn before the task ui-root")
     },
-    currentObjectId: () => objectIdOfPath(router.state.location.pathname),
+    // After a sign-in in this page, the router has yet to hear where it leads.
+    currentObjectId: () => objectIdOfPath(readAddress(location.hash).pathname),
     blocked: null,
   }
   const select = (phases: StartupPhase | readonly StartupPhase[], profile?: StartupProfile) =>

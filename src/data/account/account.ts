@@ -1,4 +1,4 @@
-import { translate } from "#model/i18n/translate.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch, setRequestAccount } from "../api/apiClient.ts"
@@ -121,8 +121,9 @@ export const forgetCachedAccount = (): void => {
 export const isCachedAccountExpired = (now = Date.now()): boolean =>
   cachedAccountCheck(lastAccount.read(), now).kind === "expired"
 
-/** The page that signs in and comes back to the application. */
-export const loginAddress = (): string => "/api/auth/login?redirect=%2Fapp%2F"
+/** The page that signs in, and comes back to what was asked for. */
+export const loginAddress = (): string =>
+  `/api/auth/login?${new URLSearchParams({ redirect: `/app/${location.hash}`, language: currentLanguage() })}`
 
 /** Answers from where on the server has lost the operations that the device knows, if it has. */
 export const signOutRequest = async (lastOp = 0): Promise<unknown> => {
