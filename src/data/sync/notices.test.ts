@@ -19,6 +19,7 @@ test("results of a short while are told together", async () => {
   vi.advanceTimersByTime(1900)
   page.queueUploadResults([
     { ...conflict, objectId: "n" },
+    { ...conflict, id: "c", objectId: "n" },
     { id: "o", table: "objects", status: "applied", renamedTo: "Idea (2)" },
     { id: "x", table: "objects", status: "unchanged" },
   ])
@@ -32,9 +33,24 @@ test("results of a short while are told together", async () => {
 
 test("clashes in several notes lead to none of them", async () => {
   const { deriveUploadFeedback } = await loadPage()
-  const results = ["n", "m"].map(objectId => ({ ...conflict, objectId }))
+  const results = ["n", "m"].map(objectId => ({ ...conflict, id: `in ${objectId}`, objectId }))
   expect(deriveUploadFeedback(results).notices).toEqual([
     { code: "notices.conflict", params: { count: 2 } },
+  ])
+})
+
+test("a line that was typed offline in a merged note is told of once, however long its upload takes", async () => {
+  const page = await loadPage()
+  for (let upload = 0; upload < 50; upload++) {
+    page.queueUploadResults([
+      { id: "b", table: "blocks", status: "redirected", redirectTo: "n" },
+      { id: "b", table: "blocks", status: "redirected", redirectTo: "n" },
+    ])
+    vi.advanceTimersByTime(1000)
+  }
+  vi.advanceTimersByTime(2000)
+  expect(page.noticeStore.getState().items).toMatchObject([
+    { code: "cloud.redirected", objectId: "n" },
   ])
 })
 

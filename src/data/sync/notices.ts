@@ -106,8 +106,14 @@ interface UploadFeedback {
 
 const forObject = (objectId: string | null | undefined) => (objectId ? { objectId } : {})
 
+/** Each row once: a line that was typed offline comes in many uploads, each with a result of its own. */
+const distinctRows = (results: readonly UploadResult[]): readonly UploadResult[] => [
+  ...new Map(results.map(result => [result.id ?? result, result])).values(),
+]
+
 /** One notice for all of a kind; it leads to their note when they share one. */
-const groupNotice = (code: MessageKey, group: readonly UploadResult[]) => {
+const groupNotice = (code: MessageKey, results: readonly UploadResult[]) => {
+  const group = distinctRows(results)
   if (!group.length) return []
   const objects = new Set(group.map(({ objectId }) => objectId))
   const [objectId] = objects
@@ -129,14 +135,18 @@ export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFe
         "notices.conflict",
         results.filter(({ status }) => status === "conflict"),
       ),
-      ...results
-        .filter(({ status }) => status === "redirected")
-        .map(({ redirectTo }) => ({ code: "cloud.redirected" as const, ...forObject(redirectTo) })),
+      ...[
+        ...new Set(
+          results.flatMap(({ status, redirectTo }) =>
+            status === "redirected" ? [redirectTo] : [],
+          ),
+        ),
+      ].map(target => ({ code: "cloud.redirected" as const, ...forObject(target) })),
       ...groupNotice(
         "notices.restored",
         results.filter(({ restored }) => restored),
       ),
-      ...results.flatMap(({ id, renamedTo }) =>
+      ...distinctRows(results).flatMap(({ id, renamedTo }) =>
         renamedTo
           ? [{ code: "cloud.renamed" as const, params: { v0: renamedTo }, ...forObject(id) }]
           : [],
@@ -155,6 +165,11 @@ export const flushUploadResults = (): void => {
   armed = false
   for (const error of errors) showErrorToast(translate(error))
   const at = Date.now()
+  // A long upload tells of the same note again and again.
+  removeNotices(
+    ({ code, objectId, read }) =>
+      !read && notices.some(notice => notice.code === code && notice.objectId === objectId),
+  )
   addNotices(notices.map(notice => ({ ...notice, at })))
 }
 
