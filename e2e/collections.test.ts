@@ -1,10 +1,15 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { defaultDatabaseViews } from "#model/views/databaseDefinition.ts"
 import { collectErrors, openApp, openNote, openReady, outline, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
+
+interface DebuggedPage {
+  readonly __outline: { getState(): Pick<OutlineState, "objects"> }
+}
 
 beforeAll(async () => {
   app = await openApp()
@@ -92,6 +97,37 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await device.close()
 })
 
+test("a new line gets the type of its group, and one that is called like a day leads to that day", async () => {
+  const database = {
+    classIds: [classIds.book, classIds.movie],
+    filters: [],
+    views: [{ ...defaultDatabaseViews[0]!, group: "class" }],
+  }
+  const { device, ids } = await openWithNotes(app, "Collector", [
+    { title: "Emma", classId: classIds.book },
+    { title: "Alien", classId: classIds.movie },
+    { title: "Culture", classId: classIds.database, properties: { database } },
+  ])
+  const page = await openReady(device, `/o/${ids.Culture}`, "[data-row]")
+  const row = page.locator("[data-row]", { hasText: "Alien" })
+  await row.locator("xpath=following::button[normalize-space()='New'][1]").click()
+  await page.keyboard.type("Brazil")
+  await page.keyboard.press("Enter")
+  await page.locator("[data-row]", { hasText: "Brazil" }).waitFor()
+  const classOf = (wanted: string) =>
+    page.evaluate(name => {
+      const { objects } = (globalThis as unknown as DebuggedPage).__outline.getState()
+      return [...objects.values()].find(({ title }) => title === name)?.objectClassId
+    }, wanted)
+  expect(await classOf("Brazil")).toBe(classIds.movie)
+  await page.keyboard.type("2024-05-01")
+  await page.keyboard.press("Enter")
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await page.waitForURL(url => !url.hash.includes(ids.Culture!))
+  expect(await classOf("2024-05-01")).toBe(classIds.dailyNote)
+  await device.close()
+})
+
 test("the search page draws only the names in sight", async () => {
   const notes = Array.from({ length: 300 }, (_, n) => ({ title: `Letter ${n}` }))
   const { device } = await openWithNotes(app, "Writer", notes)
@@ -99,5 +135,25 @@ test("the search page draws only the names in sight", async () => {
   const page = await openReady(device, "/search?q=letter", found)
   await page.locator("[data-search-summary]").getByText("300 by name").waitFor()
   expect(await page.locator(found).count()).toBeLessThan(100)
+  await device.close()
+})
+
+test("links from more notes than are fetched at once are counted, and show as one goes down", async () => {
+  const numbers = Array.from({ length: 75 }, (_, index) => index)
+  const { device, ids } = await openWithNotes(app, "Linker", [
+    { title: "Hub" },
+    ...numbers.map(n => ({ title: `Source ${n}`, lines: [`About ${n}`, { to: "Hub" }] })),
+  ])
+  const page = await openNote(device, ids.Hub)
+  const links = page.locator("[data-backlinks]")
+  await links.locator('[data-count="75"]').waitFor()
+  const more = links.getByRole("button", { name: /more/ })
+  for (let pages = 1; pages < 4; pages++) await more.click()
+  const sources = links.locator("[data-backlink-source]")
+  for (const at of [55, 65, 74]) {
+    await sources.nth(at).scrollIntoViewIfNeeded()
+    await sources.nth(at).locator("[data-backlink] [data-block-text]").first().waitFor()
+  }
+  expect(await sources.count()).toBe(75)
   await device.close()
 })

@@ -21,7 +21,7 @@ import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
 import { openCreated } from "./openCreated.ts"
-import { offerIfThere } from "./viewCommands.ts"
+import { offerIfThere, offerToOpen } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */
 const saveDatabaseViews = (
@@ -58,8 +58,10 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         q={q}
         onQ={setQ}
         onCreate={async (title, group) => {
-          if (offerIfThere(title, openObjectFrom(frame.current))) return
-          await createInDatabase(definition, title, view, group)
+          const open = openObjectFrom(frame.current)
+          if (offerIfThere(title, open)) return
+          const object = await createInDatabase(definition, title, view, group)
+          if (!definition.classIds.includes(object.objectClassId)) offerToOpen(object, open)
         }}
         actions={
           <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>

@@ -19,6 +19,7 @@ import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { databaseNewItemPreset, presetForNewItem } from "../views/newItemPresets.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
+import { newItemClass } from "./viewCommands.ts"
 
 /** Tags don't count: a database may be called like one. */
 const isTaken = (name: string): boolean => {
@@ -57,7 +58,7 @@ export const createDatabase = async (
   return record
 }
 
-/** An object that has the title already is returned as it is. */
+/** An object that has the title already is returned as it is, and so is the note of a day or a period. */
 export const createInDatabase = async (
   definition: DatabaseDefinition,
   title: string,
@@ -66,10 +67,13 @@ export const createInDatabase = async (
 ): Promise<ObjectRecord> => {
   const existing = findNote(title)
   if (existing) return existing
-  const { classId, properties } = databaseNewItemPreset(definition)
-  const object = await findOrCreateTitled(title, classId)
   const { scope, fixed } = databaseScope(definition)
-  const filters = [...fixed, ...(view?.filters ?? [])]
+  const viewFilters = view?.filters ?? []
+  const classId = newItemClass(group ?? {}, scope, viewFilters, definition.classIds[0])
+  const object = await findOrCreateTitled(title, classId)
+  if (object.objectClassId !== classId) return object
+  const properties = databaseNewItemPreset(definition, classId)
+  const filters = [...fixed, ...viewFilters]
   const patch = {
     ...properties,
     ...presetForNewItem(

@@ -6,6 +6,7 @@ import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -24,29 +25,30 @@ const filteredClass = (filters: readonly ViewFilter[]): string | undefined =>
   filters.filter(namesClasses).find(({ values }) => values.length === 1)?.values[0]
 
 export const newItemClass = (
-  { preset }: ViewGroup,
+  { preset }: Pick<ViewGroup, "preset">,
   scope: CollectionScope,
   filters: readonly ViewFilter[],
+  usual: string = classIds.concept,
 ): string =>
   (preset && "classId" in preset ? preset.classId : null) ??
   scope.classId ??
   filteredClass(filters) ??
-  classIds.concept
+  usual
 
-/**
- * Offers to open the object that has the title already, which stays as it is. False when there is none.
- * Whoever enters one title after the other isn't led away from the list.
- */
-export const offerIfThere = (
-  title: string,
-  open: (objectId: string) => void = navigateToObject,
-): boolean => {
-  const existing = findNote(title)
-  if (!existing) return false
-  showToast(translate("notesDb.exists", { name: existing.title }), {
-    action: { label: translate("batchTrash.open"), run: () => open(existing.id) },
+type Open = (objectId: string) => void
+
+/** Whoever enters one title after the other isn't led away from the list. */
+export const offerToOpen = ({ id, title }: ObjectRecord, open: Open = navigateToObject): void => {
+  showToast(translate("notesDb.exists", { name: title }), {
+    action: { label: translate("batchTrash.open"), run: () => open(id) },
   })
-  return true
+}
+
+/** Offers to open the object that has the title already, which stays as it is. False when there is none. */
+export const offerIfThere = (title: string, open?: Open): boolean => {
+  const existing = findNote(title)
+  if (existing) offerToOpen(existing, open)
+  return existing !== undefined
 }
 
 export const createInGroup = async (
@@ -57,7 +59,13 @@ export const createInGroup = async (
   properties: readonly PropertyDefinition[],
 ): Promise<void> => {
   if (offerIfThere(title)) return
-  const object = await findOrCreateTitled(title, newItemClass(group, scope, filters))
+  const classId = newItemClass(group, scope, filters)
+  const object = await findOrCreateTitled(title, classId)
+  // The title is a day or a period, whose note is no part of the group.
+  if (object.objectClassId !== classId) {
+    offerToOpen(object)
+    return
+  }
   const patch = presetForNewItem(object, group.preset, scope, filters, properties)
   if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })
 }

@@ -44,11 +44,10 @@ export const presetForNewItem = (
 }
 
 /** For an object made in a database from elsewhere, without a view. */
-export const databaseNewItemPreset = ({
-  classIds,
-  filters,
-}: DatabaseDefinition): { classId: string; properties: ObjectProperties } => {
-  const classId = classIds[0]!
+export const databaseNewItemPreset = (
+  { filters }: DatabaseDefinition,
+  classId: string,
+): ObjectProperties => {
   const labels = labelProperties(classId)
   const wanted = equalities(filters)
   const tags = new Set(wanted.flatMap(filter => (filter.field === "tag" ? idsOf(filter) : [])))
@@ -59,5 +58,5 @@ export const databaseNewItemPreset = ({
     if (!value || !property || property.multiple) continue
     if (property.options?.some(({ id }) => id === value)) properties[property.id] = [value]
   }
-  return { classId, properties }
+  return properties
 }

@@ -33,6 +33,14 @@ test("a name leads to a note, a day, a period or a new note", async () => {
   expect(classOf("2025", classIds.period)).toBe(classIds.period)
   const quarter = await data.findOrCreateTitled("q2402", classIds.period)
   expect(quarter).toMatchObject({ title: "Q2402", properties: { period: "Q2402" } })
+  const day = await data.findOrCreateTitled(" 2024-05-02 ", classIds.book)
+  expect(day).toMatchObject({
+    objectClassId: classIds.dailyNote,
+    properties: { date: "2024-05-02" },
+  })
+  await expect(data.findOrCreateTitled("Trip", classIds.dailyNote)).rejects.toMatchObject({
+    issue: { code: "errors.notDay" },
+  })
   await expect(data.findOrCreateTitled("Plan", classIds.period)).rejects.toMatchObject({
     issue: { code: "errors.notPeriod" },
   })

@@ -20,21 +20,22 @@ import { normalizeTitle, titleKey, uniqueTitle } from "#model/titles/titleKeys.t
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
-import { dailyNoteIdNow, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
+import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
 import { findNote, liveObjects, loadedObject } from "./findObjects.ts"
 
+/** A title that is a day or a period leads to the note of that time, whatever the class. */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
 ): Promise<ObjectRecord> => {
-  if (classId === classIds.period) {
-    const period = parsePeriodKey(title, { year: true })
-    const note = period && loadedObject(await ensurePeriodNote(period))
-    if (!note) throw new AppError("errors.notPeriod")
-    return note
-  }
-  const found = findNote(title)
+  const period = parsePeriodKey(title, { year: classId === classIds.period })
+  if (classId === classIds.period && !period) throw new AppError("errors.notPeriod")
+  const found = classId === classIds.period ? undefined : findNote(title)
   if (found) return found
+  if (period) return loadedObject(await ensurePeriodNote(period))!
+  const day = title.trim()
+  if (isDayString(day)) return loadedObject(await ensureDailyNote(day))!
+  if (classId === classIds.dailyNote) throw new AppError("errors.notDay")
   const record = newObjectRecord(title, classId)
   await persistNewObject(record)
   return record

@@ -17,6 +17,7 @@ export const errorsTexts = {
     "這個名字屬於多個筆記，請選擇其中一個",
     "Several notes share this name; choose one of them",
   ],
+  "errors.notDay": ["这不是一个日期", "這不是一個日期", "This is not a date"],
   "errors.notPeriod": ["这不是一个时间段", "這不是一個時間段", "This is not a period"],
   "errors.classInUse": [
     "这个类型还有笔记在使用",
