@@ -23,5 +23,6 @@ test("as a database, the types that a query names become its source", () => {
     views: [{ id: "all", layout: "list", filters: [], sorts, group: "none" }],
   })
   const gone = querySpecToDatabase({ ...query, filters: [classFilter("deleted")] })
-  expect(gone.classIds).toEqual(listedClassIds())
+  const allButTasks = listedClassIds().filter(id => id !== classIds.task)
+  expect(gone.classIds).toEqual(allButTasks)
 })

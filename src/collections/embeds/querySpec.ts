@@ -1,4 +1,5 @@
 /** The query of a block: a view of all notes that lives in the note itself. */
+import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
 import {
   type DatabaseView,
@@ -43,10 +44,12 @@ export const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView
 /** The database that shows the same. */
 export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
   const listed = listedClassIds()
+  // Tasks show only in a query that names them.
+  const unnamed = listed.filter(id => notesPageOf(id) === "listed")
   const named = spec.filters.find(namesClasses)
   const classIds = named?.values.filter(id => listed.includes(id)) ?? []
   return {
-    classIds: classIds.length ? classIds : listed,
+    classIds: classIds.length ? classIds : unnamed,
     filters: spec.filters.filter(filter => filter !== named),
     views: [{ ...viewOfQuery(spec), id: "all" }],
   }

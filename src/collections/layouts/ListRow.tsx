@@ -12,6 +12,7 @@ import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { OpenRightButton } from "./OpenRightButton.tsx"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
 import { useRowOpening } from "./TableRow.tsx"
@@ -56,7 +57,7 @@ export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRo
         objectId={id}
         className="min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"
       >
-        {title}
+        <PathTitle title={title} />
       </ObjectLink>
       <OfflineUncachedMark objectId={id} />
       <span className="min-w-0 flex-1 shrink-[999] truncate text-muted-foreground">

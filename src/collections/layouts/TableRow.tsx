@@ -22,6 +22,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
 import { OpenRightButton } from "./OpenRightButton.tsx"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
@@ -133,8 +134,9 @@ const Cell = ({ column, ...props }: CellProps & { readonly column: string }): Re
 export const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
   readOnly
     ? {
-        onClick: (event: React.MouseEvent) => {
-          if (!(event.target as Element).closest("a, button")) openObjectFromEvent(object.id, event)
+        onClick: (event: React.MouseEvent<HTMLElement>) => {
+          if ((event.target as Element).closest("a, button")) return
+          openObjectFromEvent(object.id, event, event.currentTarget)
         },
       }
     : {}
@@ -164,7 +166,7 @@ export const TableRow = memo(
               objectId={object.id}
               className="min-w-0 truncate font-medium underline-offset-4 hover:underline touch:min-w-11 touch:py-3"
             >
-              {object.title}
+              <PathTitle title={object.title} />
             </ObjectLink>
             <OfflineUncachedMark objectId={object.id} />
             {description && (

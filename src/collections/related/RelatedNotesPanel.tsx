@@ -39,12 +39,9 @@ const unrelatedClasses: Readonly<Record<string, MessageKey>> = {
   [classIds.template]: "related.naTemplate",
 }
 
-const whyNone = (note: ObjectRecord | undefined): MessageKey => {
-  if (!note) return "related.naOther"
-  return isLive(note)
-    ? (unrelatedClasses[note.objectClassId] ?? "related.naOther")
-    : "related.naTrash"
-}
+/** What the server answers may be older than the note's way to the trash, or back. */
+const whyNone = (note: ObjectRecord | undefined): MessageKey | undefined =>
+  note && (isLive(note) ? unrelatedClasses[note.objectClassId] : "related.naTrash")
 
 interface RelatedRowProps {
   readonly item: RelatedItem
@@ -96,19 +93,23 @@ export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) =
   const { shown, loading } = useStateStore(relatedPanelStore, state => state)
   const objects = useOutlineStore(state => state.objects)
   const note = objects.get(objectId)
-  useEffect(() => requestWhereMissing(objectId), [objectId])
+  const reason = whyNone(note)
+  useEffect(() => {
+    if (!reason) requestWhereMissing(objectId)
+  }, [objectId, reason])
 
   const message = (key: MessageKey) => (
     <p className="px-4 py-3 text-muted-foreground">{translate(key)}</p>
   )
   const own = shown?.objectId === objectId ? shown : null
   const body = () => {
+    if (reason) return message(reason)
     if (!own || (!own.answer && loading)) return message("related.loading")
     if (!own.answer) return message(problems[own.problem ?? "failed"])
     const { status, items } = own.answer
     if (status === "pending") return message("related.pending")
     if (status === "too_short") return message("related.tooShort")
-    if (status === "not_applicable") return message(whyNone(note))
+    if (status === "not_applicable") return message("related.naOther")
     const rows = items.flatMap(item => {
       const other = objects.get(item.objectId)
       return other && other.id !== objectId && isLive(other) ? [{ item, other }] : []
@@ -129,7 +130,7 @@ export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) =
   }
   return (
     <div data-related-notes="" className="min-h-0 flex-1 overflow-y-auto text-sm">
-      {own?.answer && own.problem && (
+      {!reason && own?.answer && own.problem && (
         <p role="status" className="px-4 pt-3 text-compact text-muted-foreground">
           {translate(staleProblems[own.problem])}
         </p>

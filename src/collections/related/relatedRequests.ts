@@ -51,6 +51,9 @@ const requestRelatedNotes = async (objectId: string): Promise<void> => {
 export const requestWhereMissing = (objectId: string): void => {
   const { asked, shown } = relatedPanelStore.getState()
   const isMissing =
-    shown?.objectId === objectId && (shown.problem || shown.answer?.status === "pending")
+    shown?.objectId === objectId &&
+    (shown.problem ||
+      shown.answer?.status === "pending" ||
+      shown.answer?.status === "not_applicable")
   if (asked !== objectId || isMissing) void requestRelatedNotes(objectId)
 }

@@ -112,7 +112,12 @@ export const SearchPage = () => {
     query,
     cards.map(({ object }) => object.id),
   )
-  useHitHighlight(list, [query], "[data-search-hit] [data-block-text]", "search-hit")
+  useHitHighlight(
+    list,
+    [query],
+    "[data-search-hit] [data-block-text], [data-search-page-block] [data-hit-name]",
+    "search-hit",
+  )
 
   const summary = () => {
     if (isLoading) return translate("searchPage.searching")

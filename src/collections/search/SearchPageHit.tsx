@@ -1,11 +1,10 @@
-import { Fragment } from "react"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
-import { partLabel } from "#outline/pane/PartLabels.tsx"
+import { HitPath } from "#outline/references/BacklinkHit.tsx"
 import type { HitRow } from "#shared/objectDisplay/groupHits.ts"
 
 interface SearchPageHitProps {
@@ -24,17 +23,7 @@ export const SearchPageHit = ({ hit: { row, path }, first }: SearchPageHitProps)
       data-search-page-block={id}
       className={first ? "" : "mt-1 border-t border-dashed border-border pt-1"}
     >
-      {(path.length > 0 || part !== "notes") && (
-        <p className="truncate text-xs text-muted-foreground">
-          {path.map(({ id: ancestorId, content }, index) => (
-            <Fragment key={ancestorId}>
-              {index > 0 && " › "}
-              <InlineContentView content={content} />
-            </Fragment>
-          ))}
-          {part !== "notes" && <span data-search-part=""> · {partLabel(part)}</span>}
-        </p>
-      )}
+      <HitPath id={id} objectId={objectId} path={path} part={part} />
       <div data-search-hit="">
         {/* The note may take a while to come; what was found can be read at once. */}
         {!tree && (

@@ -18,17 +18,32 @@ interface PreviewLine {
 const linesOfNote = 4
 const keptNotes = 1500
 const batchMs = 16
+const firstRetryMs = 5000
+const longestRetryMs = 300_000
 
 interface Previews {
   /** By the id of the note. */
   readonly lines: ReadonlyMap<string, readonly PreviewLine[]>
+  /** Grows when cards that got no answer shall ask again. */
+  readonly round: number
 }
 
-const previewStore = createStateStore<Previews>({ lines: new Map() })
+const previewStore = createStateStore<Previews>({ lines: new Map(), round: 0 })
 
 /** The version that was asked for last, by the id of the note. */
 const asked = new Map<string, number>()
 let waiting = new Set<string>()
+let retryMs = firstRetryMs
+let retryTimer: ReturnType<typeof setTimeout> | undefined
+
+const askAgainLater = (): void => {
+  if (retryTimer) return
+  retryTimer = setTimeout(() => {
+    retryTimer = undefined
+    previewStore.setState(({ round }) => ({ round: round + 1 }))
+  }, retryMs)
+  retryMs = Math.min(2 * retryMs, longestRetryMs)
+}
 
 const readLines = (value: unknown): PreviewLine[] | null =>
   Array.isArray(value)
@@ -41,10 +56,12 @@ const ask = async (): Promise<void> => {
   const answer = await dataStore
     .notePreviews({ objectIds: ids, max: linesOfNote })
     .catch(() => ({ previews: {} as Readonly<Record<string, unknown>> }))
+  if (ids.some(id => readLines(answer.previews[id]))) retryMs = firstRetryMs
+  else askAgainLater()
   const lines = new Map(previewStore.getState().lines)
   for (const id of ids) {
     const read = readLines(answer.previews[id])
-    // What can't be told now is asked again by the next card.
+    // What can't be told now is asked again.
     if (!read) asked.delete(id)
     else {
       lines.delete(id)
@@ -89,9 +106,10 @@ export const useNotePreview = (
   )
   const own = useMemo(() => (tree ? linesOfTree(tree) : []), [tree])
   const isAsked = enabled && !own.length
+  const round = useStateStore(previewStore, state => state.round)
   useEffect(() => {
     if (isAsked) request(objectId, lastUpdated)
-  }, [objectId, lastUpdated, isAsked])
+  }, [objectId, lastUpdated, isAsked, round])
   const sent = useStateStore(previewStore, ({ lines }) => lines.get(objectId))
   return isAsked ? sent : enabled ? own : undefined
 }

@@ -49,11 +49,15 @@ export const openObjectFrom = (element: Element | null): ((objectId: string) => 
   return objectId => openInPanel(objectId, null, "current")
 }
 
-/** For rows and buttons that stand for a note without being a link. */
-export const openObjectFromEvent = (objectId: string, event?: ClickKeys | null): void => {
+/** For rows and buttons that stand for a note without being a link, at the element if it is given. */
+export const openObjectFromEvent = (
+  objectId: string,
+  event?: ClickKeys | null,
+  element: Element | null = null,
+): void => {
   if (event && isNewTabGesture(event)) openObjectInBackgroundTab(objectId)
   else if (event?.shiftKey) openInPanel(objectId)
-  else navigateToObject(objectId)
+  else openObjectFrom(element)(objectId)
 }
 
 /** From within the panel, which on a phone hides the note that was opened. */
