@@ -3,10 +3,13 @@ import { firstSyncOverlayPhase, firstSyncStore } from "../sync/firstSync.ts"
 import { type SyncDatabase, setDatabaseFactory } from "../sync/syncDatabase.ts"
 import { startConnectAndBusyWatch } from "./busyWatch.ts"
 
-test("a database that doesn't answer for a second during a download is told of", async () => {
+test("a database that doesn't answer for a second while many changes arrive is told of", async () => {
   vi.useFakeTimers()
   const status = { connected: true, connecting: false, downloading: true }
-  const large = { ...status, downloadProgress: { downloadedOperations: 10, totalOperations: 9000 } }
+  const receiving = (totalOperations: number) => ({
+    ...status,
+    downloadProgress: { downloadedOperations: 10, totalOperations },
+  })
   let answer = () => {}
   let listener: ((status: object) => void) | undefined
   const database = {
@@ -29,8 +32,11 @@ test("a database that doesn't answer for a second during a download is told of",
   await vi.advanceTimersByTimeAsync(1000)
   expect(firstSyncStore.getState().reason).toBeNull()
   await vi.advanceTimersByTimeAsync(1200)
+  listener!(receiving(57))
+  expect(firstSyncStore.getState().reason).toBeNull()
+  listener!(receiving(2000))
   expect(firstSyncStore.getState().reason).toBe("busy")
-  listener!(large)
+  listener!(receiving(9000))
   expect(firstSyncStore.getState()).toMatchObject({ reason: "resync", done: 10, total: 9000 })
   answer()
   await vi.advanceTimersByTimeAsync(0)

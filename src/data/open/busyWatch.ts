@@ -8,12 +8,15 @@ import { largeDownloadProgress } from "../sync/syncStatusStore.ts"
 
 const intervalMs = 1000
 const busyAfterMs = 1000
+/** With fewer on their way it is the machine that is slow, and whoever writes can go on. */
+const manyChanges = 1000
 
 let isWatching = false
 let isProbing = false
 let hasSynced = false
 /** Set while the database counts as busy. */
 let stopShowing: (() => void) | null = null
+let isCovering = false
 
 export const startConnectAndBusyWatch = (): void => {
   connectOnce()
@@ -42,24 +45,29 @@ const probe = async (): Promise<void> => {
 
 const markBusy = (): void => {
   if (stopShowing) return
-  const progress = largeDownloadProgress(syncDatabase.currentStatus)
-  diagLine("db-busy", { big: progress?.total ?? 0 })
-  beginFirstSync(progress ? "resync" : "busy", Date.now(), progress ?? {})
   stopShowing = syncDatabase.registerListener({ statusChanged: showStatus })
+  showStatus(syncDatabase.currentStatus)
 }
 
 const showStatus = (status: SyncStatus): void => {
-  const { reason } = firstSyncStore.getState()
-  if (reason === "busy" && largeDownloadProgress(status)) {
+  const { downloadProgress } = status
+  const progress = largeDownloadProgress(status)
+  if (!isCovering) {
+    if (!downloadProgress || downloadProgress.totalOperations < manyChanges) return
+    isCovering = true
+    diagLine("db-busy", { big: progress?.total ?? 0 })
+    beginFirstSync(progress ? "resync" : "busy", Date.now(), progress ?? {})
+  } else if (progress && firstSyncStore.getState().reason === "busy") {
     firstSyncStore.setState({ reason: "resync" })
   }
   updateFirstSync(status)
 }
 
 const markFree = (): void => {
-  if (!stopShowing) return
-  diagLine("db-free")
-  stopShowing()
+  stopShowing?.()
   stopShowing = null
+  if (!isCovering) return
+  isCovering = false
+  diagLine("db-free")
   endFirstSync()
 }
