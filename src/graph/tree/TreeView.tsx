@@ -116,7 +116,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const [isFocused, setFocused] = useState(false)
   const [refit, setRefit] = useState(0)
   const [section, setSection] = useState<HTMLElement | null>(null)
-  const { fullscreen, enter, exit } = useFullscreen(section)
+  const { fullscreen, enter, exit } = useFullscreen()
   const svg = useRef<SVGSVGElement>(null)
   const selected = shown && path.length ? resolveTreeSelection(shown, path) : null
 

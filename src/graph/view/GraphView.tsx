@@ -116,7 +116,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const scope = center === undefined ? "global" : "local"
   const isGlobal = scope === "global"
   const [section, setSection] = useState<HTMLElement | null>(null)
-  const { fullscreen, enter, exit } = useFullscreen(section)
+  const { fullscreen, enter, exit } = useFullscreen()
   const [depth, setDepth] = useState(1)
   const filters = usePref(graphFiltersPref, value => value[scope])
   const { connections, ready, error, retry } = useGraphConnections()

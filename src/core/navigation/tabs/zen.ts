@@ -2,7 +2,7 @@
 import { useEffect } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside } from "#shared/lib/overlays.ts"
+import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import type { RouterState } from "../routes/createRouter.ts"
 import { getRouter } from "../routes/router.ts"
 import type { Side } from "./focusSide.ts"
@@ -28,17 +28,18 @@ const keyboard = (): KeyboardLock | undefined =>
 
 const isFullscreen = () => document.fullscreenElement === document.documentElement
 
-/** With Escape locked, one press leaves zen mode and not just the full screen. */
-const fillScreen = async () => {
+/** With Escape locked, one press leaves what fills the screen and not just the full screen. */
+export const fillScreen = async () => {
   try {
     await document.documentElement.requestFullscreen()
     await keyboard()?.lock?.(["Escape"])
   } catch {
-    // Zen mode works in the window as well.
+    // The window will do as well.
   }
 }
 
-const leaveFullscreen = () => {
+export const leaveFullscreen = (): void => {
+  keyboard()?.unlock?.()
   if (isFullscreen()) document.exitFullscreen().catch(() => {})
 }
 
@@ -53,7 +54,6 @@ export const enterZen = (side: Side = "main"): void => {
 export const leaveZen = (): void => {
   zenStore.setState({ on: false })
   ownsFullscreen = false
-  keyboard()?.unlock?.()
   leaveFullscreen()
 }
 
@@ -65,7 +65,7 @@ const followFullscreen = () => {
   const { on } = zenStore.getState()
   if (isFullscreen()) {
     ownsFullscreen = on
-    if (!on) leaveFullscreen()
+    if (!on && !isOverlayOpen(["visualizationFullscreen"])) leaveFullscreen()
   } else if (ownsFullscreen && !document.fullscreenElement) {
     leaveZen()
   }
