@@ -26,6 +26,7 @@ import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
 import { RouteScreen } from "./RouteScreen.tsx"
 import { holdRowsInSight } from "./rowsInSight.ts"
+import { SkipLink } from "./SkipLink.tsx"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
 import { MainTabFollower } from "./tabs/MainTabFollower.tsx"
 import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
@@ -118,6 +119,7 @@ export const AppShell = () => {
   return (
     <>
       <DocumentTitle />
+      <SkipLink />
       <div
         data-slot="sidebar-wrapper"
         inert={isMerging || isDrawing}

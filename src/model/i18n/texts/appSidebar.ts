@@ -1,6 +1,7 @@
 import type { TextTable } from "../textRow.ts"
 
 export const appSidebarTexts = {
+  "appSidebar.skipToText": ["跳到正文", "跳到正文", "Skip to the text"],
   "appSidebar.trash": ["回收站", "垃圾桶", "Trash"],
   "appSidebar.tasks": ["任务", "任務", "Tasks"],
   "appSidebar.globalGraph": ["全局图谱", "全域圖譜", "Graph"],
