@@ -196,15 +196,11 @@ test("a path and a day read as such until they are edited, without moving", asyn
 test("a part is begun with a press, and its drawer stays closed once closed", async () => {
   const { device, ids } = await openWithNotes(app, "Parts", notes)
   const page = await openNote(device, ids.Gardening)
-  // The whole drawer has room, so that the page needn't scroll under the second press.
-  await page.setViewportSize({ width: 1280, height: 1100 })
   const errors = collectErrors(page)
-  await page.getByRole("button", { name: "Start writing agency" }).click()
+  // The second press is for none of what stands there by then.
+  await page.getByRole("button", { name: "Start writing agency" }).dblclick({ delay: 60 })
+  // The part comes with headings, and the caret stands on the first line under them.
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
-  // Those who press twice meet the open drawer.
-  await page.getByRole("button", { name: "Collapse agency" }).dispatchEvent("click", { detail: 2 })
-  // The part comes with headings to write under.
-  await page.keyboard.press("ArrowDown")
   await page.keyboard.type("Water the")
   // The caret goes along into the zoom and out of it.
   await page.keyboard.press("Control+Alt+.")

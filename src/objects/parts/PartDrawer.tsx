@@ -1,6 +1,6 @@
 /** The parts of a note besides its notes, in drawers above and below them. */
 import { ChevronRight, Plus } from "lucide-react"
-import { type MouseEvent, type ReactNode, useMemo } from "react"
+import { type MouseEvent as ReactMouseEvent, type ReactNode, useId, useMemo } from "react"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { partSkeleton } from "#data/rows/definitionStores.ts"
@@ -66,6 +66,37 @@ const PartSummary = ({ tree }: { readonly tree: BlockTree | undefined }) => {
   ))
 }
 
+/** What the part is for, as long as it doesn't show it itself. */
+const PartHint = ({
+  id,
+  part,
+}: {
+  readonly id: string
+  readonly part: PartDrawerProps["part"]
+}) => (
+  <span id={id} className="min-w-0 truncate text-muted-foreground">
+    {translate(`parts.${part}Hint`)}
+  </span>
+)
+
+const doublePress = { withinMs: 500, withinPx: 8 }
+
+/** It would meet the line that has moved under the pointer. */
+const ignoreSecondPress = ({ clientX, clientY, detail }: ReactMouseEvent): void => {
+  // By a key.
+  if (detail === 0) return
+  const ignore = (event: MouseEvent) => {
+    const distance = Math.hypot(event.clientX - clientX, event.clientY - clientY)
+    if (distance > doublePress.withinPx) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const signal = AbortSignal.timeout(doublePress.withinMs)
+  for (const type of ["pointerdown", "mousedown", "click", "dblclick"] as const) {
+    addEventListener(type, ignore, { capture: true, signal })
+  }
+}
+
 interface PartDrawerProps {
   /** The pane that the page is shown in. */
   readonly host: string
@@ -93,10 +124,12 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
   const drawers = useStateStore(partDrawerState, state => state)
   const agencyCollapsed = useStateStore(editorPrefsStore, prefs => prefs.agencyCollapsed)
   const layout = useNoteLayout(objectId)
+  const hintId = useId()
   usePartDrawerMount(key)
 
   const label = partLabel(part)
   const Icon = partIcons[part]
+  const hint = !isWritten && <PartHint id={hintId} part={part} />
   if (!isWritten && !drawers.started.has(key) && !hasCaret) {
     if (layout === "document") return null
     return (
@@ -104,37 +137,39 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
         <button
           type="button"
           aria-label={translate("parts.start", { v0: label })}
+          aria-describedby={hintId}
           className="part-button"
-          onClick={event => void openPartAndEdit(host, objectId, part, event.currentTarget)}
+          onClick={event => {
+            ignoreSecondPress(event)
+            void openPartAndEdit(host, objectId, part, event.currentTarget)
+          }}
         >
           <span className="part-name">
             <Plus aria-hidden />
             <Icon aria-hidden />
             {label}
+            {hint}
           </span>
         </button>
       </div>
     )
   }
   const isOpen = !isPartCollapsed(drawers, agencyCollapsed, key, part)
-  /** By a double click on the start button, which stood here a moment ago. */
-  const isPressedAgain = ({ detail }: MouseEvent) => detail > 1 && isOpen && hasCaret
   return (
     <section aria-label={label} data-part-drawer={part} data-surface="" className="part-drawer">
       <button
         type="button"
         aria-expanded={isOpen}
         aria-label={translate(isOpen ? "parts.collapse" : "parts.expand", { v0: label })}
+        aria-describedby={isWritten ? undefined : hintId}
         className="part-button"
-        onMouseDown={event => isPressedAgain(event) && event.preventDefault()}
-        onClick={event => {
-          if (!isPressedAgain(event)) togglePartDrawer(host, objectId, part, !isOpen)
-        }}
+        onClick={() => togglePartDrawer(host, objectId, part, !isOpen)}
       >
-        <span className="part-name font-medium">
+        <span className="part-name">
           <ChevronRight aria-hidden />
           <Icon aria-hidden />
-          {label}
+          <span className="font-medium">{label}</span>
+          {hint}
         </span>
         {!isOpen && <PartSummary tree={tree} />}
       </button>

@@ -10,6 +10,7 @@ import { firstLineOf } from "#model/ops/blockContent.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { partLabel } from "../pane/PartLabels.tsx"
 import { rowElement } from "../selection/rowElements.ts"
@@ -33,6 +34,13 @@ export const whenPaneShows = (
   else if (frames > 0) {
     requestAnimationFrame(() => whenPaneShows(pane, objectId, action, giveUp, frames - 1))
   } else giveUp()
+}
+
+const isInSight = (row: Element): boolean => {
+  const page = scrollParentOf(row)?.getBoundingClientRect()
+  const { top } = row.getBoundingClientRect()
+  // At the foot a line is hard to write on, and may lie under the toolbar.
+  return !page || (top >= page.top && top < page.top + page.height * 0.8)
 }
 
 /** The pane that shows the part below the given one, or null when the note has gone from there. */
@@ -82,7 +90,9 @@ export const openPartAndEdit = async (
       else setEditing(editing)
       requestAnimationFrame(() => {
         flushSync(() => drawRow(partPane, first))
-        rowElement(partPane, first)?.scrollIntoView({ block: "center" })
+        const row = rowElement(partPane, first)
+        // What is in sight never moves under the hand.
+        if (row && !isInSight(row)) row.scrollIntoView({ block: "center" })
       })
     }
     whenPaneShows(partPane, objectId, edit, giveUpCaret)
