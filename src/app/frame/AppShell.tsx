@@ -10,6 +10,7 @@ import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
@@ -113,6 +114,7 @@ export const AppShell = () => {
   useZenFullscreen()
   useEffect(holdRowsInSight, [])
   useEffect(keepCaretUnderPanel, [])
+  useEffect(keepLineSteady, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
   useEffect(sendPinchAsWheel, [])

@@ -12,6 +12,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { joinTitlePath, titlePathKey, titlePathSteps } from "#model/titles/titlePaths.ts"
+import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { openAndWrite } from "../page/openAndWrite.ts"
@@ -47,6 +48,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   const start = async (button: Element) => {
     setIsCreating(true)
+    awaitLineAt(button)
     const creation = findOrCreateAt(title)
     const typed = writeOrKeep(title, async () => (await creation).id)
     const leaveCaret = expectCaret(button, typed)

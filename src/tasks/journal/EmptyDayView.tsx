@@ -10,6 +10,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { DayCards } from "#objects/page/PageSlots.tsx"
 import { StartWriting } from "#objects/page/StartWriting.tsx"
 import { addToDraft, writeOrKeep } from "#objects/page/writingDrafts.ts"
+import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 import { DayHeading } from "./DayHeading.tsx"
 
 interface EmptyDayViewProps {
@@ -24,6 +25,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
 
   const start = async (button: HTMLElement) => {
     setIsCreating(true)
+    awaitLineAt(button)
     const creation = ensureDailyNote(date)
     const giveUpCaret = expectCaret(
       button,

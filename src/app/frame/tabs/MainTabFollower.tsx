@@ -11,6 +11,7 @@ import {
   saveTabPosition,
 } from "#core/navigation/tabs/mainTabs.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { keepScrollPosition } from "../scrollPosition.ts"
 import { useLocationHref } from "../useLocationHref.ts"
@@ -27,8 +28,9 @@ const useScrollPosition = (): void => {
   const isShown = useOutlineStore(state => !tab?.objectId || tab.objectId === state.objectId)
   const key = tab && tab.href === href && isShown ? mainTabPositionKey(tab) : null
   useLayoutEffect(() => {
-    const container = document.querySelector(attributeSelector("scroll"))
+    const container = document.querySelector<HTMLElement>(attributeSelector("scroll"))
     if (!key || !container) return
+    forgetRoom(container)
     // The link says where to scroll, not an earlier visit.
     const showsBlock = isBlockHref(href)
     if (showsBlock) container.scrollTop = 0

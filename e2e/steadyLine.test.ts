@@ -1,0 +1,109 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { taskDateProperty } from "#model/objects/builtinProperties.ts"
+import { spacesOfUser } from "../server/accounts/accounts.ts"
+import { openApp, openReady, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { drawPicture } from "./mediaFiles.ts"
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const dayOf = (ms: number): string =>
+  new Date(ms).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
+
+/** Where the line that is written in stands in the window. */
+const lineTop = (page: Page): Promise<number> =>
+  page
+    .locator(`${outline} [contenteditable]:focus`)
+    .evaluate(line => line.getBoundingClientRect().top)
+
+test("the line that is written in never moves, whatever comes or goes above it", async () => {
+  const device = await app.openDevice("Still", { viewport: { width: 1280, height: 720 } })
+  const { store } = app.server
+  const [spaceId = ""] = spacesOfUser(
+    store!,
+    store!.db.prepare("SELECT id FROM users WHERE display_name = 'Still'").pluck().get() as string,
+  )
+  /** As another device of the same person does. */
+  const add = (table: "objects" | "blocks", row: Record<string, unknown>) => {
+    const now = new Date().toISOString()
+    const stamps = { version: store!.nextVersion(spaceId), created_at: now, updated_at: now }
+    store!.writeRow(table, { id: crypto.randomUUID(), space_id: spaceId, ...stamps, ...row })
+  }
+
+  // Many keep their properties in sight.
+  const page = await openReady(device)
+  await page.getByRole("button", { name: "Expand properties" }).click()
+
+  const tomorrow = dayOf(Date.now() + 86_400_000)
+  await page.evaluate(day => {
+    location.hash = `#/journal/${day}`
+  }, tomorrow)
+  const start = page.getByRole("button", { name: "Start writing" })
+  const { y } = (await start.boundingBox())!
+  await start.click()
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await page.keyboard.type("Pack")
+  expect(Math.abs((await lineTop(page)) - y)).toBeLessThan(16)
+
+  await page.evaluate(() => {
+    location.hash = "#/journal"
+  })
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.type("First words")
+  await waitUntilSaved(page)
+  const top = await lineTop(page)
+  const noteId = await page
+    .locator("[data-outline]")
+    .first()
+    .evaluate(() => {
+      const { __outline } = globalThis as unknown as {
+        __outline: { getState(): { objectId: string } }
+      }
+      return __outline.getState().objectId
+    })
+  const changes: Record<string, () => Promise<void>> = {
+    "the first task of the day": async () => {
+      const properties = JSON.stringify({ [taskDateProperty.id]: dayOf(Date.now()) })
+      add("objects", { title: "Buy milk", class_id: classIds.task, properties })
+      await page.getByText("Today’s tasks").waitFor()
+    },
+    "a new note": async () => {
+      for (const title of [
+        "The delta of the river",
+        "Gardening in the shade",
+        "Letters to a friend",
+      ]) {
+        add("objects", { title, class_id: "RootPage", properties: "{}" })
+      }
+      await page.locator("[data-wengu]").getByText("Letters to a friend").waitFor()
+    },
+    "lines of another device": async () => {
+      const content = JSON.stringify([{ type: "text", text: "From the phone" }])
+      const row = { object_id: noteId, part: "notes", kind: "text", content }
+      add("blocks", { ...row, sort_key: "Zz" })
+      await page.locator(outline).getByText("From the phone").waitFor()
+    },
+    "a picture that loads": async () => {
+      const { buffer } = await drawPicture(page, 600, 400)
+      const src = `${app.server.url}/app/view.png`
+      await page.route(src, route => route.fulfill({ body: buffer, contentType: "image/png" }))
+      const row = { object_id: noteId, part: "notes", kind: "image", content: "[]" }
+      add("blocks", { ...row, sort_key: "Zy", props: JSON.stringify({ src }) })
+      await page.waitForFunction(() =>
+        [...document.images].some(({ src, naturalWidth }) => src.includes("view") && naturalWidth),
+      )
+    },
+  }
+  for (const [name, change] of Object.entries(changes)) {
+    await change()
+    await page.waitForTimeout(300)
+    expect(Math.abs((await lineTop(page)) - top), name).toBeLessThan(1)
+  }
+
+  await device.close()
+})
