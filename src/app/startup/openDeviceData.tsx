@@ -1,6 +1,7 @@
 import { readStoredViews } from "#collections/views/storedViews.ts"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
+import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { cleanExports } from "#data/assets/assetFiles.ts"
 import { openWorkspace } from "#data/open/openWorkspace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
@@ -24,9 +25,17 @@ const loadHealth = async () => {
 /** On a line that hardly moves, the lines are worth more than their standing still. */
 const longestWaitForSections = 3000
 
-/** The cards of a day stand above its lines, and the tasks done on it are in the log. */
+const loadPrefs = async () => (await import("./accountPrefs.ts")).syncAccountPrefs()
+
+/**
+ * The cards of a day stand above its lines, and the tasks done on it are in the log. A new device
+ * doesn't know yet whether property tables are folded.
+ */
 const loadAboveLines = () =>
-  Promise.race([Promise.allSettled([loadSections(), loadTaskLog()]), pause(longestWaitForSections)])
+  Promise.race([
+    Promise.allSettled([loadSections(), loadTaskLog(), isNewDevice && loadPrefs()]),
+    pause(longestWaitForSections),
+  ])
 
 /** Opens the notes, beginning with the one of the address; or says why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
