@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/keptAccount.ts"
+import { json } from "../server/http/exchange.ts"
 import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
 import {
   createAccount,
@@ -23,8 +24,14 @@ const openDevice = async (account: TestAccount) => {
   return client
 }
 
+let takesUploads = true
+
 beforeEach(async () => {
-  server = await startTestServer()
+  takesUploads = true
+  server = await startTestServer({
+    intercept: async ({ url }, next) =>
+      url === "/api/sync/upload" && !takesUploads ? json({}, 503) : next(),
+  })
 })
 afterEach(async () => {
   await Promise.all(clients.splice(0).map(client => client.close()))
@@ -99,6 +106,35 @@ test("devices give a server that was restored from a backup what it has lost", a
   const { db } = server.store!
   expect(db.prepare(select).all()).toEqual([changed, last])
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
+}, 60_000)
+
+test("of two texts for one line that a restored server has lost, both are kept", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const { data } of [laptop, phone]) {
+    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  }
+  await insertNote(laptop, "note1")
+  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
+  const restore = await server.backUp()
+  laptop.goOffline()
+  await change(phone, "note1", "by the phone")
+  await expect.poll(phone.data.pendingChangeCount).toBe(0)
+  takesUploads = false
+  await change(laptop, "note1", "by the laptop")
+  await laptop.goOnline()
+  const received = () =>
+    laptop.data.syncDatabase.getAll("SELECT 1 FROM ps_oplog WHERE data LIKE '%by the phone%'")
+  await expect.poll(received).not.toEqual([])
+  phone.goOffline()
+  await restore()
+  takesUploads = true
+  await laptop.goOnline()
+  await expect.poll(laptop.data.pendingChangeCount, { timeout: 20_000 }).toBe(0)
+  const { db } = server.store!
+  const texts = db.prepare("SELECT content FROM blocks UNION SELECT changes FROM conflicts").pluck()
+  const all = texts.all().join()
+  expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
 }, 60_000)
 
 test("notes that were merged after the backup are merged again", async () => {

@@ -12,7 +12,7 @@ import { isClientOutdated } from "../api/clientVersion.ts"
 import { returnLostFiles } from "../assets/returnFiles.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
-import { lastOpToTell, rememberUploaded, sendLostRows } from "./restoredServer.ts"
+import { lastOpToTell, rememberUploaded, sendLostRows, writerOf } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
@@ -81,7 +81,7 @@ const uploadTransaction = async (
     id,
     data: opData ?? {},
   }))
-  const operationId = `${clientId}:${txId ?? transaction.crud[0]?.clientId}`
+  const operationId = `${writerOf(clientId, txId)}:${txId ?? transaction.crud[0]?.clientId}`
   const atomic = await isMarked(database, "local_atomic_tx", txId)
   const quiet = await isMarked(database, "local_quiet_tx", txId)
   const init: RequestInit = {

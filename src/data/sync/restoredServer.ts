@@ -3,11 +3,16 @@
  * it again, before anything else and before they take over what the server has.
  */
 
-import { type SyncedTableSpec, syncedTableEntries } from "#exchange/syncedTables.ts"
+import {
+  type SyncedTable,
+  type SyncedTableSpec,
+  syncedTableEntries,
+} from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
+import { noVersion } from "../store/editBases.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 
 /**
@@ -28,6 +33,13 @@ const lastOp = async (database: SyncDatabase): Promise<number> => {
 }
 
 const mostAtOnce = 90_000
+
+/**
+ * Who has written what a transaction holds. Those that people made have positive numbers, and what was
+ * received has odd ones: an edit that waits here is no answer to it only because this device sends both.
+ */
+export const writerOf = (clientId: string, txId = 0): string =>
+  txId < 0 && txId % 2 !== 0 ? `${clientId}-received` : clientId
 
 /** What came up to here has been queued again. */
 let settledOp = 0
@@ -69,30 +81,58 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
   return countLostRows(database, restoredFrom)
 }
 
-/** Each row is changed as a whole. `read` is how its columns are read. */
-const lostRows = (
-  table: string,
-  { writable = [], versioned }: SyncedTableSpec,
-  id: string,
-  read: (column: string) => string,
-  from: string,
-): string[] => {
-  const members = writable.map(name => `'${name}', ${read(name)}`)
-  if (versioned) members.push(`'base_version', ${read("version")}`)
-  // A block that is there already is merged like a change of it.
-  if (table === "blocks") members.push("'__before', json_object('content', '[]')")
-  const change = (kind: string, changed: string, data: string) =>
-    `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT '${kind}', ${id}, '${changed}', ${data} FROM ${from}`
-  const row = `json_object(${members.join(", ")})`
-  const put = change("PUT", table, row)
-  // An object that is there already takes only changes.
-  if (table === "objects") return [put, change("PATCH", table, row)]
-  // What was merged into another note is there again.
-  return table === "object_redirects" ? [change("DELETE", "objects", "'{}'"), put] : [put]
+/** The rows as JSON, with what the server sent last where that is something else. */
+const lostRows = {
+  received: (table: SyncedTable, _: SyncedTableSpec, restoredFrom: number) =>
+    `SELECT row_id AS id, data, NULL AS old FROM ps_oplog
+    WHERE row_type = '${table}' AND op_id > ${restoredFrom}`,
+  /** The server may have taken these, too, and had no time to send them back. */
+  written: (table: SyncedTable, { columns }: SyncedTableSpec) =>
+    `SELECT id, json_object(${columns.map(name => `'${name}', ${name}`).join(", ")}) AS data, (
+      SELECT data FROM ps_oplog WHERE row_type = '${table}' AND row_id = id ORDER BY op_id DESC LIMIT 1
+    ) AS old
+    FROM ${table} WHERE id IN (SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}')`,
 }
 
-/** Queues the rows that the server says it has lost, as it once sent them. False when there are none. */
+const textColumns: Partial<Readonly<Record<SyncedTable, readonly string[]>>> = {
+  blocks: ["kind", "content", "props"],
+  objects: ["title", "class_id", "properties"],
+}
+
+/** What no block says. A block that is there already is merged by its version then, like any other edit. */
+const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
+  'parent_id', '')`
+
+const uploadsOf = (
+  table: SyncedTable,
+  { writable = [], versioned }: SyncedTableSpec,
+  rows: string,
+): string[] => {
+  const listOf = (columns: readonly string[], data: string) =>
+    columns.map(name => `'${name}', ${data} ->> '${name}'`).join(", ")
+  const texts = textColumns[table]
+  // Whoever wrote without having seen the last text of the server knew no version.
+  const version = `'base_version',
+    iif(old ->> 'version' <> data ->> 'version', ${noVersion}, data ->> 'version')`
+  const before = `'__before', json(iif(old ->> 'version' = data ->> 'version',
+    json_object(${listOf(texts ?? [], "old")}), ${table === "blocks" ? noBlock : "json_object()"}))`
+  const row = [
+    listOf(writable, "data"),
+    ...(versioned ? [version] : []),
+    ...(texts ? [before] : []),
+  ]
+  const upload = (kind: string, changed: string, data: string) =>
+    `INSERT INTO powersync_crud (op, id, type, data)
+    SELECT '${kind}', id, '${changed}', ${data} FROM (${rows})`
+  const changes = `json_object(${row.join(", ")})`
+  const put = upload("PUT", table, changes)
+  // An object that is there already takes only changes.
+  if (table === "objects") return [put, upload("PATCH", table, changes)]
+  // What was merged into another note is there again.
+  return table === "object_redirects" ? [upload("DELETE", "objects", "'{}'"), put] : [put]
+}
+
+/** Queues the rows that the server says it has lost. False when there are none. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
   const restoredFrom = isRecord(answer) ? answer.restoredFrom : null
   if (typeof restoredFrom !== "number") return false
@@ -100,29 +140,19 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
   if (op === settledOp) return true
   await database.writeTransaction(async tx => {
     const waiting = await uploadQueueMaxId(tx)
-    for (const [table, spec] of returned) {
-      const received = lostRows(
-        table,
-        spec,
-        "row_id",
-        column => `data ->> '${column}'`,
-        `ps_oplog WHERE row_type = '${table}' AND op_id > ${restoredFrom}`,
+    for (const [turn, rowsOf] of [lostRows.received, lostRows.written].entries()) {
+      const before = await uploadQueueMaxId(tx)
+      for (const [table, spec] of returned) {
+        const statements = uploadsOf(table, spec, rowsOf(table, spec, restoredFrom))
+        for (const statement of statements) await tx.execute(statement)
+      }
+      // The server takes no more at once.
+      await tx.execute(
+        `UPDATE ${uploadQueueTable} SET tx_id = -1 - ${turn} - 2 * CAST(id / ${mostAtOnce} AS INTEGER)
+        WHERE id > ?`,
+        [before],
       )
-      // It may have taken these as well, and had no time to send them back.
-      const written = lostRows(
-        table,
-        spec,
-        "id",
-        column => column,
-        `${table} WHERE id IN (SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}')`,
-      )
-      for (const statement of [...received, ...written]) await tx.execute(statement)
     }
-    // The server takes no more at once. Transactions that people made have positive numbers.
-    await tx.execute(
-      `UPDATE ${uploadQueueTable} SET tx_id = -1 - CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
-      [waiting],
-    )
     // What has been waiting builds on them, and goes behind them.
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
