@@ -1,12 +1,19 @@
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { healthGrade } from "./healthConfig.ts"
 import { healthHistoryStore } from "./healthHistory.ts"
+
+const colorOf = (score: number): string => {
+  const grade = healthGrade(score)
+  if (grade >= 4) return "text-health-good"
+  return grade === 3 ? "text-warning" : "text-danger"
+}
 
 /** The last score, beside the way to its page. */
 export const HealthScore = () => {
   const total = useStateStore(healthHistoryStore, ({ history }) => history.at(-1)?.total)
   if (total === undefined) return null
   return (
-    <span className="ms-auto ps-2 text-xs text-muted-foreground tabular-nums">
+    <span className={`ms-auto ps-2 text-xs tabular-nums ${colorOf(total)}`}>
       {Math.round(total)}
     </span>
   )

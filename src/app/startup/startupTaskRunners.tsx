@@ -90,7 +90,7 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
 }
 
 /** Its downloads would take the connections that the first note needs. */
-const startOffline = (): void => void notesRead().then(firstLinesShown).then(initServiceWorker)
+const startOffline = (): void => void initServiceWorker(notesRead().then(firstLinesShown))
 
 const loadBlockTouch = async (): Promise<void> => {
   if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()

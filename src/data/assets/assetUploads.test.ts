@@ -68,7 +68,7 @@ test("an upload that breaks off goes on, also in the next page", async () => {
   const id = await phone.data.storeAsset(picture("first"))
   const next = await phone.data.storeAsset(picture("second"))
   await lost
-  await waitUntil(() => stateOf(phone, id) === "failed", "the failure")
+  await waitUntil(() => stateOf(phone, id) === "waiting", "the end of the attempt")
   expect(stateOf(phone, next)).toBe("waiting")
   phone.kill()
   phone = await phone.reopen()
@@ -76,6 +76,15 @@ test("an upload that breaks off goes on, also in the next page", async () => {
   phone.data.startAssetUploads(phone.data.readLocalAsset)
   await uploaded(phone)
   expect([await textOn(laptop, id), await textOn(laptop, next)]).toEqual(["first", "second"])
+})
+
+test("a file that is added offline waits, which is no failure", async () => {
+  phone.goOffline()
+  const id = await phone.data.storeAsset(picture("from the train"))
+  await waitUntil(() => stateOf(phone, id) === "waiting", "the first attempt to end")
+  await phone.goOnline()
+  await uploaded(phone)
+  expect(await textOn(laptop, id)).toBe("from the train")
 })
 
 test("a refused file doesn't hold up the others and is uploaded when the user tries again", async () => {

@@ -4,7 +4,8 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch, ServerBusyError } from "../api/apiClient.ts"
 import { onStoredElsewhere } from "../prefs/localValues.ts"
-import { onBrowserNetwork } from "../sync/browserOnline.ts"
+import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
 import { putWithProgress } from "./putWithProgress.ts"
 import {
   assetUploadStore,
@@ -151,9 +152,10 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
       setAssetUpload(id, null)
       return true
     }
-    const isBusy = error instanceof ServerBusyError
-    setAssetUpload(id, isBusy ? waiting : { state: "failed", progress: 0 })
-    if (!(error instanceof AssetApiError)) return false
+    const isRefused = error instanceof AssetApiError
+    const hasTime = error instanceof ServerBusyError || (!isRefused && isCutOff())
+    setAssetUpload(id, hasTime ? waiting : { state: "failed", progress: 0 })
+    if (!isRefused) return false
     refused.set(id, asset)
   }
   pendingAssets.write(pendingAssets.read().filter(each => each.id !== id))
@@ -162,6 +164,9 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
 
 const giveUp = (why: string, reason: string, mime: string) =>
   reporter.reportWarning(`上传放弃：${why}`, { reason, mime })
+
+/** Nothing has failed yet while there is no way to the server. */
+const isCutOff = (): boolean => !isBrowserOnline() || !syncDatabase.currentStatus.connected
 
 const isMissing = (error: unknown) =>
   error instanceof AppError || (error instanceof Error && error.name === "NotFoundError")

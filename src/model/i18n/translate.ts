@@ -68,10 +68,7 @@ const textIn = (language: Language, key: string, params: MessageParams = {}): st
   for (const [name, value] of Object.entries(params)) {
     values[name] = typeof value === "number" ? formatNumber(value, language) : value
   }
-  if (typeof params.count === "number") {
-    values.formattedCount = values.count
-    values.count = params.count
-  }
+  if (typeof params.count === "number") values.formattedCount = values.count
   if (typeof message === "string") return fillTemplate(message, values)
   const forms = message as Readonly<Record<string, string>>
   const form = typeof params.count === "number" ? pluralRules.select(params.count) : "other"

@@ -50,8 +50,7 @@ const MainToolbar = () => {
   const noteId = useMainNoteId()
   const isZen = useIsZen("main")
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  // Today's note comes by itself, and the tools with it: one after the other they would jump.
-  if (isLoading || (!noteId && path === "/journal")) return null
+  if (isLoading) return null
   return (
     <NoteActionsGroup>
       {isZen && (

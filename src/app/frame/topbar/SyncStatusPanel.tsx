@@ -40,22 +40,22 @@ interface SyncStatusPanelProps extends CurrentSyncView {
 }
 
 /** What the state of saving and syncing means, and what the user can do about it. */
-export const SyncStatusPanel = ({ sync, files, display, view, close }: SyncStatusPanelProps) => {
+export const SyncStatusPanel = ({ sync, files, display, now, close }: SyncStatusPanelProps) => {
   const saveError = useOutlineStore(state => state.saveError)
   const { rejected } = sync
   return (
     <div data-sync-panel="" className="grid gap-2.5">
       <div className="flex items-center gap-2">
-        <span className={toneClass[view.tone]}>
-          <SyncStatusIcon icon={view.icon} />
+        <span className={toneClass[now.tone]}>
+          <SyncStatusIcon icon={now.icon} />
         </span>
-        <span className="font-medium">{view.title}</span>
+        <span className="font-medium">{now.title}</span>
         <span className="ms-auto text-xs text-muted-foreground tabular-nums">
           {lastSyncedText(sync.lastSyncedAt)}
         </span>
       </div>
       <p data-sync-detail="" className="text-compact text-muted-foreground">
-        {view.detail}
+        {now.detail}
       </p>
       {display.kind === "notSaved" && saveError && (
         <p className="text-compact [overflow-wrap:anywhere] text-danger">{issueText(saveError)}</p>

@@ -40,6 +40,8 @@ export interface CurrentSyncView {
   readonly files: { readonly active: number; readonly failed: number }
   readonly display: SyncDisplay
   readonly view: SyncStateView
+  /** As it is at this moment, while the icon may still stand as before. */
+  readonly now: SyncStateView
 }
 
 export const useCurrentSyncView = (): CurrentSyncView => {
@@ -48,7 +50,13 @@ export const useCurrentSyncView = (): CurrentSyncView => {
   const files = uploadCounts(useStateStore(assetUploadStore, state => state))
   const expired = useStateStore(sessionExpiryStore, state => state.expired)
   const stuck = useStateStore(uploadStuckStore, state => state.stuck)
-  const display = useHeldDisplay(syncStatusKind(sync, saveState, files, expired, stuck))
-  const { state, count, percent } = syncViewFromDisplay(display, saveState)
-  return { sync, files, display, view: stateView(state, count, percent) }
+  const current = syncStatusKind(sync, saveState, files, expired, stuck)
+  const display = useHeldDisplay(current)
+  const viewOf = (shown: SyncDisplay) => {
+    const { state, count, percent } = syncViewFromDisplay(shown, saveState)
+    return stateView(state, count, percent)
+  }
+  const isSaving = saveState === "unsaved" || saveState === "saving"
+  const now = current.kind === "synced" && isSaving ? stateView("saving") : viewOf(current)
+  return { sync, files, display, view: viewOf(display), now }
 }

@@ -23,6 +23,9 @@ const serviceWorkerEnvironment = (): ServiceWorkerEnvironment => ({
   search: location.search,
 })
 
+/** Asked for by whoever suspects the worker, perhaps since nothing else opens. */
+const isRefused = (search: string): boolean => new URLSearchParams(search).has("nosw")
+
 export const serviceWorkerAction = ({
   dev,
   supported,
@@ -31,7 +34,7 @@ export const serviceWorkerAction = ({
   search,
 }: ServiceWorkerEnvironment): "skip" | "register" | "unregister" => {
   if (dev || !supported) return "skip"
-  return shell || !enabled || new URLSearchParams(search).has("nosw") ? "unregister" : "register"
+  return shell || !enabled || isRefused(search) ? "unregister" : "register"
 }
 
 const scope = "/app/"
@@ -79,8 +82,9 @@ const setUp = async (): Promise<void> => {
 
 let started = false
 
-/** Waits until the page has loaded: the worker's downloads must not delay it. */
-export const initServiceWorker = (): void => {
+/** Waits until the notes show and the page has loaded: the worker's downloads must not delay them. */
+export const initServiceWorker = async (notesShown: Promise<unknown>): Promise<void> => {
+  if (!isRefused(location.search)) await notesShown
   if (started) return
   started = true
   const later = () => void setTimeout(setUp)
