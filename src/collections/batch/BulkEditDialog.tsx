@@ -232,6 +232,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
               {!(isSingle && picked.length) && (
                 <ObjectLinkPicker
                   property={property}
+                  inDialog
                   empty={!picked.length}
                   exclude={picked}
                   create={mode !== "remove"}

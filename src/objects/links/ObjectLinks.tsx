@@ -54,6 +54,7 @@ interface ObjectLinkPickerProps {
   readonly exclude: readonly string[]
   readonly onAdd: (id: string) => void
   readonly create?: boolean
+  readonly inDialog?: boolean
 }
 
 export const ObjectLinkPicker = ({
@@ -62,6 +63,7 @@ export const ObjectLinkPicker = ({
   exclude,
   onAdd,
   create = true,
+  inDialog = false,
 }: ObjectLinkPickerProps) => {
   const name = propertyLabel(property)
   const target = property.targetClassId
@@ -74,7 +76,7 @@ export const ObjectLinkPicker = ({
   return (
     <ObjectPicker
       empty={empty}
-      hint={translate("objectLink.add", { name })}
+      hint={inDialog ? translate("objectLink.choose") : translate("objectLink.add", { name })}
       placeholder={translate("objectLink.searchOrCreate")}
       classIds={propertyTargets(property)}
       exclude={exclude}
@@ -83,6 +85,7 @@ export const ObjectLinkPicker = ({
       restLabel={translate("objectLink.all")}
       createLabel={title => translate("objectLink.create", { name: title })}
       single={!property.multiple}
+      inDialog={inDialog}
       renderOption={({ title, objectClassId }) => (
         <>
           <ClassIcon classId={objectClassId} className={classIconColor(objectClassId)} />

@@ -4,6 +4,7 @@ import { type ReactNode, useMemo, useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
 import {
   CommandEmpty,
   CommandGroup,
@@ -42,6 +43,8 @@ interface ObjectPickerProps extends ObjectChoicesProps {
   readonly hint: string
   /** Closes with the first choice. */
   readonly single?: boolean
+  /** Stands above the button, whose text says what it does: in a dialog its actions stay in reach. */
+  readonly inDialog?: boolean
 }
 
 /** Drawn only while the popover is open: only then is anything ranked. */
@@ -134,6 +137,7 @@ export const ObjectPicker = ({
   empty,
   hint,
   single = false,
+  inDialog = false,
   onPick,
   onCreate,
   ...choices
@@ -143,9 +147,21 @@ export const ObjectPicker = ({
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <AddValueButton empty={empty} hint={hint} />
+        {inDialog && empty ? (
+          <Button look="outline">
+            <Plus aria-hidden className="size-3.5" />
+            {hint}
+          </Button>
+        ) : (
+          <AddValueButton empty={empty} hint={hint} />
+        )}
       </PopoverTrigger>
-      <PopoverContent label={hint} data-add-picker="" className="w-72 p-0!">
+      <PopoverContent
+        label={hint}
+        side={inDialog ? "top" : "bottom"}
+        data-add-picker=""
+        className="w-72 p-0!"
+      >
         <ObjectChoices
           {...choices}
           onPick={id => {
