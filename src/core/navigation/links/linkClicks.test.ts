@@ -4,7 +4,11 @@ import { setRefBlocks } from "#model/store/outlineStore.ts"
 import { setRouter } from "../routes/router.ts"
 import { mainTabsStore } from "../tabs/mainTabs.ts"
 import { panelStore, parsePanelState } from "../tabs/panel.ts"
-import { handleJournalLinkClick, handleObjectLinkClick } from "./linkClicks.tsx"
+import {
+  handleJournalLinkClick,
+  handleObjectLinkClick,
+  openObjectFromEvent,
+} from "./linkClicks.tsx"
 import { zoomPath } from "./linkForms.ts"
 import { installLinkHandler } from "./textLinks.ts"
 
@@ -66,6 +70,13 @@ test.each([
   panelStore.setState(parsePanelState(null, 1000))
   vi.stubGlobal("morviDesktop", {})
   expect(run()).toBe(inDesktop)
+})
+
+test("a row that stands for a note opens it in its half of the window", () => {
+  openObjectFromEvent("x", null, document.querySelector("#main b"))
+  expect(outcome({ defaultPrevented: true })).toBe("here /o/x")
+  openObjectFromEvent("x", null, document.querySelector("#panel b"))
+  expect(outcome({ defaultPrevented: true })).toBe("panel")
 })
 
 test("a day without a note opens as a page of the journal", () => {
