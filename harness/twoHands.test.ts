@@ -136,6 +136,31 @@ test("a template's empty line that two devices fill has a line for each", async 
   }
 })
 
+test("pictures that two devices put into the same empty line are both there", async () => {
+  const devices = await openDevices()
+  const [a, b] = devices
+  const note = await createNote(a, "Trip", line(""))
+  await openOn(devices, note)
+  const [blank] = topBlocks(a, note)
+  const addPicture = ({ data }: TestClient, assetId: string) => {
+    data.setPane("main", { objectId: note, scope: null })
+    const target = data.mediaTarget(blank!, "main")!
+    data.insertMediaBlocks(target, [{ kind: "image", content: [], props: { assetId } }])
+  }
+  b.goOffline()
+  addPicture(a, "from a")
+  await settle(a)
+  addPicture(b, "from b")
+  await b.data.flushSaves()
+  await b.goOnline()
+  const picturesOf = (client: TestClient) =>
+    topBlocks(client, note).map(id => stateOf(client).trees.get(note)!.blocks.get(id)!.props)
+  for (const device of devices) {
+    await waitUntil(() => topBlocks(device, note).length === 2, "both pictures")
+    expect(picturesOf(device)).toEqual([{ assetId: "from a" }, { assetId: "from b" }])
+  }
+})
+
 test("a further part that several devices begin offline has the texts of all", async () => {
   const devices = await openDevices(3)
   const [first] = devices
@@ -198,7 +223,7 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
   }
   await merge()
   // The merge comes in one of the pauses, and nobody waits for it.
-  while (!waits.length) await writeFor(2, 400)
+  for (let restMs = 300; !waits.length; restMs += 100) await writeFor(1, restMs)
   expect(waits).toEqual([false])
   await writeFor(10, 50)
   for (const device of [laptop, phone]) {

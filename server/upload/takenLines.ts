@@ -2,17 +2,31 @@ import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import { checkRowOp, type JsonTest } from "./checkRowOp.ts"
-import { isRowThere, sameStored, type Upload } from "./uploadSession.ts"
+import { textColumns } from "./blockOps.ts"
+import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
+import { isRowThere, pickColumns, sameStored, type Upload } from "./uploadSession.ts"
 
-const isBlank = (content: SqlValue | undefined): boolean => (content ?? "[]") === "[]"
+const isBlank = (content: unknown): boolean => (content ?? "[]") === "[]"
 
+const isMedia = (kind: SqlValue | undefined): boolean => isMediaKind(kind as string | null)
+
+/** A kind alone is no picture: another device may have brought it, and this one has nothing to show. */
+const saysSomething = ({ content, kind, props }: Values): boolean =>
+  !isBlank(content) || (isMedia(kind) && props !== null)
+
+/** What an edit leaves as it is, it doesn't tell. */
+const isBegun = ({ before, values }: RowOp, row: Row): boolean => {
+  const was = { content: row.content ?? null, ...before }
+  return !saysSomething(was) && saysSomething({ ...was, ...values })
+}
+
+/** Most edits say that there was a text, and are looked at no further. */
 const mayBegin = (op: unknown): boolean =>
   isRecord(op) &&
   op.table === "blocks" &&
   isRecord(op.data) &&
   isRecord(op.data.__before) &&
-  op.data.__before.content === "[]"
+  isBlank(op.data.__before.content)
 
 /**
  * The empty lines that this upload begins to write in, and in which others have written without a word
@@ -26,12 +40,15 @@ export const takenLines = (
 ): readonly Row[] =>
   ops.flatMap((each, index) => {
     const op = mayBegin(each) ? checkRowOp(each, index, isJson) : "server_error"
-    if (typeof op === "string" || isBlank(op.values.content)) return []
-    const row = upload.rows.read("blocks", op.id)
+    const row = typeof op === "string" ? undefined : upload.rows.read("blocks", op.id)
+    if (typeof op === "string" || !isRowThere(row)) return []
+    const isSame = Object.entries(pickColumns(op.values, textColumns)).every(([column, value]) =>
+      sameStored(row[column], value),
+    )
     const isTaken =
-      isRowThere(row) &&
-      (!isBlank(row.content) || isMediaKind(row.kind as string | null)) &&
-      !sameStored(row.content, op.values.content) &&
+      saysSomething(pickColumns(row, textColumns)) &&
+      !isSame &&
+      isBegun(op, row) &&
       isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
     return isTaken ? [row] : []
   })

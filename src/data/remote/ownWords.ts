@@ -3,6 +3,7 @@
  * database. The page follows them there, with the caret.
  */
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { sameColumn } from "../rows/blockVersions.ts"
 import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
 import { queuedSql } from "../store/dataStore.ts"
@@ -19,6 +20,9 @@ export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
     () => [objectId],
   )
 
+const isSameText = (a: BlockRow, b: BlockRow): boolean =>
+  sameColumn(a, b, "content") && sameColumn(a, b, "props")
+
 /** New ids by the old ones, of the lines whose words the page has yet to follow. */
 export const wordsToFollow = (
   objectId: string,
@@ -31,11 +35,11 @@ export const wordsToFollow = (
   const moved = new Map<string, string>()
   for (const { line_id, own_id } of ownLines) {
     const shown = isFollowed(own_id) ? undefined : local.find(({ id }) => id === line_id)
-    if (!shown || shown.content === "[]") continue
+    if (!shown || (shown.content === "[]" && !isMediaKind(shown.kind))) continue
     const stored = remote.find(({ id }) => id === line_id)
     const versions = savedVersions(objectId, line_id).map(block => blockToRow(block, objectId))
     // Otherwise the page shows what the others wrote, or has made something of that.
-    const isOwn = [shown, ...versions].every(row => !stored || !sameColumn(row, stored, "content"))
+    const isOwn = [shown, ...versions].every(row => !stored || !isSameText(row, stored))
     if (isOwn) moved.set(line_id, own_id)
   }
   return moved

@@ -6,6 +6,7 @@
 import type { LockContext } from "@powersync/common"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { jitterKey, keyBetween, keyOfMoment, keyRightBefore } from "#model/blocks/orderKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -92,7 +93,7 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
   // Words that came late are only in the queue, and the row is that of the others already.
   const isShown = stored !== null && sameText(stored.content, text)
   if (isShown) await showTaken(tx, taken)
-  if (!written || sameText(text, empty)) return
+  if (!written || (sameText(text, empty) && !isMediaKind(written.kind as string | null))) return
 
   const line: Row = { ...taken, kind: null, props: null, version: 0, ...written }
   const own = await addLine(tx, { ...line, sort_key: await keyBeside(tx, line) })
@@ -119,7 +120,7 @@ export const leaveTakenLines = async (
   return true
 }
 
-interface OwnLine extends Pick<BlockRow, "content"> {
+interface OwnLine extends Pick<BlockRow, "content" | "props"> {
   readonly line_id: string
   readonly own_id: string
 }
@@ -131,13 +132,16 @@ export const followOwnLines = async (
 ): Promise<BlockWrites> => {
   const { seen = [], upserts, objects } = writes
   const ownLines = await tx.getAll<OwnLine>(
-    `SELECT line_id, own_id, own.content FROM local_own_lines JOIN blocks own ON own.id = own_id
+    `SELECT line_id, own_id, own.content, own.props FROM local_own_lines JOIN blocks own ON own.id = own_id
     LEFT JOIN blocks line ON line.id = line_id
-    WHERE line_id ${inIds} AND line.content IS NOT own.content`,
+    WHERE line_id ${inIds} AND (line.content IS NOT own.content OR line.props IS NOT own.props)`,
     [idList(seen.map(({ id }) => id))],
   )
-  const texts = new Map(seen.map(({ id, content }) => [id, content]))
-  const followed = ownLines.filter(({ line_id, content }) => sameText(texts.get(line_id), content))
+  const seenById = new Map(seen.map(row => [row.id, row]))
+  const followed = ownLines.filter(({ line_id, content, props }) => {
+    const row = seenById.get(line_id)
+    return sameText(row?.content, content) && sameText(row?.props, props)
+  })
   if (!followed.length) return writes
   const ownIds = new Map(followed.map(({ line_id, own_id }) => [line_id, own_id]))
   const ownId = (id: string) => ownIds.get(id) ?? id
