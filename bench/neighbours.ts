@@ -130,7 +130,7 @@ const burdens: Readonly<
     const own = { ...account, noteId: randomUUID() }
     await upload(server, account, [note(account, "Mentions", own.noteId)])
     await upload(server, account, [line(own, [textNode(words.repeat(40_000))])])
-    const names = many(500, index => `${words.repeat(20)}${index}`)
+    const names = many(500, index => `${words.repeat(3)}${index}`)
     await post(server, account, "/api/read/unlinked-mentions", { objectId: "x", names, limit: 50 })
   },
   "60 uploads that are never finished": async (server, account) => {

@@ -4,10 +4,12 @@ import { type BlockHit, type HitsInContext, readHits, withAncestors } from "./bl
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { textsOf } from "./noteTexts.ts"
 
-const phraseOf = (query: string): string => collapseSpace(query.toLowerCase())
-
 /** Whoever looks for a whole paragraph finds it by its beginning; each word takes a look at all texts. */
 const mostWords = 50
+const longestPhrase = 200
+
+const phraseOf = (query: string): string =>
+  collapseSpace(query.toLowerCase()).slice(0, longestPhrase).trim()
 
 /**
  * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
@@ -52,17 +54,21 @@ export const searchBlocks = async (
   const notes = liveNotesOf(reader)
   const hitsIn = hitFinder(reader, titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
-  const choose = async (words: readonly string[], perNote: number) => {
-    for (const note of notes) {
-      if (chosen.size >= limit) return
-      for (const id of await hitsIn(note, words, perNote)) chosen.set(id, note)
+  /** Answers the notes that may have more. */
+  const choose = async (words: readonly string[], among: readonly LiveNote[], perNote: number) => {
+    const fuller: LiveNote[] = []
+    for (const note of among) {
+      if (chosen.size >= limit) break
+      const hits = await hitsIn(note, words, perNote)
+      for (const id of hits) chosen.set(id, note)
+      if (hits.length === perNote) fuller.push(note)
     }
+    return fuller
   }
   const words = wordsOf(query)
   const phrase = phraseOf(query)
-  if (phrase.includes(" ")) await choose([phrase], firstHits)
-  await choose(words, firstHits)
-  await choose(words, limit)
+  if (phrase.includes(" ")) await choose([phrase], notes, firstHits)
+  await choose(words, await choose(words, notes, firstHits), limit)
   return readHits(reader, [...chosen].slice(0, limit))
 }
 

@@ -27,6 +27,9 @@ const isMentioned = (content: InlineContent, name: string): boolean => {
 
 const longText = 10_000
 
+/** Nobody names a note by a whole paragraph, and looking for one can take a thousand times as long. */
+const longestName = 200
+
 /** Blocks of other notes that name a note without a link to it, each with the name that it has. */
 export const unlinkedMentions = async (
   reader: Reader,
@@ -36,7 +39,7 @@ export const unlinkedMentions = async (
   // Of two names that overlap the longer is meant.
   const wanted = [...new Set(names)]
     .map(name => ({ name, text: collapseSpace(name).toLowerCase() }))
-    .filter(({ text }) => text !== "")
+    .filter(({ text }) => text !== "" && text.length <= longestName)
     .sort((a, b) => b.text.length - a.text.length)
   const rows: (BlockHit & { readonly name: string })[] = []
   const takeBreak = createBreaks()

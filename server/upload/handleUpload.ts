@@ -90,7 +90,7 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
 }
 
 /** In characters of one value. Books have a million, and a row can only be written in one go. */
-const longestValue = 8_000_000
+const longestValue = 4_000_000
 
 const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
 
