@@ -107,7 +107,7 @@ export const run = async (): Promise<Figure[]> => {
     await measure(`search "${query}" in 100,000 blocks`, () => searchBlocks(reader, query, 24), 50)
     await measure(`count "${query}" by note`, () => countHits(reader, query), 50)
   }
-  const notes = liveNotesOf(reader)
+  const notes = await liveNotesOf(reader)
   const page = notes.slice(0, 30)
   await measure("hits of 30 notes", () => searchInNotes(reader, page, "always", 50))
   const mention = { objectId: "", names: ["violin", "小提琴"], limit: 500 }

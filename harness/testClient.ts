@@ -35,7 +35,7 @@ export const signInAt = async (
 
 /** The same account for the same name. */
 export const createAccount = async (
-  server: TestServer,
+  server: Pick<TestServer, "url">,
   name: string,
   language?: string,
   deviceCookie?: string,

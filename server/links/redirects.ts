@@ -175,9 +175,32 @@ const takeBack = (upload: Upload, redirect: Row): void => {
 
 const idPattern = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
 
+/** What names a note that the upload merged into another one. */
+export interface StaleLinks {
+  readonly redirectId: string
+  readonly blockIds: readonly string[]
+  readonly objectIds: readonly string[]
+}
+
+/** Takes a look at all notes for each merge, which has to be over when an atomic upload is written. */
+export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLinks[]> {
+  const sql = statements(store)
+  const found: StaleLinks[] = []
+  for (const { after } of rows.changes("object_redirects")) {
+    yield
+    if (!isRowThere(after) || nextObject(rows, after.id) === null) continue
+    found.push({
+      redirectId: after.id,
+      blockIds: sql.linkingBlocks.all(after.id),
+      objectIds: sql.mentioningObjects.all(String(after.space_id), after.id),
+    })
+  }
+  return found
+}
+
 /** Brings the links in step with the merges that an upload made, took back or did not know of. */
-export function* settleLinks(upload: Upload): Steps<void> {
-  const { rows, store } = upload
+export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
+  const { rows } = upload
   const redirects = rows.changes("object_redirects")
   for (const { before, after } of redirects) {
     if (isRowThere(before) && !isRowThere(after)) takeBack(upload, before)
@@ -195,16 +218,14 @@ export function* settleLinks(upload: Upload): Steps<void> {
     }
   }
 
-  const sql = statements(store)
-  for (const { after } of redirects) {
-    if (!isRowThere(after) || nextObject(rows, after.id) === null) continue
-    for (const id of sql.linkingBlocks.all(after.id)) {
+  for (const { redirectId, blockIds, objectIds } of stale) {
+    for (const id of blockIds) {
       yield
       followInBlock(upload, id)
     }
-    for (const id of sql.mentioningObjects.all(String(after.space_id), after.id)) {
+    for (const id of objectIds) {
       yield
-      followInObject(upload, id, after.id)
+      followInObject(upload, id, redirectId)
     }
   }
 }

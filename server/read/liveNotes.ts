@@ -1,5 +1,6 @@
 import type { TitleOf } from "#model/content/contentText.ts"
 import type { Account } from "../accounts/accounts.ts"
+import { createBreaks } from "../fairness/createBreaks.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 
@@ -16,18 +17,40 @@ export interface LiveNote {
   readonly class_id: string
 }
 
-const selectNotes = perStore(({ db }) =>
-  db.prepare<[string], LiveNote>(
-    `SELECT id, title, class_id FROM objects
-     WHERE space_id IN (SELECT id FROM spaces WHERE created_by = ?)
-       AND deleted_at IS NULL AND purged_at IS NULL
-     ORDER BY updated_at DESC, id`,
+interface StoredNote extends LiveNote {
+  readonly place: number
+  readonly updated_at: string
+}
+
+/** As many as are read while nobody else is answered. */
+const pieceNotes = 5000
+
+const statements = perStore(({ db }) => ({
+  spaces: db.prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ?").pluck(),
+  notes: db.prepare<[string, number], StoredNote>(
+    `SELECT rowid AS place, id, title, class_id, updated_at FROM objects INDEXED BY objects_space
+     WHERE space_id = ? AND rowid > ? AND deleted_at IS NULL AND purged_at IS NULL
+     ORDER BY rowid LIMIT ${pieceNotes}`,
   ),
-)
+}))
+
+const isLater = (a: StoredNote, b: StoredNote): boolean =>
+  a.updated_at === b.updated_at ? a.id < b.id : a.updated_at > b.updated_at
 
 /** The last edited first. */
-export const liveNotesOf = ({ store, account }: Reader): LiveNote[] =>
-  selectNotes(store).all(account.id)
+export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly LiveNote[]> => {
+  const sql = statements(store)
+  const takeBreak = createBreaks()
+  const notes: StoredNote[] = []
+  for (const spaceId of sql.spaces.all(account.id)) {
+    for (let piece = sql.notes.all(spaceId, 0); piece.length > 0; ) {
+      notes.push(...piece)
+      await takeBreak()
+      piece = sql.notes.all(spaceId, piece.at(-1)!.place)
+    }
+  }
+  return notes.sort((a, b) => (isLater(a, b) ? -1 : 1))
+}
 
 /** For links between the notes, which show the titles. */
 export const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
@@ -35,7 +58,10 @@ export const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
   return id => titles.get(id)
 }
 
-export const chosenNotes = (reader: Reader, ids: readonly string[]): LiveNote[] => {
+export const chosenNotes = async (
+  reader: Reader,
+  ids: readonly string[],
+): Promise<readonly LiveNote[]> => {
   const wanted = new Set(ids)
-  return liveNotesOf(reader).filter(({ id }) => wanted.has(id))
+  return (await liveNotesOf(reader)).filter(({ id }) => wanted.has(id))
 }

@@ -196,7 +196,7 @@ const usersOf = perStore(store => {
 const readAhead = async (reader: Reader): Promise<void> => {
   const { store } = reader
   const takeBreak = createBreaks()
-  const notes = liveNotesOf(reader)
+  const notes = await liveNotesOf(reader)
   const titleOf = titlesOf(notes)
   for (const { id } of notes) {
     await takeBreak()

@@ -56,10 +56,10 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   "search-groups": async (reader, question) => ({
     groups: await countHits(reader, question.text("query")),
   }),
-  "search-in": (reader, question) =>
+  "search-in": async (reader, question) =>
     searchInNotes(
       reader,
-      chosenNotes(reader, question.texts("objectIds", mostNotes)),
+      await chosenNotes(reader, question.texts("objectIds", mostNotes)),
       question.text("query"),
       question.count("perNote", 500),
     ),
@@ -73,20 +73,20 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
     const max = question.count("max", 20)
     const previews: Record<string, readonly PreviewLine[]> = {}
     const takeBreak = createBreaks()
-    for (const { id } of chosenNotes(reader, question.texts("objectIds", mostNotes))) {
+    for (const { id } of await chosenNotes(reader, question.texts("objectIds", mostNotes))) {
       await takeBreak()
       previews[id] = previewLines(reader.store, id, max)
     }
     return { previews }
   },
   "calendar-content": async (reader, question) => {
-    const notes = chosenNotes(reader, question.texts("objectIds", mostNotes))
+    const notes = await chosenNotes(reader, question.texts("objectIds", mostNotes))
     return { ids: await writtenNotes(reader.store, notes) }
   },
   related: (reader, question) =>
     relatedNotes(reader, question.text("objectId"), question.count("limit", 50)),
   "notes-with-content": async reader => ({
-    objectIds: await writtenNotes(reader.store, liveNotesOf(reader)),
+    objectIds: await writtenNotes(reader.store, await liveNotesOf(reader)),
   }),
 }
 

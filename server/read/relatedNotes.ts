@@ -112,7 +112,7 @@ export const relatedNotes = async (
 ): Promise<RelatedAnswer> => {
   const { store } = reader
   const sql = statements(store)
-  const notes = liveNotesOf(reader)
+  const notes = await liveNotesOf(reader)
   const self = notes.find(({ id }) => id === objectId)
   if (!self || unrelatedClasses.has(self.class_id)) return { status: "not_applicable", items: [] }
 

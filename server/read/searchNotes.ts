@@ -51,7 +51,7 @@ export const searchBlocks = async (
   query: string,
   limit: number,
 ): Promise<readonly BlockHit[]> => {
-  const notes = liveNotesOf(reader)
+  const notes = await liveNotesOf(reader)
   const hitsIn = hitFinder(reader, titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
   /** Answers the notes that may have more. */
@@ -77,7 +77,7 @@ export const countHits = async (
   query: string,
 ): Promise<{ object_id: string; n: number }[]> => {
   const words = wordsOf(query)
-  const notes = liveNotesOf(reader)
+  const notes = await liveNotesOf(reader)
   const hitsIn = hitFinder(reader, titlesOf(notes))
   const counts: { object_id: string; n: number }[] = []
   for (const note of notes) {
@@ -94,7 +94,7 @@ export const searchInNotes = async (
   perNote: number,
 ): Promise<HitsInContext> => {
   const words = wordsOf(query)
-  const hitsIn = hitFinder(reader, titlesOf(liveNotesOf(reader)))
+  const hitsIn = hitFinder(reader, titlesOf(await liveNotesOf(reader)))
   const hits: [string, LiveNote][] = []
   for (const note of notes) {
     for (const id of (await hitsIn(note, words, perNote)).slice(0, perNote)) hits.push([id, note])

@@ -60,7 +60,7 @@ export const unlinkedMentions = async (
       return
     }
   }
-  for (const note of liveNotesOf(reader)) {
+  for (const note of await liveNotesOf(reader)) {
     if (note.id === objectId) continue
     for (const texts of textsOf(reader, note.id)) {
       for (const text of texts) {

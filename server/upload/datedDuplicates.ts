@@ -2,7 +2,7 @@ import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
 import { finish, type Steps } from "../fairness/steps.ts"
-import { settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -171,9 +171,10 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")
   yield* settleTrees(upload)
+  const stale = yield* findStaleLinks(upload)
   yield
   // All of it at once: no device would send the rest again when the server ends in between.
-  finish(settleLinks(upload))
+  finish(settleLinks(upload, stale))
   finish(commitUpload(upload))
 }
 

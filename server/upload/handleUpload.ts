@@ -97,7 +97,8 @@ const isLong = (value: unknown): boolean => typeof value === "string" && value.l
 const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
   isRecord(op) && isRecord(op.data) ? op.data : {}
 
-const isTooLong = (op: unknown): boolean => Object.values(valuesOf(op)).some(isLong)
+const isTooLong = (op: unknown): boolean =>
+  (isRecord(op) && op.isTooLong === true) || Object.values(valuesOf(op)).some(isLong)
 
 /** What the record of a refused change says: everything but values that are too long for any row. */
 const refusedData = (op: unknown) =>

@@ -16,13 +16,41 @@ const backslash = 0x5c
 /** The body is a record, its changes are a list in there, and each is a record again. */
 const depthOfChange = 3
 
+/** In bytes. Of a longer change only the beginning is read, which says what it is about. */
+const longestChange = 16 * 1024 * 1024
+const headBytes = 1000
+
+/** The device names the row before it says what stands in it. */
+const readHead = (json: string): unknown => {
+  const [, op, table, id] =
+    /^\{"op":"(\w+)","table":"(\w+)","id":"([^"\\]+)"/.exec(json.slice(0, headBytes)) ?? []
+  return { op, table, id, isTooLong: true }
+}
+
+const readChange = (json: string, isWhole: boolean): unknown =>
+  isWhole ? JSON.parse(json) : readHead(json)
+
 /** Cuts a JSON text into the records at that depth and the text around them. */
-const createCutter = (takeRecord: (json: string) => string) => {
+const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) => {
   let depth = 0
   let isText = false
   let isEscaped = false
   let around = ""
   let begun: Buffer[] = []
+  let begunBytes = 0
+  const keep = (piece: Buffer): void => {
+    begunBytes += piece.length
+    if (begunBytes <= longestChange) begun.push(piece)
+    // The rest of it would only take memory.
+    else begun = begun.slice(0, 2)
+  }
+  const take = (): [text: string, isWhole: boolean] => {
+    const taken = Buffer.concat(begun).toString()
+    const isWhole = begunBytes <= longestChange
+    begun = []
+    begunBytes = 0
+    return [taken, isWhole]
+  }
   const add = (chunk: Buffer): void => {
     let from = 0
     for (let at = 0; at < chunk.length; at++) {
@@ -37,18 +65,18 @@ const createCutter = (takeRecord: (json: string) => string) => {
       // `[` and `{`, `]` and `}` each differ in one bit.
       else if ((byte | 0x20) === 0x7b) {
         if (++depth !== depthOfChange) continue
-        around += Buffer.concat([...begun, chunk.subarray(from, at)]).toString()
-        begun = []
+        keep(chunk.subarray(from, at))
+        around += take()[0]
         from = at
       } else if ((byte | 0x20) === 0x7d && depth-- === depthOfChange) {
-        around += takeRecord(Buffer.concat([...begun, chunk.subarray(from, at + 1)]).toString())
-        begun = []
+        keep(chunk.subarray(from, at + 1))
+        around += takeRecord(...take())
         from = at + 1
       }
     }
-    begun.push(chunk.subarray(from))
+    keep(chunk.subarray(from))
   }
-  return { add, end: () => around + Buffer.concat(begun).toString() }
+  return { add, end: () => around + take()[0] }
 }
 
 /**
@@ -61,7 +89,7 @@ export const readUpload = async (
 ): Promise<unknown> => {
   const size = measureJson(uploadLimits.values, uploadLimits.depth)
   const changes: unknown[] = []
-  const cutter = createCutter(json => `[${changes.push(JSON.parse(json)) - 1}]`)
+  const cutter = createCutter((json, isWhole) => `[${changes.push(readChange(json, isWhole)) - 1}]`)
   try {
     await readChunks(request, uploadLimits.bytes, chunk => {
       takeRoom(chunk.length)

@@ -40,9 +40,10 @@ const indexes = perStore(store => {
 })
 
 const changedObjects = perStore(({ db }) =>
-  db.prepare<[string, number], Row>(
-    `SELECT id, title, class_id, properties, deleted_at, purged_at, version FROM objects
-     WHERE space_id = ? AND version >= ?`,
+  db.prepare<[string, number, number], Row>(
+    `SELECT rowid AS place, id, title, class_id, properties, deleted_at, purged_at, version
+     FROM objects WHERE space_id = ? AND (version, rowid) > (?, ?)
+     ORDER BY version, rowid LIMIT 1000`,
   ),
 )
 
@@ -88,11 +89,13 @@ function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
   if (!index) bySpace.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
   unsure.add(spaceId)
   let { version } = index
-  for (const row of changedObjects(store).all(spaceId, version)) {
+  const readAfter = (place: number) => changedObjects(store).all(spaceId, version, place)
+  // Those of the last version, too: one upload may have written them in several steps.
+  for (let rows = readAfter(0); rows.length > 0; rows = readAfter(Number(rows.at(-1)!.place))) {
     yield
     unsure.add(spaceId)
-    noteNames(index, row)
-    version = Math.max(version, Number(row.version))
+    for (const row of rows) noteNames(index, row)
+    version = Number(rows.at(-1)!.version)
   }
   index.version = version
   return index

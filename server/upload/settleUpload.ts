@@ -1,7 +1,7 @@
 import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
 import { finish, type Steps } from "../fairness/steps.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
-import { settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, type StaleLinks, settleLinks } from "../links/redirects.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { commitUpload } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
@@ -18,8 +18,8 @@ const followLanguage = (upload: Upload): void => {
   }
 }
 
-function* writeUpload(upload: Upload): Steps<void> {
-  yield* settleLinks(upload)
+function* writeUpload(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
+  yield* settleLinks(upload, stale)
   reviveClasses(upload)
   watchDuplicates(upload)
   yield* commitUpload(upload)
@@ -38,13 +38,14 @@ export function* settleUpload(upload: Upload): Steps<void> {
   keepMovedBranches(upload)
   yield* settleTrees(upload)
   yield* settleTitles(upload)
+  const stale = yield* findStaleLinks(upload)
   if (!upload.atomic) {
-    yield* writeUpload(upload)
+    yield* writeUpload(upload, stale)
     return
   }
   if (upload.rows.changes("blocks").length + upload.rows.changes("objects").length > mostAtOnce) {
     throw new AtomicRefusal(0, "too_large")
   }
   yield
-  finish(writeUpload(upload))
+  finish(writeUpload(upload, stale))
 }

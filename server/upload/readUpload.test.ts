@@ -1,0 +1,30 @@
+import type { IncomingMessage } from "node:http"
+import { Readable } from "node:stream"
+import { expect, test } from "vitest"
+import { readUpload } from "./readUpload.ts"
+
+const send = (text: string, pieceBytes: number) => {
+  const bytes = Buffer.from(text)
+  const pieces = Array.from({ length: Math.ceil(bytes.length / pieceBytes) }, (_, at) =>
+    bytes.subarray(at * pieceBytes, (at + 1) * pieceBytes),
+  )
+  const request = Object.assign(Readable.from(pieces), { headers: {}, setTimeout: () => {} })
+  return readUpload(request as unknown as IncomingMessage, () => {})
+}
+
+test("an upload is read change by change, however it is cut on its way", async () => {
+  const data = { content: '[{"type":"text","text":"] 笔记 \\" }{"}]', __before: { list: [1, [2]] } }
+  const body = { operationId: "a:1", ops: [{ op: "PUT", data }, null, { id: "x" }], atomic: true }
+  for (const pieceBytes of [1, 7, 1000]) {
+    expect(await send(JSON.stringify(body), pieceBytes)).toEqual(body)
+  }
+  await expect(send('{"ops":[{"a":}]}', 5)).rejects.toMatchObject({ reply: { status: 400 } })
+})
+
+test("of a change that no row can hold only its name is read", async () => {
+  const long = { op: "PUT", table: "blocks", id: "b", data: { content: "x".repeat(17_000_000) } }
+  const { ops } = (await send(JSON.stringify({ ops: [long, { id: "c" }] }), 60_000)) as {
+    ops: object[]
+  }
+  expect(ops).toEqual([{ op: "PUT", table: "blocks", id: "b", isTooLong: true }, { id: "c" }])
+})
