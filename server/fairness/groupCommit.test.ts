@@ -25,6 +25,8 @@ const write = (id: string, problem?: Error) =>
   })
 
 test("writes of one moment are committed at once, and one that fails undoes only itself", async () => {
+  // The first one takes long.
+  await write("first")
   let commits = 0
   store.onCommit(() => commits++)
   const results = await Promise.allSettled([write("a"), write("b", new Error("no")), write("c")])
