@@ -3,7 +3,6 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
 import { persistNewObject } from "#data/objects/createObject.ts"
 import { findNote, liveObjects } from "#data/objects/findObjects.ts"
-import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -70,20 +69,14 @@ export const createInDatabase = async (
   const { scope, fixed } = databaseScope(definition)
   const viewFilters = view?.filters ?? []
   const classId = newItemClass(group ?? {}, scope, viewFilters, definition.classIds[0])
-  const object = await findOrCreateTitled(title, classId)
-  if (object.objectClassId !== classId) return object
   const properties = databaseNewItemPreset(definition, classId)
   const filters = [...fixed, ...viewFilters]
-  const patch = {
-    ...properties,
-    ...presetForNewItem(
-      { ...object, properties: { ...object.properties, ...properties } },
-      group?.preset,
-      scope,
-      filters,
-      scopeProperties(scope, filters),
-    ),
-  }
-  if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })
-  return object
+  const preset = presetForNewItem(
+    properties,
+    group?.preset,
+    scope,
+    filters,
+    scopeProperties(scope, filters),
+  )
+  return findOrCreateTitled(title, classId, { ...properties, ...preset })
 }

@@ -2,7 +2,6 @@
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { findNote } from "#data/objects/findObjects.ts"
-import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
@@ -60,14 +59,10 @@ export const createInGroup = async (
 ): Promise<void> => {
   if (offerIfThere(title)) return
   const classId = newItemClass(group, scope, filters)
-  const object = await findOrCreateTitled(title, classId)
+  const preset = presetForNewItem({}, group.preset, scope, filters, properties)
+  const object = await findOrCreateTitled(title, classId, preset)
   // The title is a day or a period, whose note is no part of the group.
-  if (object.objectClassId !== classId) {
-    offerToOpen(object)
-    return
-  }
-  const patch = presetForNewItem(object, group.preset, scope, filters, properties)
-  if (Object.keys(patch).length) await updateObjectFields(object.id, { properties: patch })
+  if (object.objectClassId !== classId) offerToOpen(object)
 }
 
 const sortFieldOfColumn: Readonly<Record<string, ViewSort["field"]>> = { iteration: "iterated" }

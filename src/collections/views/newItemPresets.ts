@@ -1,6 +1,6 @@
 /** What a new object must have to appear in the view, and in the group, in which it was made. */
 import { labelProperties } from "#model/objects/classRegistry.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import type { DatabaseDefinition } from "#model/views/databaseDefinition.ts"
@@ -19,7 +19,7 @@ const soleValue = (filter: ValueFilter): string | undefined =>
   filter.values.length === 1 ? idsOf(filter)[0] : undefined
 
 export const presetForNewItem = (
-  object: ObjectRecord,
+  given: ObjectProperties,
   preset: GroupPreset | undefined,
   scope: CollectionScope,
   filters: readonly ViewFilter[],
@@ -27,7 +27,7 @@ export const presetForNewItem = (
 ): ObjectProperties => {
   const patch: Record<string, unknown> = {}
   const wanted = equalities(filters)
-  const before = tagsOf(object)
+  const before = tagsOf({ properties: given })
   const tags = new Set(before)
   if (preset && "tag" in preset) tags.add(preset.tag)
   if (scope.tag) tags.add(scope.tag)

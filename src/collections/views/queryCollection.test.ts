@@ -141,9 +141,8 @@ test("a new object gets what its view and group ask for", () => {
     { field: `p:${importanceProperty.id}`, op: "is", values: ["i"] },
   ]
   const scope = { classId: null, tag: "s" }
-  const object = note("a", { properties: { tags: ["old"] } })
   const properties = scopeProperties(everything)
-  expect(presetForNewItem(object, { tag: "u" }, scope, filters, properties)).toEqual({
+  expect(presetForNewItem({ tags: ["old"] }, { tag: "u" }, scope, filters, properties)).toEqual({
     tags: ["old", "u", "s", "t"],
     [importanceProperty.id]: ["i"],
   })

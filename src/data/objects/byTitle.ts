@@ -22,21 +22,30 @@ import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
 import { findNote, liveObjects, loadedObject } from "./findObjects.ts"
+import { updateObjectFields } from "./updateObject.ts"
 
-/** A title that is a day or a period leads to the note of that time, whatever the class. */
+/**
+ * A title that is a day or a period leads to the note of that time, whatever the class. The properties
+ * are for an object of the class, unless it was found by its title.
+ */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
+  properties: ObjectProperties = {},
 ): Promise<ObjectRecord> => {
   const period = parsePeriodKey(title, { year: classId === classIds.period })
   if (classId === classIds.period && !period) throw new AppError("errors.notPeriod")
   const found = classId === classIds.period ? undefined : findNote(title)
   if (found) return found
-  if (period) return loadedObject(await ensurePeriodNote(period))!
   const day = title.trim()
-  if (isDayString(day)) return loadedObject(await ensureDailyNote(day))!
+  if (period || isDayString(day)) {
+    const id = await (period ? ensurePeriodNote(period) : ensureDailyNote(day))
+    const isOfClass = loadedObject(id)!.objectClassId === classId
+    if (isOfClass && Object.keys(properties).length) await updateObjectFields(id, { properties })
+    return loadedObject(id)!
+  }
   if (classId === classIds.dailyNote) throw new AppError("errors.notDay")
-  const record = newObjectRecord(title, classId)
+  const record = newObjectRecord(title, classId, properties)
   await persistNewObject(record)
   return record
 }
