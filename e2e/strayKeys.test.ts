@@ -49,7 +49,11 @@ const go = async (place: string) => {
   }, place)
   await page.locator("main [data-block-row], main [data-row]").first().waitFor()
 }
-const goToNote = () => go(`/o/${ids.Acme}`)
+const goToNote = async () => {
+  await go(`/o/${ids.Acme}`)
+  const folded = page.getByRole("button", { name: "Expand properties" })
+  if (await folded.count()) await folded.click()
+}
 const goToTable = () => go(`/notes?type=${company.id}`)
 
 /** What the commands of the page change. */
