@@ -1,6 +1,6 @@
 // The Android shell runs this in the page, to learn whether its own bars should be light or dark.
 ;(() => {
-  if (!["/app/", "/app/index.html"].includes(location.pathname)) return
+  if (!["/app/", "/app/index.html", "/app/sign-in"].includes(location.pathname)) return
 
   const readMode = () => {
     try {

@@ -1,7 +1,7 @@
 // The Android shell runs this in the page. A web view can't save what the page has made itself: the
 // file goes to the shell in pieces, each after the shell has taken the one before.
 ;(() => {
-  if (!["/app/", "/app/index.html"].includes(location.pathname)) return
+  if (!["/app/", "/app/index.html", "/app/sign-in"].includes(location.pathname)) return
 
   const largestFile = 100 * 1024 * 1024
   const pieceSize = 65_536

@@ -2,7 +2,9 @@
 // system's back button closes what lies over the page.
 ;(() => {
   const appPaths = ["/app/", "/app/index.html"]
-  if (!appPaths.includes(location.pathname)) return
+  /** The application goes on in the page that somebody has signed in on. */
+  const signInPath = "/app/sign-in"
+  if (![...appPaths, signInPath].includes(location.pathname)) return
 
   const send = message => {
     try {
@@ -44,6 +46,7 @@
     link.matches("[data-external-link]") ||
     link.closest("[inert]") ||
     url.protocol === "blob:" ||
+    (url.origin === location.origin && url.pathname === signInPath) ||
     isInternal(url)
 
   document.addEventListener(

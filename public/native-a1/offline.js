@@ -1,7 +1,11 @@
 // The Android shell runs this in the page. It brings the application with it, so a service worker of
 // the browser version would only answer with older files.
 ;(async () => {
-  if (!["/app/", "/app/index.html"].includes(location.pathname) || !navigator.serviceWorker) return
+  if (
+    !["/app/", "/app/index.html", "/app/sign-in"].includes(location.pathname) ||
+    !navigator.serviceWorker
+  )
+    return
   try {
     const wasControlled = navigator.serviceWorker.controller !== null
     const registrations = await navigator.serviceWorker.getRegistrations()

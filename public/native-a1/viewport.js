@@ -1,7 +1,7 @@
 // The Android shell runs this in the page. Its web view may begin without a size, and then everything
 // that is measured in parts of the window's height stays at nothing.
 ;(() => {
-  if (!["/app/", "/app/index.html"].includes(location.pathname)) return
+  if (!["/app/", "/app/index.html", "/app/sign-in"].includes(location.pathname)) return
 
   const styleId = "morvi-android-viewport"
   const height = "var(--morvi-viewport-height, 100vh)"
@@ -9,20 +9,16 @@
 
   const byClass = token => `[class~="${token}"]`
 
+  /** Whatever else is as high as the window says so in percent of it. */
   const rules = [
-    ["body", `--app-height: ${height}`],
     ['[data-slot="sidebar-wrapper"]', `height: ${height}`, "min-height: 0"],
+    [byClass("min-h-dvh"), `min-height: ${height}`],
     [byClass("max-h-[60vh]"), `max-height: ${share(0.6)}`],
-    [byClass("max-h-[80vh]"), `max-height: ${share(0.8)}`],
-    [byClass("max-h-[85vh]"), `max-height: ${share(0.85)}`],
-    [byClass("h-[85vh]"), `height: ${share(0.85)}`],
-    [byClass("top-[12vh]"), `top: ${share(0.12)}`],
-    [byClass("max-h-[min(440px,55vh)]"), `max-height: min(440px, ${share(0.55)})`],
     [byClass("max-h-[min(360px,50vh)]"), `max-height: min(360px, ${share(0.5)})`],
     [byClass("max-h-[min(520px,60vh)]"), `max-height: min(520px, ${share(0.6)})`],
-    [byClass("h-[85dvh]"), `height: ${share(0.85)}`],
-    [byClass("h-[min(720px,calc(100dvh-2rem))]"), `height: min(720px, ${height} - 2rem)`],
+    [".skeleton-page", `height: ${height}`],
     [".zoom-dialog", `height: calc(${height} - 2rem)`],
+    [".board-cards", `max-height: max(48px, ${height} - 272px)`],
   ]
 
   const css = rules

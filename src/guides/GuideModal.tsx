@@ -70,7 +70,7 @@ const OpenModal = ({ id, modal }: { readonly id: string; readonly modal: GuideMo
     <DialogContent
       {...shared}
       plain
-      className="max-h-[min(85vh,640px)] max-w-[min(75vw,680px)]! md:max-h-[min(75vh,720px)]"
+      className="max-h-[min(85%,640px)] max-w-[min(75vw,680px)]! md:max-h-[min(75%,720px)]"
     >
       <div className="flex min-h-0 flex-col items-center gap-5 overflow-y-auto px-6 py-10 text-center md:py-16">
         <img src="/app/logo.png" alt="" className="size-16 dark:invert" />

@@ -245,7 +245,7 @@ export const HistoryDialog = () => {
           title={translate("history.title")}
           width="xl"
           onCloseAutoFocus={keepCaretAway}
-          className="h-[calc((100dvh-var(--keyboard,0px))*0.85)] max-h-[760px]! max-w-224!"
+          className="h-[calc((100%-var(--keyboard,0px))*0.85)] max-h-[760px]! max-w-224!"
         >
           <HistoryBrowser
             key={objectId}

@@ -1,4 +1,6 @@
 import { forgetCachedAccount } from "#data/account/account.ts"
+import { markBooted } from "#shared/lib/platform.ts"
+import { postToShell } from "#shared/lib/shellMessages.ts"
 
 /**
  * The server's sign-in page is the application's own with a form before it. While somebody types a name
@@ -41,6 +43,9 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
 export const signedIn = async (): Promise<void> => {
   if (!signIn) return
   offerPassword()
+  // To a shell it is the card that led here, which must neither be covered nor taken for broken.
+  postToShell({ type: "gate", gate: "login" })
+  markBooted()
   const target = await new Promise<string>(resolve =>
     signIn.addEventListener("submit", async event => {
       event.preventDefault()

@@ -37,7 +37,7 @@ export const SettingsDialog = () => {
         title={translate("settings.title")}
         description={translate("settings.description")}
         width="xl"
-        className="h-[min(720px,calc(100dvh-var(--keyboard,0px)-2rem))] max-h-none! md:flex-row!"
+        className="h-[min(720px,calc(100%-var(--keyboard,0px)-2rem))] max-h-none! md:flex-row!"
         onOpenAutoFocus={event => {
           event.preventDefault()
           panel.current?.focus()
