@@ -3,6 +3,7 @@ import { classNodeColorVariable } from "#core/navigation/classLooks/classAppeara
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { cssColourToRgb, type Rgb, rgbToHex, rgbToInt } from "#shared/lib/cssColorPixel.ts"
+import { contrastRatio, mixColors } from "#shared/lib/theme/hexColor.ts"
 import type { SceneNodeLook } from "./sceneGraph.ts"
 
 /** Each written as #rrggbb. */
@@ -45,6 +46,12 @@ const variables: Readonly<Record<keyof GraphPalette, string>> = {
   focus: "--graph-focus",
 }
 
+/** Themes may have it fainter than anybody can read. */
+const readableDim = ({ label, labelDim, background }: GraphPalette): string => {
+  const steps = [0, 0.2, 0.35, 0.5, 0.65, 0.8].map(weight => mixColors(label, labelDim, weight))
+  return steps.find(color => contrastRatio(color, background) >= 4.5) ?? label
+}
+
 type Style = Pick<CSSStyleDeclaration, "getPropertyValue">
 
 export const buildGraphPalette = (style: Style, dark: boolean): GraphPalette => {
@@ -53,6 +60,7 @@ export const buildGraphPalette = (style: Style, dark: boolean): GraphPalette => 
     const color = style.getPropertyValue(variables[name]).trim()
     if (color) palette[name] = rgbToHex(cssColourToRgb(color))
   }
+  palette.labelDim = readableDim(palette)
   return palette
 }
 

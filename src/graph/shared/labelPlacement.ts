@@ -115,7 +115,7 @@ export const drawLabels = (
 }
 
 /** Fainter titles couldn't be read, only be in the way. */
-export const faintestTitle = 0.3
+export const faintestTitle = 0.75
 
 /** How clearly titles show that nobody asked for: from afar not at all. */
 export const titleClarity = (scale: number): number => Math.sqrt(clamp01(Math.log2(scale) + 1))

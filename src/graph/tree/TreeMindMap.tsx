@@ -58,6 +58,21 @@ const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
   return undefined
 }
 
+/** With smaller letters the map would be a picture of the note, and no way into it. */
+const smallestScale = 0.85
+const marginLeft = 16
+
+/** Shows all of a small tree, and of a large one the root with what fits beside it. */
+const showReadable = async (made: Markmap): Promise<void> => {
+  const { data, rect } = made.state
+  const { width, height } = made.svg.node()!.getBoundingClientRect()
+  const scale = Math.min(width / (rect.x2 - rect.x1), height / (rect.y2 - rect.y1))
+  if (!data || scale >= smallestScale) return made.fit()
+  const root = data.state.rect
+  made.svg.call(made.zoom.scaleTo, smallestScale)
+  made.svg.call(made.zoom.translateTo, root.x, root.y + root.height / 2, [marginLeft, height / 2])
+}
+
 const undrawn = () => ({
   number: 0,
   data: "",
@@ -117,7 +132,7 @@ export const TreeMindMap = ({
     }
     element.addEventListener("click", press)
     element.addEventListener("dblclick", fitOutside)
-    const observer = new ResizeObserver(() => made.state.data && showAll())
+    const observer = new ResizeObserver(() => made.state.data && void showReadable(made))
     observer.observe(element)
     return () => {
       observer.disconnect()
@@ -145,7 +160,7 @@ export const TreeMindMap = ({
       if (state.fitted !== fitKey) {
         // A title alone doesn't show how much room its branches will need.
         state.fitted = root.children.length ? fitKey : ""
-        await made.fit()
+        await showReadable(made)
       }
       const node = selected ? findDrawn(made.state.data, selected) : undefined
       await made.setHighlight(node ?? null)
