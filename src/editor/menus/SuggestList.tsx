@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useReducer, useRef } from "react"
+import { Fragment, useEffect, useLayoutEffect, useReducer, useRef } from "react"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -11,6 +11,7 @@ import { activeEditor } from "../surface/sharedEditor.ts"
 import { EditorPopup } from "./EditorPopup.tsx"
 import { hideMoreTypes } from "./objectSuggestions.ts"
 import { BackRow, SuggestRow } from "./SuggestRow.tsx"
+import { slashGroups } from "./slashItems.ts"
 import { chooseSuggestion } from "./suggestions.ts"
 import {
   type CaretAnchor,
@@ -58,7 +59,7 @@ const shellBottom = (): number =>
 const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): PopupPosition => {
   const viewTop = visualViewport?.offsetTop ?? 0
   const viewHeight = visualViewport?.height ?? innerHeight
-  return placePopup(
+  const place = placePopup(
     { x, top, bottom },
     { width: innerWidth, height: innerHeight },
     {
@@ -74,6 +75,8 @@ const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): P
       },
     },
   )
+  // What is written stays in sight beside a long list.
+  return { ...place, maxHeight: Math.min(place.maxHeight ?? innerHeight, innerHeight / 2) }
 }
 
 const useViewportChanges = (): void => {
@@ -87,6 +90,11 @@ const useViewportChanges = (): void => {
       viewport?.removeEventListener("scroll", redraw)
     }
   }, [])
+}
+
+const GroupCaption = ({ item }: { readonly item: SuggestItem }) => {
+  const caption = item.kind === "slash" && slashGroups[item.item.id]
+  return caption && <div className="menu-caption not-first:mt-2">{translate(caption)}</div>
 }
 
 export const SuggestList = () => {
@@ -124,12 +132,10 @@ export const SuggestList = () => {
           <BackRow data-suggest-back="" title={moreFor} onBack={hideMoreTypes} />
         )}
         {items.map((item, at) => (
-          <SuggestRow
-            key={at}
-            item={item}
-            isHighlighted={at === index}
-            onChoose={() => choose(item)}
-          />
+          <Fragment key={at}>
+            {!menu.query && <GroupCaption item={item} />}
+            <SuggestRow item={item} isHighlighted={at === index} onChoose={() => choose(item)} />
+          </Fragment>
         ))}
         {!items.length && (
           <div className="px-2.25 py-1.75 text-muted-foreground">{translate(emptyText(menu))}</div>

@@ -145,6 +145,15 @@ export const slashItems: readonly SlashItem[] = [
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),
 ]
 
+/** The captions of the menu, each by the item that it stands above. */
+export const slashGroups: Readonly<Partial<Record<string, MessageKey>>> = {
+  text: "slash.groupText",
+  code: "slash.groupStructure",
+  image: "slash.groupMedia",
+  database: "slash.groupNotes",
+  link: "slash.groupInline",
+}
+
 /** Of the days it says which they are. */
 export const slashHint = ({ action, hint }: SlashItem): string => {
   if (action.type !== "day") return hint

@@ -28,8 +28,8 @@ const levelText = (name: string, { scale, level }: RatingLevel) => {
     rest: name
       .slice(prefix.length)
       .replace(/^[\s-]+/, "")
-      // Room between the picture and the word.
-      .replace(/^(\p{Extended_Pictographic})(?=\p{L})/u, "$1\u2009")
+      // The chip has an icon of its own.
+      .replace(/^\p{Extended_Pictographic}\uFE0F?\s*/u, "")
       .trimEnd(),
   }
 }
@@ -44,8 +44,12 @@ const LabelChipContent = ({ option }: LabelChipProps) => {
   const isStars = scale === "importance" && /^[★☆]+$/.test(text.rest)
   return (
     <>
-      {Icon && <Icon aria-hidden className="size-3 flex-none" />}
-      <span className="tabular-nums">{text.prefix}</span>
+      {/* The picture grows with the level, and both would be too long for a column. */}
+      {Icon ? (
+        <Icon aria-hidden className="size-3 flex-none" />
+      ) : (
+        <span className="tabular-nums">{text.prefix}</span>
+      )}
       {isStars ? <Stars level={level} /> : <span className="truncate">{text.rest}</span>}
     </>
   )
