@@ -1,4 +1,5 @@
 import { translate } from "#model/i18n/translate.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { startBulletDrag } from "../drag/bulletDrag.ts"
 import type { RowContext } from "../kinds/rowKind.ts"
 
@@ -16,6 +17,7 @@ export const Bullet = ({ id, markerClass, openMenu, number, isFolded, isGrip }: 
     type="button"
     tabIndex={-1}
     aria-label={`${number ? `${number}. ` : ""}${translate("blockRow.zoomInDragToMove")}`}
+    title={hasCoarsePointerOnly() ? undefined : translate("blockRow.bulletHint")}
     data-bullet={isGrip ? "grip" : ""}
     data-number={number || undefined}
     data-folded={isFolded ? "" : undefined}

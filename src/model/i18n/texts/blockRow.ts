@@ -8,6 +8,11 @@ export const blockRowTexts = {
     "點擊進入這個區塊，拖動可移動",
     "Click to zoom in, drag to move",
   ],
+  "blockRow.bulletHint": [
+    "点击进入，拖动移动，右键打开菜单",
+    "點擊進入，拖動移動，右鍵開啟選單",
+    "Click to zoom in, drag to move, right-click for the menu",
+  ],
   "blockRow.menuDragToMove": [
     "点击打开菜单，拖动可移动",
     "點擊開啟選單，拖動可移動",

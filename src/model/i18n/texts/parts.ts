@@ -7,7 +7,7 @@ export const partsTexts = {
   "parts.agencyHint": [
     "你的理解、能交出去的事、你的判断",
     "你的理解、能交出去的事、你的判斷",
-    "What you understand, hand over and decide",
+    "Understand, hand over, decide",
   ],
   "parts.referenceHint": [
     "手边要用的资料和出处",
