@@ -88,6 +88,7 @@ const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) =
     [rule.field, properties, objects, inNote],
   )
   const label = fieldLabel(rule.field, properties)
+  const ops = opsOf(rule, properties)
   const setValues = (values: readonly string[]) => onChange({ ...rule, values })
   const toggle = (value: string) =>
     setValues(
@@ -97,12 +98,15 @@ const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) =
     )
   return (
     <div className="grid gap-2">
-      <SegmentedControl
-        label={label}
-        value={rule.op}
-        options={opsOf(rule, properties).map(op => ({ value: op, label: translate(opLabels[op]) }))}
-        onChange={op => onChange({ ...rule, op })}
-      />
+      {/* A single one is no choice, and would take the focus from the field. */}
+      {ops.length > 1 && (
+        <SegmentedControl
+          label={label}
+          value={rule.op}
+          options={ops.map(op => ({ value: op, label: translate(opLabels[op]) }))}
+          onChange={op => onChange({ ...rule, op })}
+        />
+      )}
       {rule.op === "contains" && (
         <input
           type="text"

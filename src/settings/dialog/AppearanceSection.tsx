@@ -17,13 +17,16 @@ import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Choices } from "#shared/controls/Choices.tsx"
 import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { systemDark } from "#shared/lib/theme/showTheme.ts"
 import {
   type ColorMode,
   type ContrastChoice,
   fixedScheme,
+  isDarkFor,
   themeById,
 } from "#shared/lib/theme/themes.ts"
 import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrixPrefs.ts"
+import { ThemeSwatch } from "../themes/ThemeSwatch.tsx"
 import { themeLabel } from "../themes/themeLabel.ts"
 import { UserThemeActions } from "../themes/UserThemeActions.tsx"
 import { userThemesStore } from "../themes/userThemes.ts"
@@ -71,7 +74,14 @@ export const AppearanceSection = () => {
           label={labels.theme}
           value={theme}
           onChange={setColorTheme}
-          options={themes.map(each => ({ value: each.id, label: themeLabel(each) }))}
+          options={themes.map(each => {
+            const isDark = isDarkFor(each, mode, systemDark?.matches ?? false)
+            return {
+              value: each.id,
+              label: themeLabel(each),
+              picture: <ThemeSwatch key={each.id} themeId={each.id} isDark={isDark} />,
+            }
+          })}
         />
         <UserThemeActions themeId={theme} />
         {theme === matrixThemeId && <MatrixSettings />}

@@ -1,4 +1,5 @@
 import { RadioGroup } from "radix-ui"
+import type { ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
 interface ChoiceOption<Value extends string> {
@@ -6,6 +7,8 @@ interface ChoiceOption<Value extends string> {
   readonly label: string
   /** Of the label, when it is in a language of its own. */
   readonly lang?: string
+  /** At the end of the row. */
+  readonly picture?: ReactNode
 }
 
 interface ChoicesProps<Value extends string> {
@@ -40,6 +43,7 @@ export const Choices = <Value extends string>({
       >
         <span className="grid size-4 flex-none place-items-center rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] group-aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]" />
         <span className="truncate">{option.label}</span>
+        {option.picture}
       </RadioGroup.Item>
     ))}
   </RadioGroup.Root>
