@@ -25,6 +25,12 @@ const places = {
 
 const widths = { sm: "max-w-105", md: "max-w-140", lg: "max-w-200", xl: "max-w-240" } as const
 
+/** Notices lie above a dialog: their buttons can be pressed, and it stays. */
+export const stayForNotices = (event: Event): void => {
+  const { target } = event
+  if (target instanceof Element && target.closest("[data-sonner-toast]")) event.preventDefault()
+}
+
 interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, "title"> {
   /** Left out by dialogs that place a `DialogTitle` of their own. */
   title?: ReactNode
@@ -94,6 +100,7 @@ export const DialogContent = ({
           skipCloseButton(event)
         }}
         onCloseAutoFocus={focus.onCloseAutoFocus}
+        onPointerDownOutside={stayForNotices}
         {...keepPopupEvents(props)}
       >
         {focus.memory}

@@ -1,7 +1,7 @@
 import { Dialog as Radix } from "radix-ui"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { overlayClass } from "./Dialog.tsx"
+import { overlayClass, stayForNotices } from "./Dialog.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { useFocusReturn } from "./useFocusReturn.tsx"
 
@@ -40,6 +40,7 @@ export const SheetContent = ({
         )}
         data-side={side}
         onCloseAutoFocus={focus.onCloseAutoFocus}
+        onPointerDownOutside={stayForNotices}
         {...keepPopupEvents(props)}
       >
         {focus.memory}

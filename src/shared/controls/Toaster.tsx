@@ -8,13 +8,16 @@ import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/t
 /** Dismissals that the application asked for; the user had no part in them. */
 const withdrawn = new Set<string>()
 
+/** Long enough to read what was done, and to reach the button that takes it back. */
+const durationWithAction = 8000
+
 /** Every field is set, for a toast takes over what its predecessor with the same id had. */
 const sonnerOptions = (toast: Toast): ExternalToast => {
   const { action, onDismiss } = toast
   return {
     id: toast.id,
     description: toast.description,
-    duration: toast.duration,
+    duration: toast.duration ?? (action && durationWithAction),
     closeButton: toast.closeButton,
     dismissible: toast.dismissible ?? true,
     position: toast.position,
@@ -77,8 +80,9 @@ export const Toaster = () => {
         unstyled: true,
         closeButtonAriaLabel: translate("common.close"),
         classNames: {
+          // A dialog takes the pointer from everything else in the page.
           toast:
-            "floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
+            "pointer-events-auto floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
           content: "min-w-0 flex-1",
           icon: "grid size-4 flex-none place-items-center self-start mt-0.5",
           title: "font-medium [overflow-wrap:anywhere]",

@@ -4,9 +4,12 @@ import { createPortal } from "react-dom"
 import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { Dialog, DialogContent } from "./Dialog.tsx"
 import { HintTooltip, TooltipProvider } from "./HintTooltip.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { SegmentedControl } from "./SegmentedControl.tsx"
+import { Toaster } from "./Toaster.tsx"
 import { dropMarkerAt, useDragReorder } from "./useDragReorder.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
@@ -149,4 +152,32 @@ test("a drag moves an item, Escape drops the drag, and a mere press is neither",
   await pointer(window, "pointermove", 35)
   await pointer(window, "pointerup", 35)
   expect(moves).toEqual([["a", "b", true]])
+})
+
+test("what was done in a dialog can be undone in the notice above it", async () => {
+  const onOpenChange = vi.fn()
+  const run = vi.fn()
+  await draw(
+    <>
+      <Dialog open onOpenChange={onOpenChange}>
+        <DialogContent plain title="Settings" />
+      </Dialog>
+      <Toaster />
+    </>,
+  )
+  // From then on the dialog hears of presses beside it.
+  await act(() => pause(10))
+  showToast("Deleted", { action: { label: "Undo", run } })
+  await act(() => pause(10))
+  const press = (target: Element | null) =>
+    act(async () => {
+      for (const type of ["pointerdown", "click"])
+        target?.dispatchEvent(new PointerEvent(type, { bubbles: true }))
+      await pause(10)
+    })
+  await press(document.querySelector("[data-sonner-toast] [data-action]"))
+  expect(run).toHaveBeenCalledOnce()
+  expect(onOpenChange).not.toHaveBeenCalled()
+  await press(document.body)
+  expect(onOpenChange).toHaveBeenCalledWith(false)
 })
