@@ -167,7 +167,19 @@ test("lists, headings and code arrive as what they were", () => {
   ])
 })
 
+test("text markers of word processors stay, other colours behind words don't", () => {
+  const marked = (attributes: string) => `<p>a <span style='${attributes}'>b</span> ${link}</p>`
+  const docs = marked("background-color:#ffff00;")
+  expect([
+    read(marked("background:yellow;mso-highlight:yellow")),
+    read(`<b style="font-weight:normal" id="docs-internal-guid-1">${docs}</b>`),
+    read(marked("background-color: #ffff00;")),
+  ]).toEqual([[`a ==b== ${written}`], [`a ==b== ${written}`], [`a b ${written}`]])
+})
+
 test("pictures of web pages arrive between the texts, without icons", () => {
+  const toasts: string[] = []
+  setToaster({ show: ({ id }) => void toasts.push(id), dismiss: () => {} })
   const image = '<img src="https://e.com/a.png?w=9" alt="x">'
   const pictures = (html: string) => {
     const specs = htmlToBlocks(html, "", editorSchema) ?? []
@@ -199,6 +211,8 @@ test("pictures of web pages arrive between the texts, without icons", () => {
     [`<p>a<img alt="👍🏽" src="https://e.com/t.svg">${link}</p>`, [`a👍🏽${written}`]],
   ]
   for (const [html, expected] of cases) expect(pictures(html), html).toEqual(expected)
+  // What stayed on somebody's disk isn't lost without a word.
+  expect(toasts).toEqual(["pictures-left-out"])
 })
 
 test("lists of word processors keep their levels and lose their marks", () => {

@@ -61,6 +61,7 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
       "find . \\( -name a -o -name b \\) -exec rm {} \\; | sed 's/\\(a\\)/\\1/'",
       "find . \\( -name a -o -name b \\) -exec rm {} \\; | sed 's/\\(a\\)/\\1/'",
     ],
+    ["\\d+\\.\\d+ a\\.(b) 3\\. c", "\\d+\\.\\d+ a\\.(b) 3. c"],
     ["**$A** and **$B**, set $x to `$y`", "$A{b}| and |$B{b}|, set $x to |$y{c}"],
     ["x ** 2 + y ** 2, a == b && c == d", "x ** 2 + y ** 2, a == b && c == d"],
     ["rm *.o *.a; my__long__name; a * b * c", "rm *.o *.a; my__long__name; a * b * c"],

@@ -37,6 +37,21 @@ const dropPageColor = (root: Element): void => {
   }
 }
 
+/** Word processors have text markers; on other pages colours behind words are mere looks. */
+const keepMarkers = (root: Element): void => {
+  const marked = root.querySelectorAll<HTMLElement>(
+    "[style*='mso-highlight'], [id^='docs-internal-guid'] span[style*='background-color']",
+  )
+  for (const element of marked) {
+    const color = element.style.backgroundColor
+    if (!color || /^(?:transparent|white|#fff(?:fff)?|rgb\(255, 255, 255\))$/.test(color)) continue
+    const mark = root.ownerDocument.createElement("mark")
+    mark.style.backgroundColor = color
+    mark.append(...element.childNodes)
+    element.append(mark)
+  }
+}
+
 /** Elements for words in a line, among them those that web pages make up, with a hyphen. */
 const inlineTag =
   /^(?:a|abbr|b|button|cite|code|del|em|font|i|ins|kbd|label|mark|s|small|span|strong|sub|sup|time|u|.+-.+)$/i
@@ -90,6 +105,7 @@ const otherLines = "center, details, legend, main, nav"
 /** Changes the elements into ones that say the same without their looks. */
 export const readLooks = (root: Element): void => {
   markCode(root)
+  keepMarkers(root)
   dropOwnLooks(root)
   dropPageColor(root)
   keepStyledLines(root)

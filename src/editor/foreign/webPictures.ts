@@ -1,5 +1,7 @@
 /** Pictures of web pages. Here each one is a block, so it leaves the text that it stands in. */
+import { translate } from "#model/i18n/translate.ts"
 import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 
 /** The element that stands for a picture until it is read; inside is its caption. */
 export const pictureTag = "web-picture"
@@ -20,6 +22,12 @@ const isSmall = (image: HTMLElement): boolean =>
       size => /^[\d.]+(?:px)?$/.test(size ?? "") && parseFloat(size!) < smallestSide,
     )
   })
+
+/** On somebody's disk, or within the text itself; a short one only keeps the place of another. */
+const isOutOfReach = (image: Element): boolean => {
+  const source = image.getAttribute("src") ?? ""
+  return /^(?:file|blob|cid|webkit-fake-url):/i.test(source) || /^data:.{1000}/is.test(source)
+}
 
 /** What is one block of its own, or words in one. */
 const texts = "a, strong, b, em, i, u, s, del, strike, mark, code, h1, h2, h3, h4, h5, h6"
@@ -42,12 +50,20 @@ const textAround = (image: Element, root: Element): Element | null => {
   return outermost
 }
 
+const tellOfLostPictures = (): void => {
+  showToast(translate("mediaBlock.picturesLeftOut"), { id: "pictures-left-out", duration: 8000 })
+}
+
 /** Puts an element of its own for each picture between the texts. */
 export const placePictures = (root: Element): void => {
   const lastBehind = new Map<Element, Element>()
   for (const image of root.querySelectorAll("img")) {
+    if (isSmall(image)) continue
     const address = addressOf(image)
-    if (!address || isSmall(image)) continue
+    if (!address) {
+      if (isOutOfReach(image)) tellOfLostPictures()
+      continue
+    }
     const picture = root.ownerDocument.createElement(pictureTag)
     picture.setAttribute("src", address)
     const figure = image.closest("figure")

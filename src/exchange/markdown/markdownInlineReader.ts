@@ -86,9 +86,10 @@ const anyMarkup = /[\\#[(`*_=~]/
 const plainRun = /[^\\#[(`*_~=:$\n]+/y
 /**
  * Signs that nobody has to escape keep their backslash, as in "find \( -empty \) -exec rm {} \;". Before a
- * name with a dot, as in "me\.ssh", it belongs to a path or a pattern.
+ * dot it belongs to a path or a pattern, as in "me\.ssh" and "\d\.\d", unless it keeps "1\. May" from being
+ * a list.
  */
-const escaped = /\\(?!\.[\w.])([!-$&'*+.:<->@[-`{-~-])/y
+const escaped = /\\(?!(?<!\d\\)\.|\.\S)([!-$&'*+.:<->@[-`{-~-])/y
 /** From the first backslash on, in "C:\_old" and "\\server\share". Our own writer doubles each. */
 const windowsPath = /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+)\\(?![\s\\*`~[\]])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy

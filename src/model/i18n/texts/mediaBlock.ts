@@ -12,6 +12,11 @@ export const mediaBlockTexts = {
   "mediaBlock.linkCopiedToast": ["已复制链接", "已複製連結", "Link copied"],
   "mediaBlock.jumpTo": ["跳转到 {{time}}", "跳轉至 {{time}}", "Jump to {{time}}"],
   "mediaBlock.image": ["图片", "圖片", "Image"],
+  "mediaBlock.picturesLeftOut": [
+    "有些图片无法随文字一起粘贴。请单独复制图片，或作为文件添加。",
+    "有些圖片無法隨文字一起貼上。請單獨複製圖片，或作為檔案加入。",
+    "Some pictures can’t be pasted with their text. Copy each by itself, or add it as a file.",
+  ],
   "mediaBlock.file": ["文件", "檔案", "File"],
   "mediaBlock.audio": ["音频", "音訊", "Audio"],
   "mediaBlock.loadingImage": ["正在读取图片…", "正在讀取圖片…", "Reading the picture…"],
