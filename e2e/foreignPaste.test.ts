@@ -32,7 +32,7 @@ test("nothing that is pasted runs or loads", async () => {
   })
   page.on("request", request => happened.push(request.url()))
   const html = `<a href="javascript:alert(1)">b</a><a href="https://e.com/">c</a>
-    <img src="https://e.com/spy.png" onerror="alert(2)"><svg onload="alert(3)"></svg>
+    <img src="https://e.com/spy.png" width="1" onerror="alert(2)"><svg onload="alert(3)"></svg>
     <script>alert(4)</script><iframe src="javascript:alert(5)"></iframe>
     <style>@import "https://e.com/spy.css"</style>`
   expect(await paste({ "text/plain": "b", "text/html": html })).toMatch(/^abc\s*z$/)

@@ -228,6 +228,9 @@ test("lists of word processors keep their levels and lose their marks", () => {
     "numbered: e",
   ])
   expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
+  expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])
+  // Both say the same, and ours is exact.
+  expect(read("<ul><li>☐ a</li></ul>", "- [ ] a")).toEqual([])
 })
 
 test("tables keep their grid within the limits of a paste", () => {

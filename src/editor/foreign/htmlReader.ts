@@ -250,9 +250,16 @@ const readCode = (pre: Element): BlockSpec => {
   }
 }
 
-/** In the text of word processors, lists have marks of all kinds and no levels. */
-const isMarkedList = (root: Element, text: string): boolean =>
-  root.querySelector("li") !== null && /^[ \t]*\S{1,6}\t/m.test(text)
+/** All that the plain text of a page or a letter has lost. */
+const structure = "h1, h2, h3, h4, h5, h6, li, blockquote, strong, em, i, u, s, del, mark"
+const docsText = "[id^='docs-internal-guid']"
+
+/** Chats and this application write the same as Markdown. */
+const markdownSigns = /^ *(?:(?:[-*+]|\d+[.)]|#{1,6}|>) |```)|\*\*\S/m
+
+const hasStructure = (root: Element, text: string): boolean =>
+  !markdownSigns.test(text) &&
+  root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null
 
 /** Null when the HTML says no more than the plain text beside it. */
 export const htmlToBlocks = (
@@ -263,7 +270,7 @@ export const htmlToBlocks = (
 ): readonly BlockSpec[] | null => {
   const hasFormulas = hasWebFormulas(html)
   const mayHaveMore =
-    /<a\s|data-wiki-link|<t[dh]\b|<li\b|<code\b|<img\b|mso-list|white-space: pre;/i
+    /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-list|white-space: pre;/i
   if (!hasFormulas && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
@@ -273,7 +280,7 @@ export const htmlToBlocks = (
   // Read as Markdown, code would lose its indents, underscores and comments.
   const hasCode = root.querySelector("pre code")
   const saysMore = hasFormulas || hasLinks || hasPictures || hasCode || hasFilledCell(root)
-  if (!saysMore && !isMarkedList(root, text)) return null
+  if (!saysMore && !hasStructure(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null
 }

@@ -119,6 +119,20 @@ const cases: readonly Case[] = [
   ],
   ["a table leaves a line to go on in", "a|", "1\t2\n3\t4", "a\ntable: 1⏎2⏎3⏎4\n|"],
   [
+    "headings and lists stay what they are",
+    "|",
+    "a\n\nb c\n\nd\ne",
+    "h2: a\nb c\nd\n  e|",
+    "<h2>a</h2><p>b <b>c</b></p><ul><li>d<ul><li>e</li></ul></li></ul>",
+  ],
+  [
+    "where the plain text has them as Markdown, that is read",
+    "|",
+    "- [ ] a\n- b",
+    "todo: a\nb|",
+    "<ul><li>☐ a</li><li>b</li></ul>",
+  ],
+  [
     "pictures of a page come along",
     "a|b",
     "c",
