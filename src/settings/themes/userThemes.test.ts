@@ -72,3 +72,23 @@ test("a theme of a newer version is written back as it was", async () => {
   await vi.runAllTimersAsync()
   expect(written()).toEqual([newer, expect.objectContaining({ id: "a", name: "Other" })])
 })
+
+test("colours that are changed quickly neither fall back nor mix", async () => {
+  const { userThemesStore, updateUserTheme, loadUserThemes, write } = await load([theme("a")])
+  await loadUserThemes()
+  const ends: (() => void)[] = []
+  write.mockImplementation(
+    () => new Promise(resolve => ends.push(() => resolve(undefined as never))),
+  )
+  for (const name of ["First", "Second"]) {
+    updateUserTheme("a", now => ({ ...now, name }))
+    await vi.runAllTimersAsync()
+  }
+  const [first, second] = write.mock.calls.map(([setting]) => setting)
+  expect(second?.seen).toBe(first?.value)
+  // What is read between the two is older than what is shown.
+  ends[0]?.()
+  await vi.runAllTimersAsync()
+  await loadUserThemes()
+  expect(userThemesStore.getState().list[0]?.name).toBe("Second")
+})

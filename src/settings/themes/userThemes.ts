@@ -69,7 +69,8 @@ let known = "[]"
 
 const saveDelay = 300
 let timer: ReturnType<typeof setTimeout> | undefined
-let isWriting = false
+/** Quick changes may be written one behind the other. */
+let writing = 0
 
 const write = async (): Promise<void> => {
   clearTimeout(timer)
@@ -79,13 +80,18 @@ const write = async (): Promise<void> => {
     .getState()
     .list.map(theme => ({ ...toThemeFile(theme), id: theme.id }))
   for (const { index, entry } of unread) stored.splice(index, 0, entry)
-  isWriting = true
   const value = JSON.stringify(stored)
+  const seen = known
+  // The next write follows this one, also when it begins before this one has ended.
+  known = value
+  writing += 1
   try {
-    await dataStore.setSetting({ ...setting, value, seen: known })
-    known = value
+    await dataStore.setSetting({ ...setting, value, seen })
+  } catch (error) {
+    if (known === value) known = seen
+    throw error
   } finally {
-    isWriting = false
+    writing -= 1
   }
 }
 
@@ -116,7 +122,7 @@ export const loadUserThemes = async (): Promise<void> => {
   const { value } = await dataStore.getSetting(setting)
   // What was changed meanwhile is newer, and its own writing brings the next reading. Most changes
   // of the account's settings are about something else.
-  if (isLoaded && (timer !== undefined || isWriting || value === readFrom)) return
+  if (isLoaded && (timer !== undefined || writing > 0 || value === readFrom)) return
   const stored = parseJsonText(value)
   const entries: readonly unknown[] = Array.isArray(stored) ? stored : []
   const themes = entries.map(readStored)
