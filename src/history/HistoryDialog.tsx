@@ -1,6 +1,8 @@
 import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
 import { historyRetentionDays } from "#exchange/historyRetention.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText } from "#model/errors/issueText.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -131,14 +133,17 @@ const RestoreBar = ({ objectId, point, onWrite }: RestoreBarProps) => {
   )
 }
 
-const useSnapshot = (objectId: string, at: string | null): HistorySnapshot | null => {
-  const [loaded, setLoaded] = useState<{ at: string; snapshot: HistorySnapshot } | null>(null)
+/** Or why it can't be had. */
+type LoadedSnapshot = HistorySnapshot | string
+
+const useSnapshot = (objectId: string, at: string | null): LoadedSnapshot | null => {
+  const [loaded, setLoaded] = useState<{ at: string; snapshot: LoadedSnapshot } | null>(null)
   useEffect(() => {
     if (at === null) return
     let isWanted = true
     loadHistorySnapshot(objectId, at).then(
       snapshot => isWanted && setLoaded({ at, snapshot }),
-      error => isWanted && toastFailure(error),
+      error => isWanted && setLoaded({ at, snapshot: issueText(toIssue(error)) }),
     )
     return () => {
       isWanted = false
@@ -217,9 +222,12 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
           >
             {!point && <Hint>{translate("history.pick", { v0 })}</Hint>}
             {point && !snapshot && <Loading />}
-            {snapshot && <HistorySnapshotPreview objectId={objectId} snapshot={snapshot} />}
+            {typeof snapshot === "string" && <Hint>{snapshot}</Hint>}
+            {snapshot && typeof snapshot !== "string" && (
+              <HistorySnapshotPreview objectId={objectId} snapshot={snapshot} />
+            )}
           </div>
-          {point && (
+          {point && typeof snapshot !== "string" && (
             <RestoreBar key={point.at} objectId={objectId} point={point} onWrite={onWrite} />
           )}
         </div>
