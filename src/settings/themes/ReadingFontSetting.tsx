@@ -70,10 +70,13 @@ const FontChoices = <Value extends string>({
   </>
 )
 
-const hintOf = ({ kind, kilobytes }: ChineseFont): string => {
+const hintOf = ({ kind, kilobytes, nameFont }: ChineseFont): string => {
   const name = translate(kind)
-  if (!kilobytes) return name
-  return `${name} · ${translate("readingFont.download", { size: formatBytes(kilobytes * 1024) })}`
+  if (!nameFont) return name
+  const source = kilobytes
+    ? translate("readingFont.download", { size: formatBytes(kilobytes * 1024) })
+    : translate("readingFont.mustBeInstalled")
+  return `${name} · ${source}`
 }
 
 const latinOption = (

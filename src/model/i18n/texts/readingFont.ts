@@ -16,6 +16,7 @@ export const readingFontTexts = {
   "readingFont.kindKai": ["楷体", "楷體", "Brush"],
   "readingFont.kindFangsong": ["仿宋", "仿宋", "Fangsong"],
   "readingFont.download": ["下载 {{size}}", "下載 {{size}}", "{{size}} download"],
+  "readingFont.mustBeInstalled": ["需先安装", "需先安裝", "must be installed"],
   "readingFont.autoWith": ["自动（{{font}}）", "自動（{{font}}）", "Automatic ({{font}})"],
   "readingFont.follow": ["与中文相同", "與中文相同", "Same as Chinese"],
   "readingFont.previewZh": [
