@@ -22,7 +22,7 @@ export const NoteLinks = ({ objects, className, dense }: NoteLinksProps) => (
         title={object.title}
         className={classNames(
           "flex min-w-0 items-center rounded-md hover:bg-foreground/4 touch:h-11",
-          dense ? "h-6 gap-1.5 px-1.5 text-compact" : "h-8.5 gap-2.5 px-2.5",
+          dense ? "h-5.5 gap-1.5 px-1.5 text-compact" : "h-8.5 gap-2.5 px-2.5",
         )}
       >
         <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />

@@ -62,7 +62,7 @@ const WenguGroup = ({ group, objects }: WenguGroupProps) => {
   const target = reviewTargets[group]
   return (
     <section data-wengu-group={group} className="wengu-group">
-      <h3 className="flex h-6 flex-none items-center gap-1.5 px-1.5 text-xs font-medium text-muted-foreground">
+      <h3 className="flex h-5.5 flex-none items-center gap-1.5 px-1.5 text-xs font-medium text-muted-foreground">
         {translate(`wengu.${group}`)}
         <span className="font-normal tabular-nums">
           {formatNumber(objects.length)}/{formatNumber(target)}
