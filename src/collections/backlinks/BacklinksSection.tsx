@@ -34,7 +34,7 @@ import {
 } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
-import { cachedTagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
+import { tagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
 import { tagWallStore } from "../tags/tagWallPrefs.ts"
 import { BacklinkList, backlinkPanes } from "./BacklinkList.tsx"
 import { type BacklinkSort, backlinkEntries, countBacklinksByClass } from "./backlinkEntries.ts"
@@ -84,7 +84,7 @@ const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
   return useMemo(
     () =>
       note && isTag(note) && withChildren
-        ? tagSubtree(cachedTagHierarchy(objects), note.id).slice(1)
+        ? tagSubtree(tagHierarchy(objects), note.id).slice(1)
         : noIds,
     [note, withChildren, objects],
   )

@@ -2,13 +2,12 @@
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
 import { persistNewObject } from "#data/objects/createObject.ts"
-import { findNote, liveObjects } from "#data/objects/findObjects.ts"
+import { findNote, liveObjectsCalled } from "#data/objects/findObjects.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
-import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+import { normalizeTitle } from "#model/titles/titleKeys.ts"
 import {
   type DatabaseDefinition,
   defaultDatabaseViews,
@@ -21,13 +20,7 @@ import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
 import { newItemClass } from "./viewCommands.ts"
 
 /** Tags don't count: a database may be called like one. */
-const isTaken = (name: string): boolean => {
-  const key = titleKey(name)
-  return liveObjects().some(object => {
-    const { title, aliases } = nameKeysOf(object)
-    return !isTag(object) && (title === key || aliases.includes(key))
-  })
-}
+const isTaken = (name: string): boolean => liveObjectsCalled(name, false).length > 0
 
 /** A class of its own, called like the database. */
 const newClassFor = async (name: string): Promise<string | null> => {

@@ -10,7 +10,7 @@ import { defaultMergeChoices, planMerge } from "#model/snapshots/mergePlan.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { cachedTagHierarchy, tagSubtree } from "./tagUsage.ts"
+import { tagHierarchy, tagSubtree } from "./tagUsage.ts"
 
 const liveTag = (id: string) => {
   const tag = loadedObject(id)
@@ -64,7 +64,7 @@ export const moveTags = async (
     const tag = liveTag(id)
     if (!tag) continue
     const { objects } = outlineStore.getState()
-    if (targetId && tagSubtree(cachedTagHierarchy(objects), id).includes(targetId)) {
+    if (targetId && tagSubtree(tagHierarchy(objects), id).includes(targetId)) {
       skipped++
       continue
     }

@@ -1,10 +1,12 @@
 /** All tags with their use, and how the overview arranges them. */
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isBlockTemplate } from "#model/objects/templateKeys.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import {
+  hasSameNameNote,
   type TagHierarchy,
   type TagUsage,
   tagSubtree,
@@ -29,18 +31,12 @@ export interface TagStats {
 }
 
 export const buildTagStats = (
-  objects: ReadonlyMap<string, ObjectRecord>,
+  objects: Objects,
   usage: TagUsage,
   hierarchy: TagHierarchy,
 ): TagStats => {
-  const noteNames = new Set<string>()
   const entries = new Map<string, TagEntry & { children: TagEntry[] }>()
-  const live = [...objects.values()].filter(isLive)
-  for (const object of live) {
-    if (!isTag(object) && !isBlockTemplate(object)) noteNames.add(nameKeysOf(object).title)
-  }
-  for (const tag of live) {
-    if (!isTag(tag)) continue
+  for (const tag of liveOfClass(objects, classIds.tag).values()) {
     const own = tagUsageSummary(usage, [tag.id], objects)
     entries.set(tag.id, {
       tag,
@@ -48,7 +44,7 @@ export const buildTagStats = (
       total: hierarchy.children.has(tag.id)
         ? tagUsageSummary(usage, tagSubtree(hierarchy, tag.id), objects)
         : own,
-      sameName: noteNames.has(nameKeysOf(tag).title),
+      sameName: hasSameNameNote(objects, tag.title),
       children: [],
     })
   }

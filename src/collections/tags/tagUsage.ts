@@ -1,13 +1,13 @@
 /** Which notes use which tags: as a whole, or somewhere in their text. */
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { groupIn, keepLast, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { tagsOf } from "#model/objects/propertyValues.ts"
+import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { buildTitleTree, titleNodeOf } from "#model/titles/titleTree.ts"
-
-type Objects = ReadonlyMap<string, ObjectRecord>
+import { type TitleTree, titleNodeOf, titleTreeOf } from "#model/titles/titleTree.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 
 /** How many blocks of a note name a tag. */
 export interface TagRefRow {
@@ -16,37 +16,14 @@ export interface TagRefRow {
   readonly n: number
 }
 
-interface TagUse {
-  readonly whole: Set<string>
-  /** By note: the number of its blocks. */
-  readonly inline: Map<string, number>
-}
+/** By tag. The notes that have a tag as a whole are known without it. */
+export type TagUsage = ReadonlyMap<string, readonly TagRefRow[]>
 
-export type TagUsage = ReadonlyMap<string, TagUse>
+export const tagUsage = (rows: readonly TagRefRow[] = []): TagUsage =>
+  groupBy(rows, ({ target_id }) => target_id)
 
 const counts = (object: ObjectRecord | undefined): object is ObjectRecord =>
   object !== undefined && isLive(object) && !isBlockTemplate(object)
-
-export const tagUsage = (objects: Objects, rows: readonly TagRefRow[] = []): TagUsage => {
-  const uses = new Map<string, TagUse>()
-  const entryOf = (tagId: string): TagUse => {
-    const use = uses.get(tagId) ?? { whole: new Set(), inline: new Map() }
-    uses.set(tagId, use)
-    return use
-  }
-  const isTagId = (id: string) => objects.get(id)?.objectClassId === classIds.tag
-  for (const note of objects.values()) {
-    if (!counts(note)) continue
-    if (isTag(note)) entryOf(note.id)
-    else for (const id of tagsOf(note)) if (isTagId(id)) entryOf(id).whole.add(note.id)
-  }
-  for (const { target_id: tagId, object_id: noteId, n } of rows) {
-    if (tagId === noteId || !isTagId(tagId) || !counts(objects.get(noteId))) continue
-    const { inline } = entryOf(tagId)
-    inline.set(noteId, (inline.get(noteId) ?? 0) + n)
-  }
-  return uses
-}
 
 export interface UsageSummary {
   /** Notes that use any of the tags. */
@@ -66,23 +43,24 @@ export const tagUsageSummary = (
   const whole = new Set<string>()
   const inline = new Set<string>()
   let inlineBlocks = 0
-  for (const use of tagIds.flatMap(id => usage.get(id) ?? [])) {
-    for (const id of use.whole) whole.add(id)
-    for (const [id, blocks] of use.inline) {
-      inline.add(id)
-      inlineBlocks += blocks
+  let lastUsed = 0
+  for (const tagId of tagIds) {
+    for (const note of groupIn(taggedObjects(objects), tagId).values()) {
+      if (!counts(note)) continue
+      whole.add(note.id)
+      lastUsed = Math.max(lastUsed, note.lastUpdated)
+    }
+    for (const { object_id: noteId, n } of usage.get(tagId) ?? []) {
+      const note = objects.get(noteId)
+      if (noteId === tagId || !counts(note)) continue
+      inline.add(noteId)
+      inlineBlocks += n
+      lastUsed = Math.max(lastUsed, note.lastUpdated)
     }
   }
-  const notes = new Set([...whole, ...inline])
-  let lastUsed = 0
-  for (const id of notes) lastUsed = Math.max(lastUsed, objects.get(id)?.lastUpdated ?? 0)
-  return {
-    notes: notes.size,
-    whole: whole.size,
-    inlineNotes: inline.size,
-    inlineBlocks,
-    lastUsed,
-  }
+  let notes = whole.size
+  for (const id of inline) if (!whole.has(id)) notes++
+  return { notes, whole: whole.size, inlineNotes: inline.size, inlineBlocks, lastUsed }
 }
 
 // Levels
@@ -93,31 +71,27 @@ export interface TagHierarchy {
 }
 
 /** The parent is the next tag above in the path; levels that are no tags are skipped. */
-export const tagHierarchy = (objects: Objects): TagHierarchy => {
-  const tree = buildTitleTree(objects.values(), "tags")
-  const parent = new Map<string, string>()
-  const children = new Map<string, string[]>()
-  for (const tag of objects.values()) {
-    if (!isTag(tag) || !isLive(tag)) continue
-    const own = titleNodeOf(tree, tag)
-    if (own?.objectId !== tag.id) continue
-    let above = own.parent === undefined ? undefined : tree.nodes.get(own.parent)
-    while (above && !above.objectId) {
-      above = above.parent === undefined ? undefined : tree.nodes.get(above.parent)
+const hierarchyOf = keepLast((tree: TitleTree) =>
+  keepLast((tags: Objects): TagHierarchy => {
+    const parent = new Map<string, string>()
+    const children = new Map<string, string[]>()
+    for (const tag of tags.values()) {
+      const own = titleNodeOf(tree, tag)
+      if (own?.objectId !== tag.id) continue
+      let above = own.parent === undefined ? undefined : tree.nodes.get(own.parent)
+      while (above && !above.objectId) {
+        above = above.parent === undefined ? undefined : tree.nodes.get(above.parent)
+      }
+      if (!above?.objectId) continue
+      parent.set(tag.id, above.objectId)
+      children.set(above.objectId, [...(children.get(above.objectId) ?? []), tag.id])
     }
-    if (!above?.objectId) continue
-    parent.set(tag.id, above.objectId)
-    children.set(above.objectId, [...(children.get(above.objectId) ?? []), tag.id])
-  }
-  return { parent, children }
-}
+    return { parent, children }
+  }),
+)
 
-let cached: { readonly objects: Objects; readonly hierarchy: TagHierarchy } | null = null
-
-export const cachedTagHierarchy = (objects: Objects): TagHierarchy => {
-  if (cached?.objects !== objects) cached = { objects, hierarchy: tagHierarchy(objects) }
-  return cached.hierarchy
-}
+export const tagHierarchy = (objects: Objects): TagHierarchy =>
+  hierarchyOf(titleTreeOf(objects, "tags"))(liveOfClass(objects, classIds.tag))
 
 /** The tag and all below it. */
 export const tagSubtree = ({ children }: TagHierarchy, tagId: string): string[] => {
@@ -126,10 +100,17 @@ export const tagSubtree = ({ children }: TagHierarchy, tagId: string): string[] 
   return ids
 }
 
-/** The note that is called like a tag. */
-export const sameNameNote = (objects: Objects, title: string): ObjectRecord | undefined => {
+/** The notes that are called like a tag. */
+const sameNameNotes = (objects: Objects, title: string): ObjectRecord[] => {
   const key = titleKey(title)
-  return [...objects.values()]
-    .filter(note => counts(note) && !isTag(note) && nameKeysOf(note).title === key)
-    .sort((a, b) => b.lastUpdated - a.lastUpdated)[0]
+  return objectsCalled(objects, title).filter(
+    note => counts(note) && !isTag(note) && nameKeysOf(note).title === key,
+  )
 }
+
+export const hasSameNameNote = (objects: Objects, title: string): boolean =>
+  sameNameNotes(objects, title).length > 0
+
+/** The last one that was written in. */
+export const sameNameNote = (objects: Objects, title: string): ObjectRecord | undefined =>
+  sameNameNotes(objects, title).sort((a, b) => b.lastUpdated - a.lastUpdated)[0]

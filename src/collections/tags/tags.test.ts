@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { tagListRows } from "./tagListRows.ts"
 import { buildTagStats, tagWallSections } from "./tagStats.ts"
 import { buildTagTidyReport } from "./tagTidyReport.ts"
@@ -13,13 +14,13 @@ const object = (id: string, classId: string, title: string, properties: ObjectPr
 ]
 
 const space = (tags: Record<string, string>, notes: readonly (readonly string[])[]) =>
-  new Map([
+  PersistentMap.from([
     ...Object.entries(tags).map(([id, title]) => object(id, classIds.tag, title)),
     ...notes.map((tagIds, i) => object(`n${i}`, classIds.page, `Note ${i}`, { tags: tagIds })),
   ] as [string, ObjectRecord][])
 
-const statsOf = (objects: ReadonlyMap<string, ObjectRecord>, rows = [] as never[]) =>
-  buildTagStats(objects, tagUsage(objects, rows), tagHierarchy(objects))
+const statsOf = (objects: PersistentMap<ObjectRecord>, rows = [] as never[]) =>
+  buildTagStats(objects, tagUsage(rows), tagHierarchy(objects))
 
 test("a tag counts each note once, with those of the tags below it, also past a missing level", () => {
   const objects = space({ a: "a", abc: "a/b/c" }, [["a", "abc"], ["abc"]])

@@ -3,7 +3,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { buildTagStats, type TagStats } from "./tagStats.ts"
-import { cachedTagHierarchy, type TagRefRow, tagUsage } from "./tagUsage.ts"
+import { type TagRefRow, tagHierarchy, tagUsage } from "./tagUsage.ts"
 
 let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow[]> } | null = null
 
@@ -49,8 +49,8 @@ export const useTagRefs = (): TagRefs => {
 export const useTagUsage = () => {
   const objects = useOutlineStore(state => state.objects)
   const { rows, failed } = useTagRefs()
-  const usage = useMemo(() => tagUsage(objects, rows), [objects, rows])
-  return { objects, usage, hierarchy: cachedTagHierarchy(objects), isKnown: !!rows, failed }
+  const usage = useMemo(() => tagUsage(rows), [rows])
+  return { objects, usage, hierarchy: tagHierarchy(objects), isKnown: !!rows, failed }
 }
 
 export const useTagStats = (): TagStats => {

@@ -3,7 +3,8 @@
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import type { GroupLabels } from "#model/objects/classLabels.ts"
-import { customProperties } from "#model/objects/classRegistry.ts"
+import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
+import { keepLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
@@ -64,7 +65,9 @@ const isListedInNotes = (
   return filters.some(filter => namesClasses(filter) && filter.values.includes(objectClassId))
 }
 
-const searchedText = (object: ObjectRecord, titleOf: (id: string) => string): string => {
+type TitleOf = QuerySurroundings["titleOf"]
+
+const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
   const { title, properties: values, objectClassId } = object
   const own = customProperties(objectClassId).flatMap(property => {
     if (property.kind === "object") return linkedIdsOf(values, property).map(titleOf)
@@ -74,16 +77,29 @@ const searchedText = (object: ObjectRecord, titleOf: (id: string) => string): st
   return [title, ...aliasesOf(object), values.description ?? "", ...own].join("\n").toLowerCase()
 }
 
-const selectObjects = (
-  objects: Iterable<ObjectRecord>,
+/** Each letter of a search asks for the texts of all objects: they are made once, until a name or a class changes. */
+const searchedTexts = keepLast((titleOf: TitleOf) =>
+  keepLast((_classes: unknown) => {
+    const texts = new WeakMap<ObjectRecord, string>()
+    return (object: ObjectRecord): string => {
+      let text = texts.get(object)
+      if (text === undefined) texts.set(object, (text = textToSearch(object, titleOf)))
+      return text
+    }
+  }),
+)
+
+/** Whether a view shows an object. */
+export const viewSelector = (
   scope: CollectionScope,
   { filters, search }: QueryOptions,
-  properties: readonly PropertyDefinition[],
   { today, titleOf, context }: QuerySurroundings,
-): ObjectRecord[] => {
+): ((object: ObjectRecord) => boolean) => {
+  const properties = scopeProperties(scope, filters)
   const wanted = search?.trim().toLowerCase()
+  const textOf = searchedTexts(titleOf)(installedClasses())
   const tags = scope.tag ? (scope.tags ?? [scope.tag]) : null
-  const isShown = (object: ObjectRecord): boolean => {
+  return object => {
     if (!isLive(object)) return false
     if (scope.classId) {
       if (object.objectClassId !== scope.classId) return false
@@ -91,9 +107,8 @@ const selectObjects = (
     if (tags && !tagsOf(object).some(tag => tags.includes(tag))) return false
     if (!filters.every(each => matchesFilter(object, each, properties, today, context)))
       return false
-    return !wanted || searchedText(object, titleOf).includes(wanted)
+    return !wanted || textOf(object).includes(wanted)
   }
-  return [...objects].filter(isShown)
 }
 
 const tagGroups = (
@@ -156,9 +171,9 @@ export const queryCollection = (
   const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
   const { labels, today } = surroundings
   const properties = scopeProperties(scope, filters)
-  const shown = selectObjects(objects, scope, options, properties, surroundings).sort(
-    compareBySorts(sorts, properties, labels.locale),
-  )
+  const shown = [...objects]
+    .filter(viewSelector(scope, options, surroundings))
+    .sort(compareBySorts(sorts, properties, labels.locale))
   if (group === "day") {
     const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
     return [...groupBy(shown, object => dayOfTime(object[time]))].map(([day, members]) => ({

@@ -6,15 +6,19 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { labelSet } from "#model/objects/classLabels.ts"
+import { madeOfObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
-import { diffMaps } from "#shared/lib/persistentMap.ts"
 import type { QueryContext } from "./matchesFilter.ts"
 import { capPreviewGroups } from "./previewCuts.ts"
-import { type QueryOptions, queryCollection, type ViewGroup } from "./queryCollection.ts"
+import {
+  type QueryOptions,
+  queryCollection,
+  type ViewGroup,
+  viewSelector,
+} from "./queryCollection.ts"
 import {
   type CollectionScope,
   effectiveGroup,
@@ -83,31 +87,17 @@ interface QueriedView {
   readonly liveTag: (id: string) => boolean
 }
 
-const lookupsIn = (objects: OutlineState["objects"]) => ({
-  objects,
-  titleOf: (id: string) => objects.get(id)?.title ?? id,
-  liveTag: (id: string) => {
-    const tag = objects.get(id)
-    return tag !== undefined && isLive(tag)
-  },
-})
-
-const hasOtherNames = (before: OutlineState["objects"], after: OutlineState["objects"]) => {
-  let isChanged = false
-  diffMaps(before, after, (_, old, next) => {
-    isChanged ||= old?.title !== next?.title || old?.deletedAt !== next?.deletedAt
-  })
-  return isChanged
-}
-
 /** The same until a name changes: with others, a word written anywhere would draw all rows again. */
-const useLookups = (objects: OutlineState["objects"]) => {
-  const [lookups, setLookups] = useState(() => lookupsIn(objects))
-  if (lookups.objects === objects || !hasOtherNames(lookups.objects, objects)) return lookups
-  const next = lookupsIn(objects)
-  setLookups(next)
-  return next
-}
+const lookupsIn = madeOfObjects(
+  objects => ({
+    titleOf: (id: string) => objects.get(id)?.title ?? id,
+    liveTag: (id: string) => {
+      const tag = objects.get(id)
+      return tag !== undefined && isLive(tag)
+    },
+  }),
+  (old, now) => old?.title !== now?.title || old?.deletedAt !== now?.deletedAt,
+)
 
 /** The same list until the columns change, for the same reason. */
 export const useVisibleColumns = (
@@ -136,8 +126,8 @@ export const useViewQuery = (
   const question = JSON.stringify([scope, filters, view.layout, view.sorts, view.group])
   const properties = useMemo(() => scopeProperties(scope, filters), [question, classes])
   const group = effectiveGroup(view, scope, properties)
-  const { titleOf, liveTag } = useLookups(objects)
-  const groups = useMemo(() => {
+  const { titleOf, liveTag } = lookupsIn(objects)
+  const groupsIn = useMemo(() => {
     const options: QueryOptions = {
       filters,
       sorts: view.sorts,
@@ -145,14 +135,14 @@ export const useViewQuery = (
       keepEmpty: view.layout === "board",
       ...(search && { search }),
     }
-    return queryCollection(objects.values(), scope, options, {
-      today,
-      titleOf,
-      labels: labelSet(language),
-      context,
-    })
-  }, [objects, question, classes, group, search, today, timeZone, language, context])
-  return { groups, properties, group, titleOf, liveTag }
+    const surroundings = { today, titleOf, labels: labelSet(language), context }
+    const isShown = viewSelector(scope, options, surroundings)
+    return madeOfObjects(
+      all => queryCollection(all.values(), scope, options, surroundings),
+      (old, now) => Boolean((old && isShown(old)) || (now && isShown(now))),
+    )
+  }, [question, classes, group, search, today, timeZone, language, context, titleOf])
+  return { groups: groupsIn(objects), properties, group, titleOf, liveTag }
 }
 
 const noView: DatabaseView = {

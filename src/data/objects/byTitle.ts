@@ -13,15 +13,14 @@ import {
 } from "#model/links/articles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { articleLinkProperty } from "#model/objects/builtinProperties.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
-import { normalizeTitle, titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { normalizeTitle, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
-import { findNote, liveObjects, loadedObject } from "./findObjects.ts"
+import { findNote, liveObjectsCalled, liveObjectsOf, loadedObject } from "./findObjects.ts"
 import { updateObjectFields } from "./updateObject.ts"
 
 /**
@@ -69,10 +68,7 @@ type TaskCreation =
 /** What keeps a task from having the title: another object, or null for a text that cannot be one. */
 export const taskTitleConflict = (title: string): ObjectRecord | null | undefined => {
   if (normalizeTitle(title) === "") return null
-  const key = titleKey(title)
-  const hasAlias = (object: ObjectRecord) =>
-    !isTag(object) && nameKeysOf(object).aliases.includes(key)
-  return findNote(title) ?? liveObjects().find(hasAlias)
+  return findNote(title) ?? liveObjectsCalled(title, false)[0]
 }
 
 /** The specs become the first blocks of the task's notes. */
@@ -95,21 +91,19 @@ export const ensureZevrinObject = async (
   const { articleId } = article
   const spaceId = syncedSpaceId()
   const sharedId = spaceId ? articleIdFor(spaceId, articleId) : undefined
-  const live = liveObjects()
+  const shared = sharedId ? loadedObject(sharedId) : undefined
   const found =
-    live.find(({ id }) => id === sharedId) ?? live.find(object => articleIdOf(object) === articleId)
+    shared && isLive(shared)
+      ? shared
+      : liveObjectsOf(classIds.article).find(object => articleIdOf(object) === articleId)
   if (found) {
     await pendingCreations.get(found.id)
     return found
   }
-  const names = new Set(
-    live
-      .filter(object => !isTag(object))
-      .flatMap(object => [nameKeysOf(object).title, ...nameKeysOf(object).aliases]),
-  )
+  const isTaken = (title: string) => liveObjectsCalled(title, false).length > 0
   const isFree = sharedId !== undefined && !loadedObject(sharedId) && !deletedHere.has(sharedId)
   const record = newObjectRecord(
-    uniqueTitle(articleTitle(article), title => names.has(titleKey(title))),
+    uniqueTitle(articleTitle(article), isTaken),
     classIds.article,
     articleProperties(article),
     isFree ? sharedId : undefined,

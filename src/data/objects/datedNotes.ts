@@ -14,7 +14,7 @@ import { deletedHere } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { findDatedInDatabase, syncedSpaceId } from "./datedLookup.ts"
-import { findNoteTitled, liveObjects } from "./findObjects.ts"
+import { findNoteTitled, liveObjectsOf } from "./findObjects.ts"
 
 const searches = new Map<string, Promise<string>>()
 
@@ -47,9 +47,8 @@ const findOrCreateDated = (
 
 const findDated = (classId: string, key: "date" | "period", value: string): string | undefined => {
   const { redirects } = outlineStore.getState()
-  const dated = liveObjects().filter(
-    ({ id, objectClassId, properties }) =>
-      objectClassId === classId && properties[key] === value && !redirects.has(id),
+  const dated = liveObjectsOf(classId).filter(
+    ({ id, properties }) => properties[key] === value && !redirects.has(id),
   )
   if (dated.length) return dated.reduce(chooseDatedNote).id
   // Any note with the day as its title counts as that day's note.

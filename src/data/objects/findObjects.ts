@@ -1,8 +1,9 @@
 /** Finding loaded objects by what they are called. Tags and all other objects have names apart. */
+import { liveOfClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
 export const loadedObject = (id: string): ObjectRecord | undefined =>
@@ -21,15 +22,22 @@ export const markdownLookups = {
   },
 }
 
+/** Those of a class need no look at the others. */
+export const liveObjectsOf = (classId: string): ObjectRecord[] => [
+  ...liveOfClass(outlineStore.getState().objects, classId).values(),
+]
+
 export const liveObjects = (): ObjectRecord[] =>
   [...outlineStore.getState().objects.values()].filter(isLive)
 
-const objectsOfKind = (tags: boolean) => liveObjects().filter(object => isTag(object) === tags)
+/** By title or alias. */
+export const liveObjectsCalled = (name: string, tags: boolean): ObjectRecord[] =>
+  objectsCalled(outlineStore.getState().objects, name).filter(object => isTag(object) === tags)
 
 /** The same spelling wins over one that only counts as the same name. */
 export const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
   const key = titleKey(title)
-  const found = objectsOfKind(tags).filter(object => nameKeysOf(object).title === key)
+  const found = liveObjectsCalled(title, tags).filter(object => nameKeysOf(object).title === key)
   const normal = normalizeTitle(title)
   return found.find(object => normalizeTitle(object.title) === normal) ?? found[0]
 }
@@ -40,8 +48,7 @@ export const findNoteTitled = (title: string): ObjectRecord | undefined => findT
 const findNamed = (name: string, tags: boolean): ObjectRecord | undefined => {
   const titled = findTitled(name, tags)
   if (titled) return titled
-  const key = titleKey(name)
-  const found = objectsOfKind(tags).filter(object => nameKeysOf(object).aliases.includes(key))
+  const found = liveObjectsCalled(name, tags)
   return found.length === 1 ? found[0] : undefined
 }
 

@@ -9,23 +9,22 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
-import { findTag, findTitled, liveObjects } from "./findObjects.ts"
+import { findTag, liveObjectsCalled, liveObjectsOf } from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
-const liveTagsAmong = (objects: Iterable<ObjectRecord>): ObjectRecord[] =>
-  [...objects].filter(object => isTag(object) && isLive(object))
+const liveTags = (): ObjectRecord[] => liveObjectsOf(classIds.tag)
 
 /** Parents that are named by an alias of a tag become that tag's title. */
 export const resolveTagPath = (
   path: string,
-  objects: Iterable<ObjectRecord>,
+  tags: readonly ObjectRecord[],
   exceptId?: string,
 ): string => {
   const segments = path.split("/")
   if (segments.length < 2) return path
   const titles = new Set<string>()
   const titleByAlias = new Map<string, string>()
-  for (const tag of liveTagsAmong(objects)) {
+  for (const tag of tags) {
     const keys = nameKeysOf(tag)
     titles.add(keys.title)
     if (tag.id === exceptId) continue
@@ -48,7 +47,7 @@ export const resolveTagPath = (
 /** A typed tag title as it is stored. */
 export const tagPath = (title: string, exceptId?: string): string => {
   const segments = title.split("/").map(segment => segment.trim())
-  return resolveTagPath(segments.filter(Boolean).join("/"), liveObjects(), exceptId)
+  return resolveTagPath(segments.filter(Boolean).join("/"), liveTags(), exceptId)
 }
 
 /** From the top down: "a" and "a/b" for "a/b/c". */
@@ -57,11 +56,7 @@ export const tagParentPaths = (title: string): string[] =>
     .slice(0, -1)
     .map(step => step.path)
 
-const tagPathTaken = (path: string): boolean => {
-  if (findTitled(path, true)) return true
-  const key = titleKey(path)
-  return liveTagsAmong(liveObjects()).some(tag => nameKeysOf(tag).aliases.includes(key))
-}
+const tagPathTaken = (path: string): boolean => liveObjectsCalled(path, true).length > 0
 
 const newTag = (title: string): ObjectRecord => newObjectRecord(title, classIds.tag)
 
@@ -117,12 +112,12 @@ export const ensureTagParents = (): Promise<number> => {
 const createMissingParents = async (): Promise<number> => {
   await dataStore.caughtUp()
   const { objects: rows } = await dataStore.listObjects()
-  const stored = liveTagsAmong(rows.map(objectFromRow))
+  const stored = rows.map(objectFromRow).filter(object => isTag(object) && isLive(object))
   const storedKeys = new Set(
     stored.flatMap(tag => [nameKeysOf(tag).title, ...nameKeysOf(tag).aliases]),
   )
   const missing = new Map<string, string>()
-  for (const tag of [...stored, ...liveTagsAmong(liveObjects())]) {
+  for (const tag of [...stored, ...liveTags()]) {
     for (const path of tagParentPaths(tag.title)) {
       const key = titleKey(path)
       if (!storedKeys.has(key) && !tagPathTaken(path)) missing.set(key, path)

@@ -20,7 +20,7 @@ import {
   type TemplateChoice,
 } from "../rows/definitionStores.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { liveObjects } from "./findObjects.ts"
+import { liveObjectsOf } from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
 export const byCreation = (a: ObjectRecord, b: ObjectRecord): number =>
@@ -28,15 +28,12 @@ export const byCreation = (a: ObjectRecord, b: ObjectRecord): number =>
 
 /** The user's templates for new notes of a kind, oldest first. */
 export const ownTemplates = (key: string): ObjectRecord[] =>
-  liveObjects()
-    .filter(
-      ({ objectClassId, properties }) =>
-        objectClassId === classIds.template && properties.templateFor === key,
-    )
+  liveObjectsOf(classIds.template)
+    .filter(({ properties }) => properties.templateFor === key)
     .sort(byCreation)
 
 export const blockTemplates = (): ObjectRecord[] =>
-  liveObjects().filter(isBlockTemplate).sort(byCreation)
+  liveObjectsOf(classIds.template).filter(isBlockTemplate).sort(byCreation)
 
 export const defaultTemplateChoice = (key: string): TemplateChoice =>
   resolveTemplateChoice(

@@ -4,12 +4,11 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, upsertObjects } from "#model/store/outlineStore.ts"
 import { stampCompletion } from "#model/tasks/taskModel.ts"
-import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
+import { aliasesOf, isTag, objectsCalled } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { renamedDescendants } from "#model/titles/titleTree.ts"
+import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/databaseDefinition.ts"
-import { liveObjects } from "./findObjects.ts"
 import { type RecordChange, saveInChunks, saveTogether, showSaveFailure } from "./recordChanges.ts"
 import { createParentTags, tagPath } from "./tags.ts"
 
@@ -35,7 +34,8 @@ export const updateObjectFields = async (
   const after = patchedObject(before, patch)
   if (after.title === "") return false
   const isRenamed = after.title !== before.title
-  const below = isRenamed ? renamedDescendants(liveObjects(), before, after.title) : []
+  const under = isRenamed ? objectsUnderTitle(objects, before.title) : []
+  const below = isRenamed ? renamedDescendants(under, before, after.title) : []
   const written = below.length
     ? await renameWithCascade({ before, after }, below, onConflicts)
     : await saveWithoutConflicts([{ before, after }], onConflicts)
@@ -103,9 +103,14 @@ const saveWithoutConflicts = async (
   changes: readonly RecordChange[],
   onConflicts?: OnTitleConflicts,
 ): Promise<boolean> => {
-  const changed = new Map(changes.map(({ after }) => [after.id, after]))
-  const objects = liveObjects().map(object => changed.get(object.id) ?? object)
-  const conflicts = changes.flatMap(({ before, after }) => titleConflicts(before, after, objects))
+  const next = outlineStore.getState().objects.edit()
+  for (const { after } of changes) next.set(after.id, after)
+  const objects = next.finish()
+  const conflicts = changes.flatMap(({ before, after }) => {
+    const names = [after.title, ...aliasesOf(after)]
+    const others = new Set(names.flatMap(name => objectsCalled(objects, name)))
+    return titleConflicts(before, after, others)
+  })
   if (!conflicts.length) return saveTogether(changes)
   onConflicts?.(conflicts)
   return false

@@ -20,6 +20,7 @@ import { loadSpaceId } from "../objects/datedLookup.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { loadNoteLayoutDefaults } from "../objects/noteLayouts.ts"
 import { redirectsForNow } from "../remote/mergedNotes.ts"
+import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
@@ -122,6 +123,7 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
     console.error("[open] official templates could not be read", error)
   })
   afterTemplates?.()
+  const change = await lastObjectChange()
   const { objects: rows } = await dataStore.listObjects()
   await loadClasses()
   await loadDefaultTemplates()
@@ -130,6 +132,7 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
   // Last, as every change draws anew what shows of them all. What was made meanwhile is newer.
   const { objects: made } = outlineStore.getState()
   setObjects([...rows.map(objectFromRow), ...made.values()])
+  followObjectsFrom(change)
   startConnectAndBusyWatch()
 }
 

@@ -1,6 +1,7 @@
 import { objectFromRow } from "#exchange/rowMappers.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject } from "#model/store/outlineStore.ts"
+import { diffMaps, PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { pendingCreations } from "../saving/creations.ts"
@@ -8,18 +9,25 @@ import { localEditMarks } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 import { forgetMerge, isKeptForNow, redirectsForNow } from "./mergedNotes.ts"
-import { unansweredRows } from "./seenBodies.ts"
 
-/** What the store last agreed with the database on, by object id. */
-const seen = new Map<string, { readonly stamp: string; readonly record: ObjectRecord }>()
+/** The number of the last change in the database that the store has, and its objects as they then were. */
+let seenChange = 0
+let seenObjects: OutlineState["objects"] = PersistentMap.empty()
 
-/**
- * It tells a row from its next version. What another tab wrote has the same version until the server
- * answers, and need not have a new time.
- */
-const stampQuery = `SELECT id, ifnull(version, '') || ' ' || ifnull(updated_at, '')
-    || iif(id IN (${unansweredRows("objects")}), ifnull(deleted_at, '') || ifnull(properties, ''), '') AS stamp
-  FROM objects`
+/** They couldn't follow the database yet: most were changed here while they were read. */
+const passedOver = new Set<string>()
+
+export const lastObjectChange = async (): Promise<number> => {
+  const sql = "SELECT ifnull(max(seq), 0) AS seq FROM local_object_changes"
+  const { rows } = await dataStore.queryRows<{ seq: number }>({ sql })
+  return rows[0]!.seq
+}
+
+/** For whoever has put all objects into the store; the number is from before they were read. */
+export const followObjectsFrom = (change: number): void => {
+  seenChange = change
+  seenObjects = outlineStore.getState().objects
+}
 
 /**
  * When an object goes, its page and its tabs ask at once whether it was merged into another. None is
@@ -38,36 +46,44 @@ const addRedirects = async (): Promise<void> => {
 /** Brings the store's records up to date. What this page changes meanwhile is newer and stays. */
 export const refreshObjects = async (): Promise<void> => {
   const before = outlineStore.getState().objects
-  const { rows: stamps } = await dataStore.queryRows<{ id: string; stamp: string }>({
-    sql: stampQuery,
+  const { rows: changes } = await dataStore.queryRows<{ seq: number; id: string }>({
+    sql: "SELECT seq, id FROM local_object_changes WHERE seq > ? ORDER BY seq",
+    params: () => [seenChange],
   })
-  const stampOf = new Map(stamps.map(({ id, stamp }) => [id, stamp]))
+  const changed = new Set([...passedOver, ...changes.map(({ id }) => id)])
   // A record that was changed here is looked at, too: the server may have put the old row back.
-  const isSeen = (id: string, stamp: string) =>
-    seen.get(id)?.stamp === stamp && seen.get(id)?.record === before.get(id)
-  const changed = [...stampOf].flatMap(([id, stamp]) => (isSeen(id, stamp) ? [] : [id]))
-  const rows = changed.length ? await readObjectRows(`WHERE id ${inIds}`, [idList(changed)]) : []
-  if ([...before.keys()].some(id => !stampOf.has(id))) await addRedirects()
+  diffMaps(seenObjects, before, id => changed.add(id))
+  if (!changed.size) return
+  const rows = await readObjectRows(`WHERE id ${inIds}`, [idList(changed)])
+  const stored = new Set(rows.map(({ id }) => id))
+  const gone = [...changed].filter(id => !stored.has(id) && before.has(id))
+  if (gone.length) await addRedirects()
 
   const { objects } = outlineStore.getState()
   const isNewerHere = (id: string) => pendingCreations.has(id) || objects.get(id) !== before.get(id)
   const next = objects.edit()
+  passedOver.clear()
   for (const row of rows) {
-    if (isNewerHere(row.id)) continue
-    const stored = objectFromRow(row)
+    forgetMerge(row.id)
+    if (isNewerHere(row.id)) {
+      passedOver.add(row.id)
+      continue
+    }
+    const record = objectFromRow(row)
     const shown = objects.get(row.id)
-    const record = shown && sameValue(shown, stored) ? shown : stored
-    next.set(row.id, record)
-    seen.set(row.id, { stamp: stampOf.get(row.id)!, record })
+    next.set(row.id, shown && sameValue(shown, record) ? shown : record)
   }
-  for (const id of objects.keys()) {
-    if (stampOf.has(id)) forgetMerge(id)
-    if (stampOf.has(id) || isNewerHere(id) || isKeptForNow(id)) continue
+  for (const id of gone) {
+    if (isNewerHere(id) || isKeptForNow(id)) {
+      passedOver.add(id)
+      continue
+    }
     next.delete(id)
-    seen.delete(id)
     goneObjects.add(id)
   }
-  outlineStore.setState({ objects: next.finish() })
+  seenChange = changes.at(-1)?.seq ?? seenChange
+  seenObjects = next.finish()
+  outlineStore.setState({ objects: seenObjects })
   unloadGoneObjects()
   // One that is back may be a favourite, and was taken out of those that are shown when it went.
   if (rows.some(({ id }) => !objects.has(id))) await loadFavorites()
@@ -75,7 +91,6 @@ export const refreshObjects = async (): Promise<void> => {
 
 /** A note whose merge the page may hear of now. */
 export const letGoMerged = (id: string, target: string): void => {
-  seen.delete(id)
   goneObjects.add(id)
   outlineStore.setState(({ objects, redirects }) => ({
     objects: objects.delete(id),

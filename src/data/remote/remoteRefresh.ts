@@ -85,6 +85,11 @@ export const startRemoteRefresh = (): void => {
       if (hasCompletedBody()) requestRefresh(["blocks"])
     },
   })
+  // A merge waits for a moment in which everything that was written is saved.
+  outlineStore.subscribe(({ saveState }, previous) => {
+    const isSavedNow = saveState === "saved" && previous.saveState !== "saved"
+    if (isSavedNow && areNotesKept()) requestRefresh(["blocks"])
+  })
   // What the server was asked before it had the last changes is asked again.
   syncStatusStore.subscribe(({ pendingChanges }, previous) => {
     if (previous.pendingChanges > 0 && pendingChanges === 0) bumpDataVersion()

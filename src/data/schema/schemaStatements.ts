@@ -70,12 +70,30 @@ const collapseStatements = [
   END`,
 ]
 
+/**
+ * Which objects have changed, each with the number of its last change: a page that follows them need
+ * not go through all. What came from the server counts as well as what was written here or in another tab.
+ */
+const objectChangeStatements = [
+  `CREATE TABLE IF NOT EXISTS local_object_changes (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT NOT NULL UNIQUE)`,
+  ...["INSERT", "UPDATE", "DELETE"].map(event => {
+    const id = `${event === "DELETE" ? "OLD" : "NEW"}.id`
+    return `CREATE TRIGGER IF NOT EXISTS objects_changed_${event.toLowerCase()} AFTER ${event} ON objects
+    BEGIN
+      DELETE FROM local_object_changes WHERE id = ${id};
+      INSERT INTO local_object_changes (id) VALUES (${id});
+    END`
+  }),
+]
+
 /** Creates or refreshes the whole schema. Running it again changes nothing. */
 export const schemaStatements: readonly string[] = [
   ...tableStatements,
   ...indexStatements,
   ...syncedTableEntries.flatMap(([table, spec]) => buildCrudTriggers(table, spec)),
   ...collapseStatements,
+  ...objectChangeStatements,
 ]
 
 export const dropTableStatements = syncedTableEntries.map(

@@ -1,20 +1,6 @@
 /** What the lists of notes and of tags have in common: every key ranks all names there are. */
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
 import { aliasesOf, nameKeysOf } from "#model/titles/objectNames.ts"
-
-export type Objects = OutlineState["objects"]
-
-/** Computes once for as long as the objects stay the same. */
-export const oncePerObjects = <Result>(
-  compute: (objects: Objects) => Result,
-): ((objects: Objects) => Result) => {
-  let last: { readonly objects: Objects; readonly result: Result } | null = null
-  return objects => {
-    if (last?.objects !== objects) last = { objects, result: compute(objects) }
-    return last.result
-  }
-}
 
 export interface NameMatch {
   /** The key of the name that holds the text. */

@@ -1,34 +1,23 @@
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
+import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag } from "#model/titles/objectNames.ts"
+import { isTag, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
-import {
-  compareOrders,
-  firstOf,
-  isNamed,
-  matchName,
-  type Objects,
-  type Order,
-  oncePerObjects,
-} from "./nameMatches.ts"
+import { compareOrders, firstOf, isNamed, matchName, type Order } from "./nameMatches.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
 
 const limit = 8
 
-const notesAmong = oncePerObjects(objects =>
-  [...objects.values()].filter(object => isLive(object) && !isTag(object)),
-)
+const liveNotes = objectsThat(object => isLive(object) && !isTag(object))
 
 /** Also by several notes that have it for an alias, which no note can then be called. */
-export const isNameTaken = (objects: Objects, name: string): boolean => {
-  const key = titleKey(name)
-  return notesAmong(objects).some(object => isNamed(object, key))
-}
+export const isNameTaken = (objects: Objects, name: string): boolean =>
+  objectsCalled(objects, name).some(object => !isTag(object))
 
 export const newObjectRows = (query: string): SuggestItem[] => {
   const { title, direct, more } = classifyNewTitle(query)
@@ -45,7 +34,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   const parentRank = titleParentChange(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
-  for (const object of notesAmong(objects)) {
+  for (const object of liveNotes(objects).values()) {
     const match = matchName(object, key)
     if (!match) continue
     isTaken ||= isNamed(object, key)

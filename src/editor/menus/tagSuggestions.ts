@@ -1,9 +1,11 @@
 import type { EditorView } from "prosemirror-view"
 import { resolveTagPath, tagFinder } from "#data/objects/tags.ts"
 import { recordRecentTag } from "#data/prefs/recentTags.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { tagsOf } from "#model/objects/propertyValues.ts"
-import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { taggedObjects } from "#model/objects/propertyLinks.ts"
+import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
@@ -14,34 +16,19 @@ import {
   isNamed,
   matchName,
   type NameMatch,
-  type Objects,
   type Order,
-  oncePerObjects,
 } from "./nameMatches.ts"
 import { closeSuggestions, type SuggestItem, type SuggestItemOf } from "./suggestState.ts"
 
 const limit = 8
 
-interface TagUsage {
-  /** How many notes carry a tag. */
-  readonly usage: ReadonlyMap<string, number>
-  readonly tags: readonly ObjectRecord[]
-}
-
-const tagPropertyUsage = oncePerObjects((objects): TagUsage => {
-  const usage = new Map<string, number>()
-  const tags: ObjectRecord[] = []
-  for (const object of objects.values()) {
-    if (!isLive(object)) continue
-    if (isTag(object)) tags.push(object)
-    else for (const id of tagsOf(object)) usage.set(id, (usage.get(id) ?? 0) + 1)
-  }
-  return { usage, tags }
-})
+const liveTags = (objects: Objects): ObjectRecord[] => [
+  ...liveOfClass(objects, classIds.tag).values(),
+]
 
 export const beginsTag = (objects: Objects, query: string): boolean => {
   const key = titleKey(query)
-  return tagPropertyUsage(objects).tags.some(tag => {
+  return liveTags(objects).some(tag => {
     const { title, aliases } = nameKeysOf(tag)
     return title.startsWith(key) || aliases.some(alias => alias.startsWith(key))
   })
@@ -77,7 +64,8 @@ export const suggestTags = (
   recentIds: readonly string[],
   query: string,
 ): SuggestItem[] => {
-  const { usage, tags } = tagPropertyUsage(objects)
+  const tags = liveTags(objects)
+  const tagged = taggedObjects(objects)
   const { path, typed } = readTagPath(query.trim(), tags)
   const newKey = titleKey(path)
   const typedKey = newKey && titleKey(typed)
@@ -88,7 +76,7 @@ export const suggestTags = (
     typedKey ? tagNameRank(key, typedKey) : 0,
     typedKey ? parentRank(title) : 0,
     recentRanks.get(id) ?? recentIds.length,
-    -(usage.get(id) ?? 0),
+    -groupIn(tagged, id).size,
   ]
 
   const matches = tags.flatMap(tag => {

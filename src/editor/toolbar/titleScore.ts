@@ -1,10 +1,11 @@
 /** Ranks notes by how well their titles match words that stand in a text. */
 
 import { superLinkOf } from "#model/objects/builtinClasses.ts"
+import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
-import { firstOf, type Objects, oncePerObjects } from "../menus/nameMatches.ts"
+import { firstOf } from "../menus/nameMatches.ts"
 import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
 
@@ -58,9 +59,7 @@ const tokensOf = (object: ObjectRecord): readonly TitleTokens[] => {
   return tokens
 }
 
-const linkable = oncePerObjects(objects =>
-  [...objects.values()].filter(object => isLive(object) && superLinkOf(object.objectClassId)),
-)
+const linkable = objectsThat(object => isLive(object) && Boolean(superLinkOf(object.objectClassId)))
 
 interface Candidate {
   readonly object: ObjectRecord
@@ -80,7 +79,7 @@ const superLinkCandidates = (
   const words = titleTokens(query)
   const scoreOf = (object: ObjectRecord): number =>
     words.key ? Math.max(...tokensOf(object).map(title => superLinkScore(title, words))) : 1
-  const scored = linkable(objects)
+  const scored = [...linkable(objects).values()]
     .map(object => ({ object, score: scoreOf(object) }))
     .filter(({ score }) => score > 0)
   return firstOf(scored, compare, limit).map(({ object: { id, title, objectClassId } }) => ({

@@ -1,31 +1,25 @@
-import { useMemo, useRef } from "react"
+import { useMemo } from "react"
 import type { GraphFilter } from "#core/navigation/notes/viewPreferences.ts"
 import type { GraphConnection } from "#data/store/linkQueries.ts"
+import { madeOfObjects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { buildGraphSnapshot, type GraphSnapshot } from "./graphSnapshot.ts"
 
-type Objects = PersistentMap<ObjectRecord>
+/** What comes back from the server is equal, but not the same. */
+const hasOtherLinks = (old: ObjectRecord | undefined, now: ObjectRecord | undefined): boolean =>
+  !old ||
+  !now ||
+  old.deletedAt !== now.deletedAt ||
+  old.objectClassId !== now.objectClassId ||
+  !sameValue(old.properties, now.properties)
 
-/** What a change of the notes means for the graph. */
-const changeBetween = (before: Objects, after: Objects): "links" | "titles" | null => {
-  let change: "links" | "titles" | null = null
-  diffMaps(before, after, (_id, old, next) => {
-    if (
-      !old ||
-      !next ||
-      old.deletedAt !== next.deletedAt ||
-      old.objectClassId !== next.objectClassId ||
-      // What comes back from the server is equal, but not the same.
-      !sameValue(old.properties, next.properties)
-    ) {
-      change = "links"
-    } else if (old.title !== next.title) change ??= "titles"
-  })
-  return change
-}
+/** Another value for each time that a title has changed. */
+const titlesIn = madeOfObjects(
+  () => ({}),
+  (old, now) => old?.title !== now?.title,
+)
 
 interface Inputs extends GraphFilter {
   readonly connections: readonly GraphConnection[]
@@ -40,19 +34,14 @@ interface Inputs extends GraphFilter {
 export const useGraphSnapshot = (inputs: Inputs): GraphSnapshot => {
   const { connections, center, depth, tags, blockRefs, time } = inputs
   const objects = useOutlineStore(state => state.objects)
-  const others = [connections, center, depth, tags, blockRefs, time]
-  const last = useRef<{ objects: Objects; others: unknown[]; snapshot: GraphSnapshot } | null>(null)
-  return useMemo(() => {
-    const before = last.current
-    const isComparable = before?.others.every((value, i) => value === others[i]) ?? false
-    const change = before && isComparable ? changeBetween(before.objects, objects) : "links"
-    let snapshot: GraphSnapshot
-    if (!before || change === "links") snapshot = buildGraphSnapshot(objects, connections, inputs)
-    else if (change === "titles") {
-      const nodes = before.snapshot.nodes.map(({ id }) => objects.get(id)!)
-      snapshot = { ...before.snapshot, nodes }
-    } else snapshot = before.snapshot
-    last.current = { objects, others, snapshot }
-    return snapshot
-  }, [objects, ...others])
+  const snapshotIn = useMemo(
+    () => madeOfObjects(all => buildGraphSnapshot(all, connections, inputs), hasOtherLinks),
+    [connections, center, depth, tags, blockRefs, time],
+  )
+  const snapshot = snapshotIn(objects)
+  const titles = titlesIn(objects)
+  return useMemo(
+    () => ({ ...snapshot, nodes: snapshot.nodes.map(({ id }) => objects.get(id)!) }),
+    [snapshot, titles],
+  )
 }

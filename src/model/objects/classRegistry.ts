@@ -30,6 +30,9 @@ export const installCustomClasses = (classes: ReadonlyMap<string, ClassDefinitio
     .map(definition => definition.id)
 }
 
+/** The same map until a class of the user's changes, and with it what the values of objects mean. */
+export const installedClasses = (): ReadonlyMap<string, ClassDefinition> => customClasses
+
 /** In the order of their creation. */
 export const customClassIds = (): readonly string[] => customIds
 

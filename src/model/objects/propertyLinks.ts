@@ -1,23 +1,39 @@
 /** Links between objects that live in properties rather than in outline text. */
-import { classProperties } from "./classRegistry.ts"
+import { classIds } from "./builtinClasses.ts"
+import { classProperties, installedClasses } from "./classRegistry.ts"
+import { groupIn, groupObjects, keepLast, type Objects } from "./objectGroups.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "./objectRecord.ts"
 import { isObjectProperty, type ObjectProperty, type PropertyDefinition } from "./propertyKinds.ts"
-import { linkedIdsOf, removeValue } from "./propertyValues.ts"
+import { linkedIdsOf, removeValue, tagsOf } from "./propertyValues.ts"
 
-type Objects = ReadonlyMap<string, ObjectRecord>
+const objectPropertiesOf = ({ objectClassId }: ObjectRecord): readonly ObjectProperty[] =>
+  objectPropertiesByClass(installedClasses())(objectClassId)
 
-/** Looks up the object properties once per class, for walks over all objects. */
-const objectPropertyReader = (): ((object: ObjectRecord) => readonly ObjectProperty[]) => {
+/** Looked up once per class, for walks over many objects. */
+const objectPropertiesByClass = keepLast((_classes: unknown) => {
   const byClass = new Map<string, readonly ObjectProperty[]>()
-  return ({ objectClassId }) => {
-    let properties = byClass.get(objectClassId)
+  return (classId: string): readonly ObjectProperty[] => {
+    let properties = byClass.get(classId)
     if (!properties) {
-      properties = classProperties(objectClassId).filter(isObjectProperty)
-      byClass.set(objectClassId, properties)
+      properties = classProperties(classId).filter(isObjectProperty)
+      byClass.set(classId, properties)
     }
     return properties
   }
-}
+})
+
+const linkedFrom = (object: ObjectRecord): readonly string[] =>
+  isLive(object)
+    ? objectPropertiesOf(object).flatMap(property => linkedIdsOf(object.properties, property))
+    : []
+
+/** By the id that they point at. */
+const linkingObjects = groupObjects(linkedFrom, installedClasses)
+
+/** The live objects that have a tag as a whole, by its id. */
+export const taggedObjects = groupObjects(object =>
+  isLive(object) && object.objectClassId !== classIds.tag ? tagsOf(object) : [],
+)
 
 export interface PropertyBacklink {
   readonly source: ObjectRecord
@@ -28,32 +44,25 @@ export interface PropertyBacklink {
 export const propertyBacklinks = (objects: Objects, id: string): PropertyBacklink[] => {
   const target = objects.get(id)
   if (!target || !isLive(target)) return []
-  const objectPropertiesOf = objectPropertyReader()
-  const backlinks: PropertyBacklink[] = []
-  for (const source of objects.values()) {
-    if (source.id === id || !isLive(source)) continue
-    for (const property of objectPropertiesOf(source)) {
-      if (linkedIdsOf(source.properties, property).includes(id))
-        backlinks.push({ source, property })
-    }
-  }
-  return backlinks
+  return [...groupIn(linkingObjects(objects), id).values()]
+    .filter(source => source.id !== id)
+    .flatMap(source =>
+      objectPropertiesOf(source)
+        .filter(property => linkedIdsOf(source.properties, property).includes(id))
+        .map(property => ({ source, property })),
+    )
 }
 
 /** The ids of the live objects outside `ids` that are tagged with one of them or point at one. */
 export const objectsLinkingTo = (objects: Objects, ids: Iterable<string>): string[] => {
   const targets = new Set(ids)
-  const objectPropertiesOf = objectPropertyReader()
-  const linking: string[] = []
-  for (const object of objects.values()) {
-    if (targets.has(object.id) || !isLive(object)) continue
-    const holders = [{ id: "tags" }, ...objectPropertiesOf(object)]
-    const links = holders.some(holder =>
-      linkedIdsOf(object.properties, holder).some(id => targets.has(id)),
-    )
-    if (links) linking.push(object.id)
+  const linking = new Set<string>()
+  for (const target of targets) {
+    for (const groups of [taggedObjects(objects), linkingObjects(objects)]) {
+      for (const id of groupIn(groups, target).keys()) if (!targets.has(id)) linking.add(id)
+    }
   }
-  return linking
+  return [...linking]
 }
 
 interface PropertyEdge {
@@ -62,8 +71,7 @@ interface PropertyEdge {
 }
 
 /** All links from property values between live objects. */
-export const propertyEdges = (objects: Objects): PropertyEdge[] => {
-  const objectPropertiesOf = objectPropertyReader()
+export const propertyEdges = (objects: ReadonlyMap<string, ObjectRecord>): PropertyEdge[] => {
   const edges: PropertyEdge[] = []
   for (const object of objects.values()) {
     if (!isLive(object)) continue

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { blankSpecs } from "../blocks/blockSpecs.ts"
 import { classIds } from "./builtinClasses.ts"
 import {
@@ -88,11 +89,11 @@ test("links between objects in their properties", () => {
     objectOf("okr", classIds.okr, { [okrParentProperty.id]: ["okr2"] }),
     objectOf("okr2", classIds.okr),
   ]
-  const objects = new Map(records.map(object => [object.id, object]))
+  const objects = PersistentMap.from(records.map(object => [object.id, object]))
   expect(propertyBacklinks(objects, "page").map(({ source }) => source.id)).toEqual(["task"])
   expect(propertyBacklinks(objects, "trashed")).toEqual([])
   expect(objectsLinkingTo(objects, ["tag", "okr2", "okr"])).toEqual(["page"])
-  expect(propertyEdges(objects)).toEqual([
+  expect(propertyEdges(new Map(records.map(object => [object.id, object])))).toEqual([
     { source: "task", target: "page" },
     { source: "okr", target: "okr2" },
   ])

@@ -1,8 +1,8 @@
 import { AppError } from "../errors/appError.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { defaultPropertyValues } from "../objects/classRegistry.ts"
-import { isLive, type ObjectProperties, type ObjectRecord } from "../objects/objectRecord.ts"
-import { isTag, nameKeysOf } from "../titles/objectNames.ts"
+import type { ObjectProperties, ObjectRecord } from "../objects/objectRecord.ts"
+import { isTag, nameKeysOf, objectsCalled } from "../titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "../titles/titleKeys.ts"
 import { outlineStore } from "./outlineStore.ts"
 
@@ -16,8 +16,9 @@ export const newObjectRecord = (
   if (normalizeTitle(title) === "") throw new AppError("errors.emptyTitle")
   const key = titleKey(title)
   const isAlias = (object: ObjectRecord) =>
-    isLive(object) && !isTag(object) && nameKeysOf(object).aliases.includes(key)
-  if (classId !== classIds.tag && [...outlineStore.getState().objects.values()].some(isAlias)) {
+    !isTag(object) && nameKeysOf(object).aliases.includes(key)
+  const others = objectsCalled(outlineStore.getState().objects, title)
+  if (classId !== classIds.tag && others.some(isAlias)) {
     throw new AppError("errors.ambiguousAlias")
   }
   const now = Date.now()

@@ -1,5 +1,6 @@
 import { classIds } from "../objects/builtinClasses.ts"
-import type { ObjectRecord } from "../objects/objectRecord.ts"
+import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
+import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { titleKey } from "./titleKeys.ts"
 
 /** Tags have names of their own: a tag may be called like a note. */
@@ -32,3 +33,14 @@ export const nameKeysOf = (object: ObjectRecord): NameKeys => {
   }
   return keys
 }
+
+const byName = groupObjects(object => {
+  if (!isLive(object)) return []
+  const { title, aliases } = nameKeysOf(object)
+  return [title, ...aliases]
+})
+
+/** The live objects that have the name as their title or as an alias, tags among them. */
+export const objectsCalled = (objects: Objects, name: string): ObjectRecord[] => [
+  ...groupIn(byName(objects), titleKey(name)).values(),
+]

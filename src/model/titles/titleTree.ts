@@ -1,6 +1,7 @@
 import { classIds } from "../objects/builtinClasses.ts"
+import { groupIn, groupObjects, madeOfObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { isTag } from "./objectNames.ts"
+import { isTag, objectsCalled } from "./objectNames.ts"
 import { compareNamesZh } from "./titleOrder.ts"
 import {
   joinTitlePath,
@@ -45,7 +46,7 @@ interface ObjectPath {
 
 const pathByObject = new WeakMap<ObjectRecord, ObjectPath>()
 
-/** Kept with the record: the tree is built anew whenever an object changes. */
+/** Kept with the record, which many ask about. */
 const pathOf = (object: ObjectRecord): ObjectPath => {
   let path = pathByObject.get(object)
   if (!path) {
@@ -57,13 +58,11 @@ const pathOf = (object: ObjectRecord): ObjectPath => {
   return path
 }
 
+const isInScope = (object: ObjectRecord, scope: TitleScope): boolean =>
+  isLive(object) && object.objectClassId !== classIds.template && titleTreeScope(object) === scope
+
 const inScope = (objects: Iterable<ObjectRecord>, scope: TitleScope): ObjectRecord[] =>
-  [...objects].filter(
-    object =>
-      isLive(object) &&
-      object.objectClassId !== classIds.template &&
-      titleTreeScope(object) === scope,
-  )
+  [...objects].filter(object => isInScope(object, scope))
 
 /** Of several objects with one path the last updated one owns it. */
 const ownersByPath = (objects: readonly ObjectRecord[]): Map<string, ObjectRecord> => {
@@ -125,6 +124,49 @@ export const buildTitleTree = (
   }
   return { nodes }
 }
+
+/** By the key of each level of their paths, and all of them under the empty one. Many libraries have none. */
+const pathedObjects = groupObjects(object =>
+  isLive(object) && object.title.includes("/")
+    ? ["", ...pathOf(object).steps.map(({ key }) => key)]
+    : [],
+)
+
+/** What lies at the path of a title or below it, and what else has that name. */
+export const objectsUnderTitle = (objects: Objects, title: string): ReadonlySet<ObjectRecord> =>
+  new Set([
+    ...objectsCalled(objects, title),
+    ...groupIn(pathedObjects(objects), titlePathKey(title)).values(),
+  ])
+
+const treeOf = (scope: TitleScope) =>
+  madeOfObjects(
+    objects => {
+      const pathed = pathedObjects(objects)
+      const members = new Set(groupIn(pathed, "").values())
+      for (const key of pathed.keys()) {
+        for (const owner of objectsCalled(objects, key)) members.add(owner)
+      }
+      return buildTitleTree(members, scope)
+    },
+    (old, now, { nodes }) => {
+      const [before, after] = [old, now].map(object => {
+        if (!object || !isInScope(object, scope)) return null
+        const isPart = object.title.includes("/") || nodes.has(titlePathKey(object.title))
+        return isPart ? object : null
+      })
+      if (before?.title !== after?.title) return true
+      // Of two with the same path the one that was written in last owns it.
+      const owner = after && nodes.get(titlePathKey(after.title))?.objectId
+      return owner !== undefined && owner !== null && owner !== after?.id
+    },
+  )
+
+const trees = { notes: treeOf("notes"), tags: treeOf("tags") }
+
+/** The same tree until a title changes that has a part in it. */
+export const titleTreeOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree =>
+  trees[scope](objects)
 
 export const titleNodeOf = (
   tree: TitleTree,

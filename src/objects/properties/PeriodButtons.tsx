@@ -34,7 +34,7 @@ const unitIcons: Readonly<Record<PeriodUnit, LucideIcon>> = {
 }
 
 const usePeriodItems = (day: string): PeriodItem[] => {
-  const periods = useOutlineStore(periodsWithNote)
+  const periods = useOutlineStore(({ objects }) => periodsWithNote(objects))
   const names = periodKeysOf(day)
   return periodUnits.map(key => ({
     key,

@@ -4,34 +4,17 @@ import type { ReactNode } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import {
-  buildTitleTree,
   type TitleScope,
   type TitleTree,
   titleAncestors,
+  titleTreeOf,
 } from "#model/titles/titleTree.ts"
 
-type Objects = OutlineState["objects"]
-
-const indexes = new Map<TitleScope, { readonly objects: Objects; readonly tree: TitleTree }>()
-
-/** Built at most once for each change of the objects, however many ask. */
-const titlePathIndexOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree => {
-  const known = indexes.get(scope)
-  if (known?.objects === objects) return known.tree
-  const tree = buildTitleTree(objects.values(), scope)
-  indexes.set(scope, { objects, tree })
-  return tree
-}
-
 export const useTitlePathIndex = (scope: TitleScope = "notes"): TitleTree =>
-  titlePathIndexOf(
-    useOutlineStore(({ objects }) => objects),
-    scope,
-  )
+  useOutlineStore(({ objects }) => titleTreeOf(objects, scope))
 
 export const PathTitle = ({ title }: { readonly title: string }) => {
   const { parent, leaf } = splitTitleParent(title)

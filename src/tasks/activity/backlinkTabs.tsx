@@ -14,7 +14,8 @@ import { useTaskLog } from "../log/taskLog.ts"
 import { currentTasks } from "../useLiveTasks.ts"
 import {
   type DoneItem,
-  journalDaySummary,
+  doneOnDay,
+  notesOfDay,
   type PeriodTasks,
   periodTaskGroups,
 } from "./daySummary.ts"
@@ -87,11 +88,10 @@ export const dayActivityTab =
   ({ useLog, DoneRow }: DayActivityParts) =>
   ({ day, objects }: Pick<TabNote, "day" | "objects">): TabView => {
     const log = useLog()
-    const zone = useTimeZone()
-    const activity = useMemo(
-      () => (day ? journalDaySummary([...objects.values()], day, log) : null),
-      [objects, day, log, zone],
-    )
+    useTimeZone()
+    const tasks = currentTasks(objects)
+    const done = useMemo(() => (day ? doneOnDay(tasks, day, log) : []), [tasks, day, log])
+    const activity = day ? { done, ...notesOfDay(objects, day) } : null
     return {
       count: activity ? activity.done.length + activity.updated.length : 0,
       icon: CalendarDays,

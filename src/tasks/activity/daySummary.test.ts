@@ -4,7 +4,8 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { journalDaySummary, periodTaskGroups, pickDayGroup } from "./daySummary.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { doneOnDay, notesOfDay, periodTaskGroups, pickDayGroup } from "./daySummary.ts"
 
 afterEach(() => setTimeZone(null))
 
@@ -48,7 +49,8 @@ test("a day has its notes by the user's clock, each new one only among the new",
     object("deleted", "10T02:00", "10T02:00", { deletedAt: at("10T03:00") }),
     object("daily", "10T02:00", "10T02:00", { objectClassId: classIds.dailyNote }),
   ]
-  const summary = journalDaySummary(objects, "2026-03-10")
+  const notes = notesOfDay(PersistentMap.from(objects.map(note => [note.id, note])), "2026-03-10")
+  const summary = { done: [], ...notes }
   expect(idsOf(summary.created)).toEqual(["late evening in London"])
   expect(idsOf(summary.updated)).toEqual(["iterated", "edited"])
   expect(idsOf(summary.iterated)).toEqual(["iterated"])
@@ -63,7 +65,7 @@ test("closed tasks and logged occurrences stand in the order in which they were 
     entry("other day", "repeats", "2026-03-11T08:00"),
     entry("of a deleted task", "gone", "2026-03-10T08:00"),
   ]
-  const { done } = journalDaySummary(tasks, "2026-03-10", log)
+  const done = doneOnDay(tasks, "2026-03-10", log)
   expect(done.map(item => item.entry?.id ?? item.task.id)).toEqual(["skipped", "closed", "evening"])
 
   const groupsOf = (unit: "month" | "year", key: string) =>
@@ -79,7 +81,7 @@ test("closed tasks and logged occurrences stand in the order in which they were 
 test("the last occurrence of a series closes its task, and is one completion", () => {
   const tasks = [task("series", "2026-03-10T18:00")]
   const log = [entry("last", "series", "2026-03-10T18:00")]
-  expect(journalDaySummary(tasks, "2026-03-10", log).done).toHaveLength(1)
+  expect(doneOnDay(tasks, "2026-03-10", log)).toHaveLength(1)
   const [month] = periodTaskGroups(tasks, { unit: "month", key: "M2603" }, log)
   expect(month?.items).toHaveLength(1)
 })

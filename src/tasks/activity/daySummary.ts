@@ -1,11 +1,12 @@
 /** What happened on a day or in a period: tasks that were done, notes that were written. */
 import { type PeriodKey, periodKeysOf } from "#model/dates/weeksAndPeriods.ts"
+import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
 import { compareTexts, isTaskClosed, liveTasks, taskCompletedOf } from "#model/tasks/taskModel.ts"
 import { dayPlan } from "#model/tasks/taskSections.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { noteDaysOf } from "./noteDays.ts"
+import { notesByDay } from "./noteDays.ts"
 
 /** A closed task, or one logged occurrence of a task that repeats. */
 export interface DoneItem {
@@ -57,38 +58,32 @@ const newestFirst = (time: "createdAt" | "lastUpdated") => (a: ObjectRecord, b: 
   b[time] - a[time]
 
 /** A note may have been worked on again and be among the others too. */
-export const notesOfDay = (objects: Iterable<ObjectRecord>, day: string): DayNotes => {
-  const iterated: ObjectRecord[] = []
-  const created: ObjectRecord[] = []
-  const updated: ObjectRecord[] = []
-  for (const object of objects) {
-    const days = noteDaysOf(object)
-    if (!days) continue
-    if (days.iterated.includes(day)) iterated.push(object)
-    if (days.created === day) created.push(object)
-    else if (days.updated === day) updated.push(object)
-  }
+export const notesOfDay = (objects: Objects, day: string): DayNotes => {
+  const groups = notesByDay(objects)
+  const notesThat = (kind: "iterated" | "created" | "updated") => groupIn(groups, `${kind} ${day}`)
+  const created = notesThat("created")
   return {
-    iterated: iterated.sort(newestFirst("lastUpdated")),
-    created: created.sort(newestFirst("createdAt")),
-    updated: updated.sort(newestFirst("lastUpdated")),
+    iterated: [...notesThat("iterated").values()].sort(newestFirst("lastUpdated")),
+    created: [...created.values()].sort(newestFirst("createdAt")),
+    updated: [...notesThat("updated").values()]
+      .filter(({ id }) => !created.has(id))
+      .sort(newestFirst("lastUpdated")),
   }
+}
+
+/** The tasks that were done; an occurrence counts on the day on which it was ticked or skipped. */
+export const doneOnDay = (
+  tasks: readonly ObjectRecord[],
+  day: string,
+  entries: readonly TaskLogEntry[] = [],
+): readonly DoneItem[] => {
+  const closed = dayPlan(tasks, day).done.map(task => ({ task }))
+  const logged = entries.filter(({ at }) => at.startsWith(day))
+  return mergeDoneItems(closed, tasks, logged)
 }
 
 export interface DaySummary extends DayNotes {
   readonly done: readonly DoneItem[]
-}
-
-/** An occurrence counts on the day on which it was ticked or skipped. */
-export const journalDaySummary = (
-  objects: readonly ObjectRecord[],
-  day: string,
-  entries: readonly TaskLogEntry[] = [],
-): DaySummary => {
-  const tasks = liveTasks(objects)
-  const closed = dayPlan(tasks, day).done.map(task => ({ task }))
-  const logged = entries.filter(({ at }) => at.startsWith(day))
-  return { done: mergeDoneItems(closed, tasks, logged), ...notesOfDay(objects, day) }
 }
 
 export interface PeriodTasks {

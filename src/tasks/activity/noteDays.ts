@@ -1,6 +1,7 @@
 /** On which days of the user's clock a note was made, changed and worked on again. */
 import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
 import { dayActivityOf } from "#model/objects/builtinClasses.ts"
+import { groupObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays } from "#model/objects/propertyValues.ts"
 
@@ -16,7 +17,6 @@ onTimeZoneChange(() => {
   known = new WeakMap()
 })
 
-/** Read once for each state of an object: statistics go over all of them on every change. */
 const readDays = (object: ObjectRecord): NoteDays => {
   let days = known.get(object)
   if (!days) {
@@ -33,3 +33,15 @@ const readDays = (object: ObjectRecord): NoteDays => {
 /** Null for what is no activity: deleted notes, daily notes, tasks and templates. */
 export const noteDaysOf = (object: ObjectRecord): NoteDays | null =>
   isLive(object) && dayActivityOf(object.objectClassId) ? readDays(object) : null
+
+/** By `kind day`, such as "created 2026-03-05". */
+export const notesByDay = groupObjects(
+  object => {
+    const days = noteDaysOf(object)
+    if (!days) return []
+    const { created, updated, iterated } = days
+    return [`created ${created}`, `updated ${updated}`, ...iterated.map(day => `iterated ${day}`)]
+  },
+  // Another time zone has other days.
+  () => known,
+)

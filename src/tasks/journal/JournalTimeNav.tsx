@@ -70,7 +70,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
 
   const weeks = isMonthMode ? monthWeeks(month) : [weekDays(date)]
   const notes = useOutlineStore(journalNotes)
-  const periods = useOutlineStore(periodsWithNote)
+  const periods = useOutlineStore(({ objects }) => periodsWithNote(objects))
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const dataVersion = useOutlineStore(state => state.dataVersion)
   const noteOf = (day: string) => notes.get(day) ?? null

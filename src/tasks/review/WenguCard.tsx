@@ -2,7 +2,7 @@
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import "../day/dayTasks.css"
 import { Check, Sprout } from "lucide-react"
-import { useMemo, useState } from "react"
+import { useState } from "react"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -143,9 +143,12 @@ const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
 /** There is nothing to look back on before the day has come. */
 export const WenguHost = ({ date }: { readonly date: string }) => {
   useLanguage()
-  const [today, zone] = [useToday(), useTimeZone()]
-  const objects = useOutlineStore(state => state.objects)
-  const notes = useMemo(() => notesOfDay(objects.values(), date), [objects, date, zone])
+  const today = useToday()
+  useTimeZone()
+  const notes = notesOfDay(
+    useOutlineStore(({ objects }) => objects),
+    date,
+  )
   if (date > today) return null
   return <WenguCard date={date} today={today} iterated={notes.iterated} created={notes.created} />
 }

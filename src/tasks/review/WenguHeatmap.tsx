@@ -159,7 +159,7 @@ export const ReviewCard = ({ onPick }: { readonly onPick: () => void }) => {
   const [today, zone] = [useToday(), useTimeZone()]
   const objects = useOutlineStore(state => state.objects)
   const summary = useMemo(
-    () => reviewSummary(reviewDayCounts(objects.values()), today),
+    () => reviewSummary(reviewDayCounts(objects), today),
     [objects, today, zone],
   )
   // Notes change far more often than their number.

@@ -4,8 +4,8 @@
  */
 import { addDays, monthOf, weekdayIndex } from "#model/dates/dayMath.ts"
 import { weekDays } from "#model/dates/weeksAndPeriods.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { noteDaysOf } from "../activity/noteDays.ts"
+import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
+import { notesByDay } from "../activity/noteDays.ts"
 
 export interface DayCount {
   readonly iterated: number
@@ -15,29 +15,20 @@ export interface DayCount {
 export const reviewTargets: DayCount = { iterated: 5, created: 10 }
 
 /** Days without an entry have counts of 0. */
-type DayCounts = ReadonlyMap<string, DayCount>
+type DayCounts = Pick<ReadonlyMap<string, DayCount>, "get">
 
 const nothing: DayCount = { iterated: 0, created: 0 }
 
 const countOn = (counts: DayCounts, day: string): DayCount => counts.get(day) ?? nothing
 
-export const reviewDayCounts = (objects: Iterable<ObjectRecord>): DayCounts => {
-  const counts = new Map<string, { iterated: number; created: number }>()
-  const add = (day: string, kind: keyof DayCount) => {
-    let count = counts.get(day)
-    if (!count) {
-      count = { ...nothing }
-      counts.set(day, count)
-    }
-    count[kind]++
+export const reviewDayCounts = (objects: Objects): DayCounts => {
+  const groups = notesByDay(objects)
+  return {
+    get: day => ({
+      iterated: groupIn(groups, `iterated ${day}`).size,
+      created: groupIn(groups, `created ${day}`).size,
+    }),
   }
-  for (const object of objects) {
-    const days = noteDaysOf(object)
-    if (!days) continue
-    add(days.created, "created")
-    for (const day of days.iterated) add(day, "iterated")
-  }
-  return counts
 }
 
 /** From 0 for an empty day to 3 for one that met both targets. */
@@ -60,10 +51,13 @@ export const reviewStreak = (counts: DayCounts, today: string): number => {
   return streak
 }
 
-export const reviewMonthMet = (counts: DayCounts, today: string): number =>
-  [...counts.keys()].filter(
-    day => monthOf(day) === monthOf(today) && day <= today && isMet(counts, day),
-  ).length
+export const reviewMonthMet = (counts: DayCounts, today: string): number => {
+  let met = 0
+  for (let day = today; monthOf(day) === monthOf(today); day = addDays(day, -1)) {
+    if (isMet(counts, day)) met++
+  }
+  return met
+}
 
 export const reviewWeekTotals = (counts: DayCounts, today: string): DayCount => {
   const days = weekDays(today).filter(day => day <= today)

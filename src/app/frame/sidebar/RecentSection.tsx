@@ -26,6 +26,9 @@ import { useSteadyOrder } from "./useSteadyOrder.ts"
 
 const pageSize = 6
 
+/** While the list keeps its order, others may have come before those that it shows. */
+const spare = 50
+
 const modes: Readonly<Record<RecentMode, { readonly label: MessageKey; brief: MessageKey }>> = {
   viewed: { label: "recent.viewed", brief: "recent.viewedShort" },
   modified: { label: "appSidebar.recentlyUpdated", brief: "recent.modifiedShort" },
@@ -43,8 +46,8 @@ export const RecentSection = () => {
   const shownId = objectIdOfPath(useLocationPath())
   const [size, setSize] = useState(pageSize)
   const latest = useMemo(
-    () => recentIds(mode, visits, objects, redirects),
-    [mode, visits, objects, redirects],
+    () => recentIds(mode, visits, objects, redirects, size + spare),
+    [mode, visits, objects, redirects, size],
   )
   const { ids, handlers } = useSteadyOrder(latest)
   const chooser = (

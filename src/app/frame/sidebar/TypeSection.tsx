@@ -19,9 +19,8 @@ export const TypeSection = () => {
   const href = useLocationHref()
   const iconMode = useIconMode()
   const showsMore = usePref(sidebarTypesMorePref)
-  const objects = useOutlineStore(state => state.objects)
   const classes = useStoredClasses()
-  const counts = useMemo(() => countByClass(objects.values()), [objects])
+  const counts = useOutlineStore(({ objects }) => countByClass(objects))
   const ordered = useMemo(
     () => classes && sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses),
     [classes, counts],

@@ -1,6 +1,7 @@
 /** Which classes the sidebar lists, and in which order. */
 import { classesOrderedBy } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
+import { liveByClass, madeOfObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 
 /** As many are shown before the user asks for more. */
@@ -11,14 +12,15 @@ export const sidebarTypes = (): readonly string[] => [
   ...customClassIds(),
 ]
 
-export const countByClass = (objects: Iterable<ObjectRecord>): ReadonlyMap<string, number> => {
-  const counts = new Map<string, number>()
-  for (const object of objects) {
-    const { objectClassId } = object
-    if (isLive(object)) counts.set(objectClassId, (counts.get(objectClassId) ?? 0) + 1)
-  }
-  return counts
-}
+const countedClass = (object: ObjectRecord | undefined): string | null =>
+  object && isLive(object) ? object.objectClassId : null
+
+/** The same map until a count changes. */
+export const countByClass = madeOfObjects(
+  (objects): ReadonlyMap<string, number> =>
+    new Map(Array.from(liveByClass(objects), ([classId, { size }]) => [classId, size])),
+  (old, now) => countedClass(old) !== countedClass(now),
+)
 
 /** The pinned classes, then the fullest. */
 export const sidebarTypeOrder = (

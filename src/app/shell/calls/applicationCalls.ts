@@ -18,11 +18,11 @@ import { pendingCount, type SignOutResult, signOutAndReload } from "../../sessio
 import { listedNotes } from "../records/listedNotes.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
-const allObjects = () => outlineStore.getState().objects.values()
+const allObjects = () => outlineStore.getState().objects
 
 export const account = () => ({
   me: currentAccount()?.user ?? null,
-  count: listedNotes(allObjects()).length,
+  count: listedNotes(allObjects().values()).length,
 })
 
 // The daily review

@@ -1,12 +1,12 @@
 /** The lists that a shell draws: notes, favourites, recent notes, tags and classes. */
 import { tagUsage, tagUsageSummary } from "#collections/tags/tagUsage.ts"
 import { recentIds, recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
+import { liveObjectsOf } from "#data/objects/findObjects.ts"
 import { dataStore } from "#data/store/dataStore.ts"
-import { pinnedClasses } from "#model/objects/builtinClasses.ts"
+import { classIds, pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag } from "#model/titles/objectNames.ts"
 import { compareTitlesZh } from "#model/titles/titleOrder.ts"
 import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/typeList.ts"
 import { listedNotes, newestFirst } from "../records/listedNotes.ts"
@@ -54,23 +54,28 @@ const recentCount = 50
 export const listRecent = ({ mode }: CallArguments) => {
   const { objects, redirects } = outlineStore.getState()
   const { visits } = recentVisitsStore.getState()
-  const ids = recentIds(mode === "modified" ? mode : "viewed", visits, objects, redirects)
-  return summariesOf(ids.slice(0, recentCount))
+  const ids = recentIds(
+    mode === "modified" ? mode : "viewed",
+    visits,
+    objects,
+    redirects,
+    recentCount,
+  )
+  return summariesOf(ids)
 }
 
 export const tagCounts = async () => {
   // Without them only the notes count that have the tag as a whole.
   const { rows } = await dataStore.tagRefs().catch(() => ({ rows: [] }))
   const { objects } = outlineStore.getState()
-  const usage = tagUsage(objects, rows)
-  return [...objects.values()]
-    .filter(object => isTag(object) && isLive(object))
+  const usage = tagUsage(rows)
+  return liveObjectsOf(classIds.tag)
     .map(({ id, title }) => ({ id, title, count: tagUsageSummary(usage, [id], objects).notes }))
     .sort((a, b) => b.count - a.count || compareTitlesZh(a, b))
 }
 
 export const typeCounts = (): (ClassChoice & { kind: string; count: number })[] => {
-  const counts = countByClass(outlineStore.getState().objects.values())
+  const counts = countByClass(outlineStore.getState().objects)
   return sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses).map(id => ({
     ...classChoice(id),
     kind: classKind(id),

@@ -55,5 +55,9 @@ test("periods have their note by its key, or by the exact title of an ordinary o
     object("c", "W2554", classIds.page),
     object("d", "2026", classIds.page),
   ]
-  expect([...periodsWithNote(loaded(objects)).keys()].sort()).toEqual(["2026", "w2553", "w2610"])
+  expect([...periodsWithNote(loaded(objects).objects).keys()].sort()).toEqual([
+    "2026",
+    "w2553",
+    "w2610",
+  ])
 })

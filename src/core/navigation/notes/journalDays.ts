@@ -1,7 +1,8 @@
 /** The days and periods of the journal: their notes and their addresses. */
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { chooseDatedNote } from "#model/objects/datedNoteChoice.ts"
+import { chooseDatedNote, isTouched } from "#model/objects/datedNoteChoice.ts"
+import { groupObjects, keepLast, liveOfClass, madeOfObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { objectPath } from "../links/linkForms.ts"
@@ -20,60 +21,61 @@ export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | 
   return isDayString(date) ? date : null
 }
 
-const dailyNotesByDate = (objects: Iterable<ObjectRecord>): Map<string, ObjectRecord> => {
-  const notes = new Map<string, ObjectRecord>()
-  for (const object of objects) {
-    const day = isLive(object) && dailyNoteDay(object)
-    const other = day && notes.get(day)
-    if (day) notes.set(day, other ? chooseDatedNote(other, object) : object)
-  }
-  return notes
+/** What decides which note a day has; null when the object is none. */
+const dayClaim = (object: ObjectRecord | undefined): string | null => {
+  const day = object && isLive(object) && dailyNoteDay(object)
+  return day ? `${day} ${object.createdAt} ${isTouched(object)}` : null
 }
+
+/** The same list while somebody just writes. */
+const datedNotes = madeOfObjects(
+  (objects): readonly ObjectRecord[] =>
+    [...liveOfClass(objects, classIds.dailyNote).values()].filter(dailyNoteDay),
+  (old, now) => dayClaim(old) !== dayClaim(now),
+)
+
+type Redirects = OutlineState["redirects"]
+
+const notesByDay = keepLast((notes: readonly ObjectRecord[]) =>
+  keepLast((redirects: Redirects): ReadonlyMap<string, string> => {
+    const byDay = new Map<string, ObjectRecord>()
+    for (const note of notes) {
+      if (redirects.has(note.id)) continue
+      const day = dailyNoteDay(note)!
+      const other = byDay.get(day)
+      byDay.set(day, other ? chooseDatedNote(other, note) : note)
+    }
+    return new Map(Array.from(byDay, ([day, { id }]) => [day, id]))
+  }),
+)
+
+/** The id of each day's note. Of two notes of a day, the one that leads to the other doesn't count. */
+export const journalNotes = ({
+  objects,
+  redirects,
+}: Pick<OutlineState, "objects" | "redirects">): ReadonlyMap<string, string> =>
+  notesByDay(datedNotes(objects))(redirects)
 
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
-/** Periods that have a note. In earlier versions it was an ordinary one, known by its title. */
-const existingPeriodKeys = (objects: Iterable<ObjectRecord>): Set<string> => {
-  const keys = new Set<string>()
-  for (const object of objects) {
-    if (!isLive(object)) continue
-    const { period } = object.properties
-    const title = object.title.trim()
-    if (object.objectClassId === classIds.period && period) keys.add(period)
-    else if (periodTitle.test(title)) keys.add(title)
-  }
-  return keys
+/** The period of a note. In earlier versions it was an ordinary one, known by its title. */
+const notedPeriod = (object: ObjectRecord | undefined): string | null => {
+  if (!object || !isLive(object)) return null
+  const { period } = object.properties
+  if (object.objectClassId === classIds.period && period) return period
+  const title = object.title.trim()
+  return periodTitle.test(title) ? title : null
 }
 
-type Loaded = Pick<OutlineState, "objects" | "redirects">
-
-/**
- * Reads all objects only when one of them has changed, and answers with the same map as long as the
- * result is equal, so that nothing is drawn again when somebody just writes.
- */
-const readOnce = <Value>(
-  read: (loaded: Loaded) => ReadonlyMap<string, Value>,
-): ((loaded: Loaded) => ReadonlyMap<string, Value>) => {
-  let seen: Loaded | null = null
-  let result: ReadonlyMap<string, Value> = new Map()
-  return ({ objects, redirects }) => {
-    if (seen?.objects === objects && seen.redirects === redirects) return result
-    seen = { objects, redirects }
-    const next = read(seen)
-    const isSame = next.size === result.size && [...next].every(([key, v]) => result.get(key) === v)
-    if (!isSame) result = next
-    return result
-  }
-}
-
-/** The id of each day's note. Of two notes of a day, the one that leads to the other doesn't count. */
-export const journalNotes = readOnce(({ objects, redirects }) => {
-  const notes = dailyNotesByDate([...objects.values()].filter(({ id }) => !redirects.has(id)))
-  return new Map(Array.from(notes, ([day, { id }]) => [day, id]))
+const byPeriod = groupObjects(object => {
+  const period = notedPeriod(object)
+  return period ? [period] : []
 })
 
-export const periodsWithNote = readOnce(
-  ({ objects }) => new Map(Array.from(existingPeriodKeys(objects.values()), key => [key, true])),
+/** The same set until a period gets its first note or loses its last. */
+export const periodsWithNote = madeOfObjects(
+  (objects): ReadonlySet<string> => new Set(byPeriod(objects).keys()),
+  (old, now) => notedPeriod(old) !== notedPeriod(now),
 )
 
 /** The day that a path shows; that of an object's path is known only by its daily note. */

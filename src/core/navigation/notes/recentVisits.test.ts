@@ -29,7 +29,7 @@ test("visits keep their order, and merged notes count for those they went into",
   const { objects, redirects } = outlineStore.getState()
   const merged = redirects.set("c", "b")
   const listed = (mode: "viewed" | "modified" | "combined") =>
-    recentIds(mode, visits, objects, merged)
+    recentIds(mode, visits, objects, merged, 9)
   expect(listed("viewed")).toEqual(["b", "a"])
   expect(listed("modified")).toEqual(["b", "c", "a"])
   expect(listed("combined")).toEqual(["b", "a", "c"])

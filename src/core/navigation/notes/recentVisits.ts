@@ -3,6 +3,7 @@ import { onStoredElsewhere, storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -119,24 +120,46 @@ export const clearRecentVisits = (): void => setState({ visits: [] })
 
 export const setRecentMode = (mode: RecentMode): void => setState({ mode })
 
+const dayMs = 86_400_000
+
+const byChangeDay = groupObjects(
+  object => (counts(object) ? [String(Math.floor(object.lastUpdated / dayMs))] : []),
+  homeObjectId,
+)
+
+/** Those that were changed last, and some more. */
+const changedLast = (objects: Objects, limit: number): ObjectRecord[] => {
+  const groups = byChangeDay(objects)
+  const found: ObjectRecord[] = []
+  for (const day of [...groups.keys()].sort((a, b) => Number(b) - Number(a))) {
+    if (found.length >= limit) break
+    found.push(...groupIn(groups, day).values())
+  }
+  return found
+}
+
 /** The ids of a list of recent notes; visits of merged objects count for those they went into. */
 export const recentIds = (
   mode: RecentMode,
   visits: readonly RecentVisit[],
-  objects: ReadonlyMap<string, ObjectRecord>,
+  objects: Objects,
   redirects: ReadonlyMap<string, string>,
+  limit: number,
 ): string[] => {
   const visited = new Map<string, number>()
   for (const { id, at } of visits) {
     const current = resolveRedirect(id, redirects)
     if (!visited.has(current)) visited.set(current, at)
   }
-  if (mode === "viewed") return [...visited.keys()].filter(id => counts(objects.get(id)))
-  const timed: RecentVisit[] = []
-  for (const object of objects.values()) {
-    if (!counts(object)) continue
-    const seen = mode === "combined" ? (visited.get(object.id) ?? 0) : 0
-    timed.push({ id: object.id, at: Math.max(object.lastUpdated, seen) })
-  }
-  return timed.sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1)).map(({ id }) => id)
+  const viewed = [...visited.keys()].map(id => objects.get(id)).filter(counts)
+  if (mode === "viewed") return viewed.slice(0, limit).map(({ id }) => id)
+  const isCombined = mode === "combined"
+  const listed = new Set([...changedLast(objects, limit), ...(isCombined ? viewed : [])])
+  return Array.from(listed, ({ id, lastUpdated }) => ({
+    id,
+    at: Math.max(lastUpdated, (isCombined && visited.get(id)) || 0),
+  }))
+    .sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1))
+    .slice(0, limit)
+    .map(({ id }) => id)
 }

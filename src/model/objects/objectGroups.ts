@@ -1,0 +1,101 @@
+/**
+ * What is asked of all objects at once: which ones are tasks, link to a note or were written on a day.
+ * Whoever writes changes a note every few moments, so nothing here goes through all of them again: only
+ * what has changed is looked at.
+ */
+import { diffMaps, type MapEditor, PersistentMap } from "#shared/lib/persistentMap.ts"
+import { isLive, type ObjectRecord } from "./objectRecord.ts"
+
+export type Objects = PersistentMap<ObjectRecord>
+
+/** A group is the same map until one of its objects changes. Without objects there is none. */
+export type ObjectGroups = PersistentMap<Objects>
+
+/**
+ * Sorts objects into groups by the keys that `keysOf` gives each of them. That may read nothing but the
+ * object and `setting`, which is some value that stays the same until the keys of all are to be read anew.
+ */
+export const groupObjects = (
+  keysOf: (object: ObjectRecord) => readonly string[],
+  setting: () => unknown = () => null,
+): ((objects: Objects) => ObjectGroups) => {
+  let seen: Objects = PersistentMap.empty()
+  let seenSetting = setting()
+  let groups: ObjectGroups = PersistentMap.empty()
+  return objects => {
+    if (setting() !== seenSetting) {
+      seen = PersistentMap.empty()
+      groups = PersistentMap.empty()
+      seenSetting = setting()
+    }
+    if (objects === seen) return groups
+    const changed = new Map<string, MapEditor<ObjectRecord>>()
+    const edit = (key: string): MapEditor<ObjectRecord> => {
+      let editor = changed.get(key)
+      if (!editor) changed.set(key, (editor = (groups.get(key) ?? PersistentMap.empty()).edit()))
+      return editor
+    }
+    diffMaps(seen, objects, (id, old, now) => {
+      const keys = now ? keysOf(now) : []
+      for (const key of old ? keysOf(old) : []) if (!keys.includes(key)) edit(key).delete(id)
+      for (const key of keys) edit(key).set(id, now!)
+    })
+    const next = groups.edit()
+    for (const [key, editor] of changed) {
+      const group = editor.finish()
+      if (group.size) next.set(key, group)
+      else next.delete(key)
+    }
+    seen = objects
+    return (groups = next.finish())
+  }
+}
+
+const noObjects: Objects = PersistentMap.empty()
+
+export const groupIn = (groups: ObjectGroups, key: string): Objects => groups.get(key) ?? noObjects
+
+/** All objects that fit. What decides it is the object alone, as for the keys of groups. */
+export const objectsThat = (
+  fits: (object: ObjectRecord) => boolean,
+): ((objects: Objects) => Objects) => {
+  const groups = groupObjects(object => (fits(object) ? ["fit"] : []))
+  return objects => groupIn(groups(objects), "fit")
+}
+
+/** What is not in the trash, by class. */
+export const liveByClass = groupObjects(object => (isLive(object) ? [object.objectClassId] : []))
+
+export const liveOfClass = (objects: Objects, classId: string): Objects =>
+  groupIn(liveByClass(objects), classId)
+
+/** Keeps the last answer for as long as the question, such as a group, is the same value. */
+export const keepLast = <Question, Answer>(
+  answer: (question: Question) => Answer,
+): ((question: Question) => Answer) => {
+  let last: { readonly question: Question; readonly answer: Answer } | null = null
+  return question => {
+    if (last?.question !== question) last = { question, answer: answer(question) }
+    return last.answer
+  }
+}
+
+/**
+ * Something made of all objects, made anew only when one has changed that `concerns` it. The new or the
+ * old state of an object is absent when it has just come or gone.
+ */
+export const madeOfObjects = <Result>(
+  make: (objects: Objects) => Result,
+  concerns: (old: ObjectRecord | undefined, now: ObjectRecord | undefined, made: Result) => boolean,
+): ((objects: Objects) => Result) => {
+  let seen: Objects | null = null
+  let made: Result
+  return objects => {
+    if (seen === objects) return made
+    let isSame = seen !== null
+    if (seen) diffMaps(seen, objects, (_, old, now) => (isSame &&= !concerns(old, now, made)))
+    if (!isSame) made = make(objects)
+    seen = objects
+    return made
+  }
+}
