@@ -193,7 +193,7 @@ export const ReviewCard = lazyComponentKeepLoaded(
     return (await import("../startup/noteSections.ts")).ReviewCard
   },
   // As high as the card, so that nothing moves when it comes.
-  <div className="h-60 flex-none" />,
+  <div className="h-[178px] flex-none" />,
   { after: firstDownload() },
 )
 

@@ -6,7 +6,7 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
-import { isPlainEmpty } from "#model/ops/blockContent.ts"
+import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
 const linesOf = (text: string) => text.split("\n").map(line => ({ content: textToContent(line) }))
@@ -48,7 +48,9 @@ export const writeTypedText = async (
   }
   await loadPart(objectId, part)
   const tree = outlineStore.getState().trees.get(key)
-  const [first] = tree ? childrenOf(tree, null) : []
+  const line = tree && firstLineOf(tree)
+  const isFree = line !== undefined && isPlainEmpty(tree!.blocks.get(line)!)
+  const first = isFree ? line : tree && childrenOf(tree, null)[0]
   // While notes are being merged none is read.
   if (!tree || first === undefined) return writeUnread(objectId, text, part)
   const isEmpty = isPlainEmpty(tree.blocks.get(first)!)
@@ -60,7 +62,9 @@ export const writeTypedText = async (
     dispatch({ type: "insertAfter", afterId: first, blocks }, undefined, { objectId, part })
   }
   const { editing, selection, trees } = outlineStore.getState()
-  const last = childrenOf(trees.get(key)!, null)[blocks.length]
+  const written = trees.get(key)!
+  const beside = childrenOf(written, written.blocks.get(first)?.parentId ?? null)
+  const last = beside[beside.indexOf(first) + blocks.length]
   const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
   if (pane && last) setEditing({ pane, id: last, caret: "end" })
 }
