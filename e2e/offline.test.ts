@@ -79,7 +79,8 @@ test("words that get a line of their own take the caret along, and an input meth
     await devtools.send("Input.insertText", { text: word })
     await laptop.keyboard.type(", ")
     words.push(word)
-    await laptop.waitForTimeout(500)
+    // What comes from others waits for a pause that is long enough to send what was typed.
+    await laptop.waitForTimeout(300 * words.length)
   }
   await laptop.keyboard.type("end")
   const all = ["Morning", "Call Tom", `${words.join(", ")}, end`]
