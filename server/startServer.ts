@@ -117,7 +117,8 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   const store = openStore(options.dataDir)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
-  const server = createServer({ requestTimeout: 3_600_000 })
+  // Who keeps a connection, as a proxy does for a minute, mustn't find it closed with the next request.
+  const server = createServer({ requestTimeout: 3_600_000, keepAliveTimeout: 65_000 })
   const app = await serveApp(server)
   const findRoute = createRouter([...routes, ...appRoutes(app)])
 

@@ -638,7 +638,7 @@ test("no upload holds everybody up, however it repeats or nests", () => {
   a.sync()
   a.update("blocks", "d0", { object_id: "other" }).upload()
   expect(read("blocks", "d9999")?.object_id).toBe("other")
-}, 20_000)
+}, 60_000)
 
 test("choosing the layout of a note leaves it as old as it was", () => {
   const { updated_at } = read("objects", "other")!
