@@ -1,4 +1,5 @@
 import { zenStore } from "#core/navigation/tabs/zen.ts"
+import { noteLinePlace } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const scrollers = `${attributeSelector("scroll")}, ${attributeSelector("panelScroll")}`
@@ -38,6 +39,7 @@ const moveBack = (scroller: Element, { row, top }: Place): void => {
   // By then the page is drawn anew, but not yet painted.
   requestAnimationFrame(() => {
     if (row.isConnected) scroller.scrollTop += topIn(scroller, row) - top
+    noteLinePlace()
   })
 }
 

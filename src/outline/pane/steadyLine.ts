@@ -50,6 +50,11 @@ const growth = new ResizeObserver(() => {
   if (wasInSight && Math.abs(way) >= 1) scrollOn(line.scroller, way)
 })
 
+/** From here on the line stays where it is now: whoever moved it meant to. */
+export const noteLinePlace = (): void => {
+  if (line?.host.isConnected) line.place = placeOf(line.host, line.scroller)
+}
+
 const follow = (): void => {
   const editor = document.activeElement?.closest(attributeSelector("blockEditor"))
   const host = editor?.parentElement ?? null
@@ -91,6 +96,8 @@ export const keepLineSteady = (): (() => void) => {
   const options = { signal: listening.signal, passive: true, capture: true }
   document.addEventListener("selectionchange", follow, options)
   document.addEventListener("focusin", follow, options)
+  // By then a line that was moved by a key stands in its new place.
+  document.addEventListener("keydown", () => requestAnimationFrame(noteLinePlace), options)
   document.addEventListener("scroll", () => line && holdInSight(line), options)
   return () => {
     listening.abort()

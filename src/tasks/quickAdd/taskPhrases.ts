@@ -349,7 +349,7 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
 
 /** "每周一次" is once a week, not on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天))?|年)(?:一次)?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天))?|年)(?:一次)?/y
 
 const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
   const [, after, count, workday, day, first, last, weekend, weekdays, month, monthDay, lastDay] =
@@ -365,7 +365,8 @@ const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
     return { unit: "week", every, basis, ...(chosen.length > 0 && { weekdays: chosen }) }
   }
   if (weekdays !== undefined) {
-    const chosen = [...new Set([...weekdays].map(chineseWeekday))].sort((a, b) => a - b)
+    const named = weekdays.match(/[一二三四五六日天]/g) ?? []
+    const chosen = [...new Set(named.map(chineseWeekday))].sort((a, b) => a - b)
     return { unit: "week", every, basis, ...(chosen.length > 0 && { weekdays: chosen }) }
   }
   if (!month) return { unit: "year", every, basis }
@@ -374,18 +375,22 @@ const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
   return { unit: "month", every, basis, ...(wanted && wanted <= 31 && { monthDay: wanted }) }
 }
 
-const englishRepeat =
-  /(after done\s+)?every\s+(?:(\d{1,3})\s+)?(weekday|mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?|day|week|month|year)s?\b/iy
+const weekdayName =
+  "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
-const readEnglishRepeat = ([, after, count, written]: RegExpExecArray): RepeatRule => {
+const englishRepeat = new RegExp(
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3})\s+)?(?:(weekday|day|week|month|year)s?|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  "iy",
+)
+
+const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): RepeatRule => {
   const basis = after ? "completion" : "calendar"
-  const word = written!.toLowerCase()
+  const word = unit?.toLowerCase()
   if (word === "weekday") return { unit: "week", every: 1, basis, weekdays: workdays }
   const every = count ? Number(count) : 1
-  const weekday = englishWeekday(word)
-  return weekday < 0
-    ? { unit: word as RepeatUnit, every, basis }
-    : { unit: "week", every, basis, weekdays: [weekday] }
+  if (word) return { unit: word as RepeatUnit, every, basis }
+  const named = days!.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday)
+  return { unit: "week", every, basis, weekdays: [...new Set(named)].sort((a, b) => a - b) }
 }
 
 const repeatWords: Readonly<Record<string, RepeatUnit>> = {
