@@ -92,7 +92,13 @@ const runStatements = (statements: readonly string[]) =>
 /** Clearing fires triggers; what they queued must not reach the server. */
 const clearSyncedData = async (...ownTables: string[]) => {
   await syncDatabase.disconnectAndClear()
-  const tables = [uploadQueueTable, "local_atomic_tx", "local_quiet_tx", ...ownTables]
+  const tables = [
+    uploadQueueTable,
+    "local_atomic_tx",
+    "local_quiet_tx",
+    "local_uploaded",
+    ...ownTables,
+  ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))
   // Deleted text stays readable in the file until that is packed.
   await syncDatabase.execute("VACUUM").catch(error => console.error("[open]", error))

@@ -10,6 +10,13 @@ export const metaStatements = [
   "CREATE TABLE IF NOT EXISTS local_meta (key TEXT PRIMARY KEY, value TEXT)",
   "CREATE TABLE IF NOT EXISTS local_atomic_tx (tx_id INTEGER PRIMARY KEY)",
   "CREATE TABLE IF NOT EXISTS local_quiet_tx (tx_id INTEGER PRIMARY KEY)",
+  // What the server has taken and not yet sent back. With that the sync client forgets what was written.
+  `CREATE TABLE IF NOT EXISTS local_uploaded (id INTEGER PRIMARY KEY, op INTEGER NOT NULL,
+    tx_id INTEGER NOT NULL, data TEXT NOT NULL, atomic INTEGER NOT NULL, quiet INTEGER NOT NULL)`,
+  `CREATE TRIGGER IF NOT EXISTS local_uploaded_came_back AFTER DELETE ON ps_updated_rows
+  BEGIN
+    DELETE FROM local_uploaded;
+  END`,
   // The last writes of the data store. Their notes in local storage can be back after a crash.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",

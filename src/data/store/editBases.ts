@@ -16,7 +16,7 @@ export interface EditBase {
 }
 
 /** With it the server holds an edit against all others, also those of another tab of this device. */
-export const noVersion = -1
+const noVersion = -1
 
 interface QueuedEdit {
   readonly type: string

@@ -12,7 +12,7 @@ import { isClientOutdated } from "../api/clientVersion.ts"
 import { returnLostFiles } from "../assets/returnFiles.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
-import { lastOpToTell, rememberUploaded, sendLostRows, writerOf } from "./restoredServer.ts"
+import { keepUploaded, lastOpToTell, sendLostRows, writerOf } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
@@ -127,11 +127,11 @@ const uploadTransaction = async (
   }
 
   recordUploadSuccess()
-  rememberUploaded(answer.lastOp)
   if (await leaveTakenLines(database, answer)) return
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
+  await keepUploaded(database, txId, answer.lastOp, { atomic, quiet })
   // Whatever became of each row, the server has settled it and sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])

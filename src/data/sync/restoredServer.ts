@@ -10,36 +10,37 @@ import {
 } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
-import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
-import { noVersion } from "../store/editBases.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 
 /**
- * The last operation that the server had done when it took an upload. What was uploaded comes back only
- * later, and until then this alone tells that the server had it.
+ * What the server took comes back only later, and until then it would be lost with the server. So the
+ * device keeps it beside the last operation that the server had done by then.
  */
-const uploadedOp = storedText("plenk-os:uploaded-op")
+const uploadedTable = "local_uploaded"
 
-export const rememberUploaded = (op: unknown): void => {
-  if (typeof op === "number") uploadedOp.write(String(op))
+/** To be called before the transaction leaves the queue. */
+export const keepUploaded = async (
+  database: SyncDatabase,
+  txId: number | undefined,
+  lastOp: unknown,
+  { atomic, quiet }: { readonly atomic: boolean; readonly quiet: boolean },
+): Promise<void> => {
+  if (typeof lastOp !== "number" || txId === undefined || isReceived(txId)) return
+  await database.execute(
+    `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
+    SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
+    [lastOp, Number(atomic), Number(quiet), txId],
+  )
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
   const { op } = await database.get<{ op: number }>(
-    "SELECT coalesce(max(last_op), 0) AS op FROM ps_buckets",
+    `SELECT max((SELECT coalesce(max(last_op), 0) FROM ps_buckets),
+      (SELECT coalesce(max(op), 0) FROM ${uploadedTable})) AS op`,
   )
-  return Math.max(op, Number(uploadedOp.read()))
+  return op
 }
-
-const mostAtOnce = 90_000
-
-/**
- * Who has written what a transaction holds. Those that people made have positive numbers, and what was
- * received has odd ones: an edit that waits here is no answer to it only because this device sends both.
- */
-export const writerOf = (clientId: string, txId = 0): string =>
-  txId < 0 && txId % 2 !== 0 ? `${clientId}-received` : clientId
 
 /** What came up to here has been queued again. */
 let settledOp = 0
@@ -56,7 +57,7 @@ const returned = syncedTableEntries.filter(
     writable && table !== "rejected_changes",
 )
 
-/** How many rows of this device a server lacks that has lost all since this operation. */
+/** How many changes of this device a server lacks that has lost all since this operation. */
 export const countLostRows = async (
   database: SyncDatabase,
   restoredFrom: unknown,
@@ -64,9 +65,9 @@ export const countLostRows = async (
   if (typeof restoredFrom !== "number") return 0
   const tables = JSON.stringify(returned.map(([table]) => table))
   const { n } = await database.get<{ n: number }>(
-    `SELECT count(*) AS n FROM (
-      SELECT row_type, row_id FROM ps_oplog WHERE op_id > ? UNION SELECT * FROM ps_updated_rows
-    ) WHERE row_type IN (SELECT value FROM json_each(?))`,
+    `SELECT (SELECT count(*) FROM ps_oplog
+        WHERE op_id > ? AND row_type IN (SELECT value FROM json_each(?)))
+      + (SELECT count(*) FROM ${uploadedTable}) AS n`,
     [restoredFrom, tables],
   )
   return n
@@ -81,82 +82,76 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
   return countLostRows(database, restoredFrom)
 }
 
-/** The rows as JSON, with what the server sent last where that is something else. */
-const lostRows = {
-  received: (table: SyncedTable, _: SyncedTableSpec, restoredFrom: number) =>
-    `SELECT row_id AS id, data, NULL AS old FROM ps_oplog
-    WHERE row_type = '${table}' AND op_id > ${restoredFrom}`,
-  /** The server may have taken these, too, and had no time to send them back. */
-  written: (table: SyncedTable, { columns }: SyncedTableSpec) =>
-    `SELECT id, json_object(${columns.map(name => `'${name}', ${name}`).join(", ")}) AS data, (
-      SELECT data FROM ps_oplog WHERE row_type = '${table}' AND row_id = id ORDER BY op_id DESC LIMIT 1
-    ) AS old
-    FROM ${table} WHERE id IN (SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}')`,
-}
+const mostAtOnce = 90_000
 
-const textColumns: Partial<Readonly<Record<SyncedTable, readonly string[]>>> = {
-  blocks: ["kind", "content", "props"],
-  objects: ["title", "class_id", "properties"],
-}
+/**
+ * Transactions that people made have positive numbers, and are sent again with negative even ones. Odd
+ * ones hold what was received.
+ */
+const isReceived = (txId: number): boolean => txId < 0 && txId % 2 !== 0
 
-/** What no block says. A block that is there already is merged by its version then, like any other edit. */
+/** An edit that waits here is no answer to what was received only because this device sends both. */
+export const writerOf = (clientId: string, txId = 0): string =>
+  isReceived(txId) ? `${clientId}-received` : clientId
+
+/** What no block says. One that is there already is merged by its version then, like with any other edit. */
 const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
   'parent_id', '')`
 
-const uploadsOf = (
+/** Each row is changed as a whole. */
+const queueReceived = (
   table: SyncedTable,
   { writable = [], versioned }: SyncedTableSpec,
-  rows: string,
+  restoredFrom: number,
 ): string[] => {
-  const listOf = (columns: readonly string[], data: string) =>
-    columns.map(name => `'${name}', ${data} ->> '${name}'`).join(", ")
-  const texts = textColumns[table]
-  // Whoever wrote without having seen the last text of the server knew no version.
-  const version = `'base_version',
-    iif(old ->> 'version' <> data ->> 'version', ${noVersion}, data ->> 'version')`
-  const before = `'__before', json(iif(old ->> 'version' = data ->> 'version',
-    json_object(${listOf(texts ?? [], "old")}), ${table === "blocks" ? noBlock : "json_object()"}))`
-  const row = [
-    listOf(writable, "data"),
-    ...(versioned ? [version] : []),
-    ...(texts ? [before] : []),
-  ]
-  const upload = (kind: string, changed: string, data: string) =>
+  const members = writable.map(name => `'${name}', data ->> '${name}'`)
+  if (versioned) members.push("'base_version', data ->> 'version'")
+  if (table === "blocks") members.push(`'__before', ${noBlock}`)
+  const queue = (kind: string, changed: string, data: string) =>
     `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT '${kind}', id, '${changed}', ${data} FROM (${rows})`
-  const changes = `json_object(${row.join(", ")})`
-  const put = upload("PUT", table, changes)
+    SELECT '${kind}', row_id, '${changed}', ${data} FROM ps_oplog
+    WHERE row_type = '${table}' AND op_id > ${restoredFrom}`
+  const row = `json_object(${members.join(", ")})`
+  const put = queue("PUT", table, row)
   // An object that is there already takes only changes.
-  if (table === "objects") return [put, upload("PATCH", table, changes)]
+  if (table === "objects") return [put, queue("PATCH", table, row)]
   // What was merged into another note is there again.
-  return table === "object_redirects" ? [upload("DELETE", "objects", "'{}'"), put] : [put]
+  return table === "object_redirects" ? [queue("DELETE", "objects", "'{}'"), put] : [put]
 }
 
-/** Queues the rows that the server says it has lost. False when there are none. */
+/** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
+const queueUploaded = [
+  `INSERT INTO ${uploadQueueTable} (tx_id, data)
+  SELECT -2 * abs(tx_id), iif(data ->> 'op' = 'PUT' AND data ->> 'type' = 'blocks',
+    json_insert(data, '$.data.base_version', 0, '$.data.__before', ${noBlock}), data)
+  FROM ${uploadedTable} ORDER BY id`,
+  ...["atomic", "quiet"].map(
+    mark => `INSERT OR IGNORE INTO local_${mark}_tx (tx_id)
+    SELECT -2 * abs(tx_id) FROM ${uploadedTable} WHERE ${mark}`,
+  ),
+  `DELETE FROM ${uploadedTable}`,
+]
+
+/** Queues what the server says it has lost. False when there is nothing. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
   const restoredFrom = isRecord(answer) ? answer.restoredFrom : null
   if (typeof restoredFrom !== "number") return false
-  const op = await lastOp(database)
-  if (op === settledOp) return true
+  if ((await lastOp(database)) === settledOp) return true
   await database.writeTransaction(async tx => {
     const waiting = await uploadQueueMaxId(tx)
-    for (const [turn, rowsOf] of [lostRows.received, lostRows.written].entries()) {
-      const before = await uploadQueueMaxId(tx)
-      for (const [table, spec] of returned) {
-        const statements = uploadsOf(table, spec, rowsOf(table, spec, restoredFrom))
-        for (const statement of statements) await tx.execute(statement)
-      }
-      // The server takes no more at once.
-      await tx.execute(
-        `UPDATE ${uploadQueueTable} SET tx_id = -1 - ${turn} - 2 * CAST(id / ${mostAtOnce} AS INTEGER)
-        WHERE id > ?`,
-        [before],
-      )
+    for (const [table, spec] of returned) {
+      for (const statement of queueReceived(table, spec, restoredFrom)) await tx.execute(statement)
     }
+    // The server takes no more at once.
+    await tx.execute(
+      `UPDATE ${uploadQueueTable} SET tx_id = -1 - 2 * CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
+      [waiting],
+    )
+    for (const statement of queueUploaded) await tx.execute(statement)
     // What has been waiting builds on them, and goes behind them.
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
   })
-  settledOp = op
+  settledOp = await lastOp(database)
   return true
 }
