@@ -22,23 +22,20 @@ const rowToHold = (scroller: Element): Element | undefined => {
 
 interface Place {
   readonly row: Element
-  /** Below the top of what scrolls. */
+  /** Below the top of the window: in zen mode the bar above the page goes. */
   readonly top: number
 }
 
-const topIn = (scroller: Element, row: Element): number =>
-  row.getBoundingClientRect().top - scroller.getBoundingClientRect().top
-
 const placeIn = (scroller: Element): Place | null => {
   const row = rowToHold(scroller)
-  return row ? { row, top: topIn(scroller, row) } : null
+  return row ? { row, top: row.getBoundingClientRect().top } : null
 }
 
 const moveBack = (scroller: Element, { row, top }: Place): void => {
   held.set(scroller, row)
   // By then the page is drawn anew, but not yet painted.
   requestAnimationFrame(() => {
-    if (row.isConnected) scroller.scrollTop += topIn(scroller, row) - top
+    if (row.isConnected) scroller.scrollTop += row.getBoundingClientRect().top - top
     noteLinePlace()
   })
 }

@@ -4,11 +4,14 @@ import { readTabPosition, saveTabPosition } from "#core/navigation/tabs/mainTabs
  * Scrolls to where the place was left, and remembers from then on; answers the end of it. Content that
  * comes late is waited for, until something else scrolls or somebody presses or types there.
  */
-export const keepScrollPosition = (container: Element, key: string): (() => void) => {
+export const keepScrollPosition = (container: HTMLElement, key: string): (() => void) => {
   const place = readTabPosition(key)
   /** As near to the place as the content allows; no number once the waiting is over. */
   let nearest = container.scrollTop
+  // The browser would hold what is in sight for now, and that looks as if somebody scrolled.
+  container.style.overflowAnchor = "none"
   const settle = () => {
+    if (!Number.isNaN(nearest)) container.style.overflowAnchor = ""
     nearest = Number.NaN
     growth.disconnect()
   }
@@ -35,7 +38,7 @@ export const keepScrollPosition = (container: Element, key: string): (() => void
   container.addEventListener("pointerdown", settle, options)
   container.addEventListener("keydown", settle, options)
   return () => {
-    growth.disconnect()
+    settle()
     listening.abort()
   }
 }

@@ -74,9 +74,12 @@ const PartHint = ({
   readonly id: string
   readonly part: PartDrawerProps["part"]
 }) => (
-  <span id={id} className="min-w-0 truncate text-muted-foreground">
-    {translate(`parts.${part}Hint`)}
-  </span>
+  // Drawn by the style: it describes the button, whose name has to begin with what is written there.
+  <span
+    id={id}
+    data-hint={translate(`parts.${part}Hint`)}
+    className="min-w-0 truncate text-muted-foreground before:content-[attr(data-hint)]"
+  />
 )
 
 const doublePress = { withinMs: 500, withinPx: 8 }
