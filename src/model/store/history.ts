@@ -232,8 +232,7 @@ export const lostBefore = (
 ): string | undefined => {
   const shown = Array.from(panes.values(), ({ objectId }) => objectId)
   if (entry && (entry.transaction || shown.includes(entry.objectId))) return undefined
-  // Of two in one moment the lost one counts: to refuse takes nothing back.
-  const isLater = (time = Number.NEGATIVE_INFINITY) => time >= (entry?.time ?? 0)
+  const isLater = (time = Number.NEGATIVE_INFINITY) => time > (entry?.time ?? 0)
   return shown.find(id => isLater(lostSteps.get(id)))
 }
 
