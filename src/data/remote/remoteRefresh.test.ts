@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
+import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
@@ -59,6 +60,8 @@ test("undo in a note that another device has changed takes back nothing in other
   a.data.watchHistoryFailures()
   const [one, two] = topBlocks(a, note)
   write(a, letter, topBlocks(a, letter)[0]!, "Dear Tom, a long letter")
+  // Nobody writes in two notes within one millisecond.
+  await pause(5)
   write(a, note, one!, "")
   await settle(a)
   write(b, note, two!, "two, by B")
