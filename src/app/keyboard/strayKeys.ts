@@ -21,6 +21,10 @@ let hand: Hand = "free"
 let screen = ""
 /** A stray letter came: Enter, blanks and deletions behind it belong to the same words. */
 let isAstray = false
+/** The last key that was a command. */
+let command = ""
+/** The one that opened the dialog that was written in: the same key opens the next, as for task after task. */
+let opener = ""
 
 const screenNow = (): string => getRouter().state.location.pathname
 
@@ -46,13 +50,16 @@ const controls = "a, button, label, [role=checkbox]"
 const isDeadCell = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(cells) !== null && !target.closest(controls)
 
-const onPress = ({ target }: Event): void =>
+const onPress = ({ target }: Event): void => {
+  command = ""
   beginAs(isInText(target) ? "choosing" : isDeadCell(target) ? "typing" : "free")
+}
 
 let lastField: HTMLElement | null = null
 
 const onFocus = ({ target }: Event): void => {
   if (!isInText(target)) return
+  opener = isInside(target, ["dialog"]) ? command : ""
   if (hand === "free") beginAs("choosing")
   // The text of a note knows itself when it is written in.
   lastField = (target as HTMLElement).isContentEditable ? null : (target as HTMLElement)
@@ -100,6 +107,7 @@ const isStray = (event: KeyboardEvent): boolean => {
   // From nowhere Enter leads back into the text.
   if (key === "Enter") return isAstray && target !== document.body
   if (wordKeys.has(key)) return isAstray
+  if (key === opener) return false
   return key.length === 1 || key === "Dead"
 }
 
@@ -110,7 +118,10 @@ const onKey = (event: KeyboardEvent): void => {
   else if (isInText(target)) beginAs(isCombination(event) ? "choosing" : "typing")
   else {
     isAstray = isStray(event)
-    if (!isAstray) return
+    if (!isAstray) {
+      command = isCombination(event) ? "" : key
+      return
+    }
     event.preventDefault()
     event.stopImmediatePropagation()
   }
