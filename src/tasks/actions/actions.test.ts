@@ -116,6 +116,20 @@ test("a series with a number of times ends with the last completion, not with a 
     [day(1), "skip"],
     [day(2), "done"],
   ])
+  const completed = "2026-01-02T10:00"
+  await data.setTaskProperty(taskIn(client, id), taskCompletedProperty.id, completed)
+  const state = () => {
+    const { properties } = taskIn(client, id)
+    const values = [taskStatusProperty, taskCompletedProperty].map(({ id: key }) => properties[key])
+    return [...values, logOf(client).length]
+  }
+  const ended = state()
+  // One press takes back the completion and opens the task, one step of the history restores both.
+  await toggle(client, id)
+  expect(state()).toEqual([[], undefined, 2])
+  data.undo()
+  await waitUntil(async () => logOf(client).length === 3 && state()[1] !== undefined)
+  expect(state()).toEqual(ended)
 })
 
 test("what cannot be written leaves neither a log entry nor a step to undo", async () => {

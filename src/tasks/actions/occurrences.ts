@@ -10,6 +10,7 @@ import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
 import { joinItems } from "#model/i18n/joinItems.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
+  taskCompletedProperty,
   taskDateProperty,
   taskDeadlineProperty,
   taskRepeatProperty,
@@ -24,7 +25,7 @@ import {
   type RepeatRule,
 } from "#model/tasks/repeatRules.ts"
 import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
+import { isTaskClosed, taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
 import {
   appendTaskLogEntry,
   doneOccurrenceCount,
@@ -34,7 +35,7 @@ import {
   repeatRuleOf,
 } from "../log/taskLog.ts"
 import { taskDayLabel } from "../taskLabels.ts"
-import { setTaskProperties } from "./taskWrites.ts"
+import { returnTo, setTaskProperties } from "./taskWrites.ts"
 
 // A second press on a checkbox that still waits for the database must not count twice.
 
@@ -76,8 +77,10 @@ const takeLogStep = async (
   const adding = adds !== undone
   await change(adding)
   if (!after) return true
-  const before = Object.fromEntries(Object.keys(after).map(id => [id, task.properties[id]]))
-  if (await setTaskProperties(task, undone ? before : after)) return true
+  const isWritten = undone
+    ? (await returnTo([task], [...Object.keys(after), taskCompletedProperty.id])).length > 0
+    : await setTaskProperties(task, after)
+  if (isWritten) return true
   await change(!adding)
   return false
 }
@@ -170,7 +173,10 @@ export const completeRepeatingTask = async (
   return true
 }
 
-/** Unticks an occurrence. The date comes back with the latest one only. */
+/**
+ * Unticks an occurrence. The date comes back with the latest one only; the one that ended the series
+ * opens the task again.
+ */
 export const undoOccurrence = async (
   task: Pick<ObjectRecord, "id">,
   entry: TaskLogEntry,
@@ -179,7 +185,8 @@ export const undoOccurrence = async (
     const isLatest = logOfTask(current.id).every(({ at }) => at <= entry.at)
     const date = taskDateOf(current)
     const moves = isLatest && date && date.day !== entry.day
-    const after = moves ? movedDates(current, date, entry.day) : null
+    const reopened = isTaskClosed(current) ? { [taskStatusProperty.id]: [] } : null
+    const after = moves ? movedDates(current, date, entry.day) : reopened
     const step = { task: current, entry, adds: false, after }
     if (await takeLogStep(step, false)) pushToastTransactionEntry(transactionOf(step))
   })

@@ -1,5 +1,5 @@
 /** Writing the properties of tasks. */
-import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { formatDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -23,6 +23,22 @@ export const setTaskProperties = (
   task: Pick<Task, "id">,
   properties: ObjectProperties,
 ): Promise<boolean> => updateObjectFields(task.id, { properties })
+
+/** These properties are as in the records again. Answers the ids of the tasks that were written. */
+export const returnTo = (
+  records: readonly ObjectRecord[],
+  properties: readonly string[],
+): Promise<string[]> => {
+  const known = new Map(records.map(record => [record.id, record.properties]))
+  return updateObjectsBatch(known.keys(), (task, now) => {
+    const old = properties.map(property => [property, known.get(task.id)![property]])
+    return {
+      ...task,
+      properties: { ...task.properties, ...Object.fromEntries(old) },
+      lastUpdated: now,
+    }
+  })
+}
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])
 

@@ -1,6 +1,5 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
 import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
-import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { toastFailure } from "#model/errors/toastFailure.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
@@ -8,21 +7,11 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, type TaskStatus } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
-import { hasRepeatRule, occurrenceDoneOn } from "../log/taskLog.ts"
+import { hasRepeatRule, lastOfSeries, occurrenceDoneOn } from "../log/taskLog.ts"
 import { completeRepeatingTask, undoOccurrence } from "./occurrences.ts"
-import { setTaskStatus } from "./taskWrites.ts"
+import { returnTo, setTaskStatus } from "./taskWrites.ts"
 
 const statusProperties = [taskStatusProperty.id, taskCompletedProperty.id]
-
-/** To the status and the time of completion that the tasks had in these records. */
-const returnTo = (records: readonly ObjectRecord[]): Promise<string[]> => {
-  const known = new Map(records.map(({ id, properties }) => [id, properties]))
-  return updateObjectsBatch(known.keys(), (task, now) => {
-    const old = statusProperties.map(property => [property, known.get(task.id)![property]])
-    const properties = { ...task.properties, ...Object.fromEntries(old) }
-    return { ...task, properties, lastUpdated: now }
-  })
-}
 
 /**
  * One step of the history: undoing takes back the ticks and not whatever was written before them. Like
@@ -37,7 +26,10 @@ const changeStatuses = async (
   const writes = tasks.map(task => setTaskStatus(task, status))
   const { objects } = outlineStore.getState()
   const changed = tasks.flatMap(({ id }) => objects.get(id) ?? [])
-  pushLocalTransactionEntry(first.id, undone => void returnTo(undone ? tasks : changed))
+  pushLocalTransactionEntry(
+    first.id,
+    undone => void returnTo(undone ? tasks : changed, statusProperties),
+  )
   await Promise.all(writes)
 }
 
@@ -49,10 +41,11 @@ export const toggleTasks = async (
   tasks: readonly ObjectRecord[],
   day: string = todayString(),
 ): Promise<void> => {
-  const occurrences = tasks.map(task => occurrenceDoneOn(task, day))
+  const occurrences = tasks.map(task => occurrenceDoneOn(task, day) ?? lastOfSeries(task))
   const flags = tasks.map((task, index) => isTaskClosed(task) || occurrences[index] !== null)
   const targets = toggleTargets(flags)
-  const others = targets.map(index => tasks[index]!).filter(task => !isInSeries(task))
+  const isAlone = (index: number) => !occurrences[index] && !isInSeries(tasks[index]!)
+  const others = targets.filter(isAlone).map(index => tasks[index]!)
   const change = changeStatuses(others, flags.every(Boolean) ? null : "done")
   for (const index of targets) {
     const [task, occurrence] = [tasks[index]!, occurrences[index]]

@@ -12,7 +12,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import { doneLogEntry, type TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { compareTexts, isTaskClosed, taskDateOf } from "#model/tasks/taskModel.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
@@ -123,6 +123,16 @@ export const hasRepeatRule = (task: Task): boolean => repeatRuleOf(task) !== nul
 /** The completion that makes an open repeating task count as done on the day. */
 export const occurrenceDoneOn = (task: Task, day: string): TaskLogEntry | null =>
   hasRepeatRule(task) && !isTaskClosed(task) ? doneLogEntry(logOfTask(task.id), task.id, day) : null
+
+/** What ended the series of a closed task, whose date has stayed on that day. */
+export const lastOfSeries = (task: Task): TaskLogEntry | null => {
+  if (!hasRepeatRule(task) || !isTaskClosed(task)) return null
+  const date = taskDateOf(task)
+  const onItsDay = logOfTask(task.id).filter(
+    ({ day, at }) => day === (date?.day ?? at.slice(0, 10)),
+  )
+  return onItsDay.sort((a, b) => compareTexts(a.at, b.at)).at(-1) ?? null
+}
 
 /** On the given day, else today. */
 export const useOccurrenceDone = (
