@@ -13,7 +13,6 @@ import { visibleColumns } from "#collections/views/viewColumns.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import type { TextWriting } from "#exports/writtenNote.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -22,6 +21,7 @@ import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/prop
 import { databaseOf } from "#model/views/databaseDefinition.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
+import { joinItems } from "../model/i18n/punctuation.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostObjects = 20

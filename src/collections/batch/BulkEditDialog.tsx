@@ -2,7 +2,7 @@
 import { Check } from "lucide-react"
 import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"

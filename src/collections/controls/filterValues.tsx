@@ -1,8 +1,7 @@
 /** What a filter can be set to, and how a filter reads. */
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { joinItems } from "#model/i18n/joinItems.ts"
-import { labelled } from "#model/i18n/punctuation.ts"
+import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel, optionLabel } from "#model/objects/classLabels.ts"

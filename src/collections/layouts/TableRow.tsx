@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { itemSeparator, joinItems } from "#model/i18n/joinItems.ts"
+import { itemSeparator, joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { readIcon } from "#model/links/iconsAndCovers.ts"

@@ -32,3 +32,16 @@ export const pickLanguage = (preferred: readonly string[], saved?: string | null
   }
   return defaultLanguage
 }
+
+/** A message, its plural forms chosen by the parameter `count`, or a list or record of texts. */
+export type Message =
+  | string
+  | { readonly one: string; readonly other: string }
+  | readonly string[]
+  | Readonly<Record<string, string>>
+
+/** The message in Simplified Chinese, Traditional Chinese and English. */
+export type TextRow = readonly [zhCN: Message, zhTW: Message, en: Message]
+
+/** The texts of one area of the application by their dotted keys. */
+export type TextTable = Readonly<Record<string, TextRow>>

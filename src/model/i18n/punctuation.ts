@@ -1,3 +1,4 @@
+import type { Language } from "./languages.ts"
 import { currentLanguage } from "./translate.ts"
 
 const isEnglish = (): boolean => currentLanguage() === "en"
@@ -8,3 +9,10 @@ export const labelled = (label: string, value: string): string =>
 
 /** To be put right behind a text: " (2 MB)". */
 export const inBrackets = (text: string): string => (isEnglish() ? ` (${text})` : `（${text}）`)
+
+/** What stands between the items of a list. */
+export const itemSeparator = (language: Language = currentLanguage()): string =>
+  language === "en" ? ", " : "、"
+
+export const joinItems = (items: readonly string[], language?: Language): string =>
+  items.join(itemSeparator(language))

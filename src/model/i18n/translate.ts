@@ -1,7 +1,13 @@
 import { createListeners } from "#shared/lib/listeners.ts"
-import { defaultLanguage, intlLocale, type Language, pickLanguage } from "./languages.ts"
+import {
+  defaultLanguage,
+  intlLocale,
+  type Language,
+  type Message,
+  pickLanguage,
+  type TextRow,
+} from "./languages.ts"
 import { type MessageKey, messages } from "./messages.ts"
-import type { Message, TextRow } from "./textRow.ts"
 
 export type MessageParams = Readonly<Record<string, unknown>>
 

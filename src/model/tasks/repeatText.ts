@@ -1,7 +1,7 @@
 import { dayLabel } from "../dates/dayLabels.ts"
 import { dayParts, weekdayIndex } from "../dates/dayMath.ts"
-import { joinItems } from "../i18n/joinItems.ts"
 import type { MessageKey } from "../i18n/messages.ts"
+import { joinItems } from "../i18n/punctuation.ts"
 import { currentLanguage, translate } from "../i18n/translate.ts"
 import { isWorkdaysRule, type RepeatRule, type RepeatUnit } from "./repeatRules.ts"
 

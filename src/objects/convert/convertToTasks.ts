@@ -5,7 +5,7 @@ import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { nowDateTimeValue } from "#model/dates/timeZone.ts"
 import { toIssue } from "#model/errors/appError.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   canBecomeTask,

@@ -1,7 +1,7 @@
 import { loadedObject } from "#data/objects/findObjects.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"

@@ -2,7 +2,7 @@
 import { mergeFailureStore } from "#core/navigation/dialogs/dialogStores.ts"
 import type { MergeHooks } from "#data/history/mergeWithUndo.ts"
 import { toIssue } from "#model/errors/appError.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {

@@ -1,7 +1,6 @@
 /** The chosen options of a label property, and the menu that chooses others. */
 import type { ComponentProps } from "react"
-import { joinItems } from "#model/i18n/joinItems.ts"
-import { labelled } from "#model/i18n/punctuation.ts"
+import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isEditableProperty } from "#model/objects/classEditing.ts"
 import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"

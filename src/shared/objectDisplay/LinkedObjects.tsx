@@ -2,7 +2,7 @@
 import { X } from "lucide-react"
 import type { ReactNode } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { itemSeparator } from "#model/i18n/joinItems.ts"
+import { itemSeparator } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classProperties, customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -7,7 +7,7 @@ import { showUndoToast } from "#data/history/undoToast.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
   taskCompletedProperty,

@@ -3,7 +3,7 @@ import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { joinItems } from "#model/i18n/joinItems.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {

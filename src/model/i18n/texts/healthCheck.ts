@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const healthCheckTexts = {
   "healthCheck.title": ["知识体检", "知識體檢", "Health check"],

@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const importsTexts = {
   "imports.title": ["导入笔记", "匯入筆記", "Import notes"],

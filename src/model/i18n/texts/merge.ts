@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const mergeTexts = {
   "merge.busy": [
@@ -115,4 +115,37 @@ export const mergeTexts = {
     "先開啟一篇可以合併的筆記",
     "Open a note that can be merged first",
   ],
+
+  "mergeCandidate.badge": ["可能重复", "可能重複", "Maybe a copy"],
+  "mergeCandidate.explain": [
+    "看起来和“{{title}}”是同一篇。",
+    "看起來和「{{title}}」是同一篇。",
+    "This looks like the same note as {{title}}.",
+  ],
+  "mergeCandidate.merge": ["合并", "合併", "Merge"],
+  "mergeCandidate.dismiss": ["不是重复", "不是重複", "Not a copy"],
+  "mergeCandidate.dismissTip": ["不再提示", "不再提示", "Don't ask again"],
+
+  "nameConflicts.title": [
+    "已有名为“{{title}}”的内容。",
+    "已有名為「{{title}}」的內容。",
+    "“{{title}}” already exists.",
+  ],
+  "nameConflicts.alias": [
+    "“{{name}}”已是“{{title}}”的别名。",
+    "「{{name}}」已是「{{title}}」的別名。",
+    "“{{name}}” is already an alias of “{{title}}”.",
+  ],
+  "nameConflicts.duplicate": [
+    "“{{name}}”重复了。",
+    "「{{name}}」重複了。",
+    "“{{name}}” is there twice.",
+  ],
+  "nameConflicts.selfTitle": [
+    "“{{name}}”已是标题。",
+    "「{{name}}」已是標題。",
+    "“{{name}}” already is the title.",
+  ],
+  "nameConflicts.view": ["查看", "查看", "View"],
+  "nameConflicts.warning": ["名称冲突", "名稱衝突", "Name already taken"],
 } as const satisfies TextTable

@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const objectTypesTexts = {
   "objectTypes.kindText": ["文本", "文字", "Text"],

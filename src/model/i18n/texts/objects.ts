@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const objectsTexts = {
   "objects.concept": ["概念", "概念", "Concept"],
@@ -102,4 +102,144 @@ export const objectsTexts = {
   ],
   "objects.noMatches": ["没有符合条件的笔记", "沒有符合條件的筆記", "No notes to show"],
   "objects.create": ["新建{{type}}", "新增{{type}}", "New {{type}}"],
+
+  "objectHeader.description": ["描述", "描述", "Description"],
+  "objectHeader.aliases": ["别名", "別名", "Aliases"],
+  "objectHeader.tags": ["标签", "標籤", "Tags"],
+  "objectHeader.objectTitle": ["标题", "標題", "Title"],
+  "objectHeader.changeType": [
+    "类型：{{type}}，点按更改",
+    "類型：{{type}}，點按更改",
+    "Type: {{type}}. Change it",
+  ],
+  "objectHeader.convertTo": ["转换为", "轉換為", "Turn into"],
+  "objectHeader.shortDescription": ["简短描述", "簡短描述", "Short description"],
+  "objectHeader.describeItInOneSentence": [
+    "用一句话描述",
+    "用一句話描述",
+    "Describe it in a sentence",
+  ],
+  "objectHeader.addAlias": ["添加别名", "新增別名", "Add an alias"],
+  "objectHeader.editAlias": [
+    "编辑别名“{{value}}”",
+    "編輯別名「{{value}}」",
+    "Edit alias “{{value}}”",
+  ],
+  "objectHeader.removeAlias": [
+    "移除别名“{{value}}”",
+    "移除別名「{{value}}」",
+    "Remove alias “{{value}}”",
+  ],
+  "objectHeader.aliasesSeparatedByCommas": [
+    "别名，可用逗号分隔",
+    "別名，可用逗號分隔",
+    "Aliases, separated by commas",
+  ],
+  "objectHeader.aliasChanged": [
+    "这个别名刚被改动，请再试一次",
+    "這個別名剛被更動，請再試一次",
+    "This alias has just changed. Try again.",
+  ],
+  "objectHeader.aliasSaveFailed": ["别名没能保存", "別名未能儲存", "The alias couldn’t be saved"],
+
+  "iconCover.addIcon": ["添加图标", "新增圖示", "Add icon"],
+  "iconCover.addCover": ["添加封面", "新增封面", "Add cover"],
+  "iconCover.chooseIcon": ["选择图标", "選擇圖示", "Choose an icon"],
+  "iconCover.searchEmoji": ["搜索表情", "搜尋表情符號", "Search emoji"],
+  "iconCover.recent": ["最近使用", "最近使用", "Recent"],
+  "iconCover.empty": ["没有找到表情", "找不到表情符號", "No emoji found"],
+  "iconCover.random": ["随机", "隨機", "Random"],
+  "iconCover.remove": ["移除图标", "移除圖示", "Remove icon"],
+  "iconCover.cover": ["封面", "封面", "Cover"],
+  "iconCover.changeCover": ["更换封面", "更換封面", "Change cover"],
+  "iconCover.reposition": ["调整位置", "調整位置", "Reposition"],
+  "iconCover.dragHint": ["上下拖动图片", "上下拖曳圖片", "Drag the picture up or down"],
+  "iconCover.savePosition": ["保存位置", "儲存位置", "Save position"],
+  "iconCover.cancel": ["取消", "取消", "Cancel"],
+  "iconCover.presets": ["颜色", "顏色", "Colors"],
+  "iconCover.upload": ["上传", "上傳", "Upload"],
+  "iconCover.url": ["链接", "連結", "Link"],
+  "iconCover.imageUrl": ["图片地址", "圖片網址", "Address of the picture"],
+  "iconCover.removeCover": ["移除封面", "移除封面", "Remove cover"],
+
+  "propertyList.week": ["周", "週", "Week"],
+  "propertyList.month": ["月", "月", "Month"],
+  "propertyList.quarter": ["季度", "季度", "Quarter"],
+  "propertyList.year": ["年", "年", "Year"],
+  "propertyList.openPeriod": ["打开 {{name}}", "開啟 {{name}}", "Open {{name}}"],
+  "propertyList.createPeriod": ["新建 {{name}}", "新增 {{name}}", "Create {{name}}"],
+  "propertyList.empty": ["—", "—", "—"],
+  "propertyList.clear": ["清除", "清除", "Clear"],
+  "propertyList.select": ["选择", "選擇", "Select"],
+  "propertyList.collapse": ["收起属性", "收合屬性", "Collapse properties"],
+  "propertyList.expand": ["展开属性", "展開屬性", "Expand properties"],
+  "propertyList.iterations": [
+    "迭代 {{count}} 次",
+    "迭代 {{count}} 次",
+    "{{formattedCount}}× revisited",
+  ],
+
+  "iteration.pickerHint": [
+    "选出写过或改过这条笔记的日子",
+    "選出寫過或改過這則筆記的日子",
+    "Pick the days you worked on this note",
+  ],
+  "iteration.add": ["添加日期", "新增日期", "Add a day"],
+  "iteration.remove": ["移除 {{date}}", "移除 {{date}}", "Remove {{date}}"],
+  "iteration.showInCalendar": [
+    "在日历中查看 {{date}}",
+    "在日曆中查看 {{date}}",
+    "Show {{date}} in the calendar",
+  ],
+
+  "rating.description": [
+    "用方向键或数字选择，回车保存",
+    "用方向鍵或數字選擇，按 Enter 儲存",
+    "Choose by arrow keys or numbers, and save with Enter",
+  ],
+  "rating.current": ["当前", "目前", "Current"],
+  "rating.switchColumn": ["换一列", "換一欄", "Other column"],
+  "rating.direct": ["直接选", "直接選", "Choose directly"],
+  "rating.save": ["保存", "儲存", "Save"],
+
+  "titlePath.expand": ["展开", "展開", "Expand"],
+  "titlePath.collapse": ["收起", "收合", "Collapse"],
+  "titlePath.gapHint": [
+    "这条路径还没有自己的笔记。",
+    "這條路徑還沒有自己的筆記。",
+    "This path has no note of its own yet.",
+  ],
+  "titlePath.couldNotCreate": [
+    "笔记没有创建成功，请重试。",
+    "筆記沒有建立成功，請重試。",
+    "The note couldn’t be created. Try again.",
+  ],
+  "titlePath.childrenTab": ["下级笔记", "下層筆記", "Notes below"],
+
+  "parts.start": ["开始写 {{v0}}", "開始寫 {{v0}}", "Start writing {{v0}}"],
+  "parts.expand": ["展开 {{v0}}", "展開 {{v0}}", "Expand {{v0}}"],
+  "parts.collapse": ["收起 {{v0}}", "收合 {{v0}}", "Collapse {{v0}}"],
+  "parts.agencyHint": [
+    "你的理解、能交出去的事、你的判断",
+    "你的理解、能交出去的事、你的判斷",
+    "Understand, hand over, decide",
+  ],
+  "parts.referenceHint": [
+    "手边要用的资料和出处",
+    "手邊要用的資料和出處",
+    "Sources and material to keep at hand",
+  ],
+
+  "newPage.placeholder": ["页面标题", "頁面標題", "Page title"],
+  "newPage.hint": [
+    "按 Enter 新建页面并插入链接",
+    "按 Enter 新增頁面並插入連結",
+    "Enter creates the page and links to it",
+  ],
+  "newPage.exists": [
+    "链接到已有的“{{title}}”",
+    "連結到既有的「{{title}}」",
+    "Link to “{{title}}”, which exists",
+  ],
+  "newPage.create": ["新建页面“{{title}}”", "新增頁面「{{title}}」", "Create the page “{{title}}”"],
 } as const satisfies TextTable

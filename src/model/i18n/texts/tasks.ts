@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const tasksTexts = {
   "tasks.convert": ["转为任务", "轉為任務", "Turn into a task"],

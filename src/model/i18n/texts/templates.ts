@@ -1,4 +1,4 @@
-import type { TextTable } from "../textRow.ts"
+import type { TextTable } from "../languages.ts"
 
 export const templatesTexts = {
   "templates.myTemplate": ["我的模板", "我的範本", "My template"],
@@ -49,4 +49,113 @@ export const templatesTexts = {
   "templates.cancel": ["取消", "取消", "Cancel"],
   "templates.deleteAction": ["删除", "刪除", "Delete"],
   "templates.manageAll": ["所有模板", "所有範本", "All templates"],
+
+  "templateKinds.block": ["插入模板", "插入範本", "Block template"],
+  "templateKinds.page": ["新笔记模板", "新筆記範本", "Note template"],
+  "templateKinds.newBlock": ["新模板", "新範本", "New template"],
+
+  "templateBanner.blockUse": [
+    "在任何笔记里输入 / 并选“模板”即可插入。",
+    "在任何筆記裡輸入 / 並選「範本」即可插入。",
+    "Type / in any note and choose Template to insert it.",
+  ],
+  "templateBanner.toPage": ["改为新笔记模板", "改為新筆記範本", "Use for new notes"],
+  "templateBanner.nowPage": [
+    "现在是“{{type}}”的新笔记模板",
+    "現在是「{{type}}」的新筆記範本",
+    "Now a template for new notes of the type {{type}}",
+  ],
+  "templateBanner.pageDefault": [
+    "新的“{{type}}”都用它开始。",
+    "新的「{{type}}」都用它開始。",
+    "New notes of the type {{type}} begin with it.",
+  ],
+  "templateBanner.pageChoice": [
+    "新的“{{type}}”可以选它开始。",
+    "新的「{{type}}」可以選它開始。",
+    "New notes of the type {{type}} can begin with it.",
+  ],
+  "templateBanner.setDefault": ["设为默认", "設為預設", "Use by default"],
+  "templateBanner.toBlock": ["改为插入模板", "改為插入範本", "Use for inserting"],
+  "templateBanner.nowBlock": [
+    "现在可以插入到任何笔记里",
+    "現在可以插入到任何筆記裡",
+    "You can now insert it into any note",
+  ],
+  "templateBanner.toBlockTitle": [
+    "不再用于新笔记？",
+    "不再用於新筆記？",
+    "Stop using it for new notes?",
+  ],
+  "templateBanner.toBlockBody": [
+    "新的“{{type}}”将改用“{{fallback}}”开始。",
+    "新的「{{type}}」將改用「{{fallback}}」開始。",
+    "New notes of the type {{type}} will begin with {{fallback}}.",
+  ],
+
+  "templateInsert.slash": ["模板", "範本", "Template"],
+  "templateInsert.title": ["插入模板", "插入範本", "Insert a template"],
+  "templateInsert.hint": [
+    "选择模板，插入到光标处",
+    "選擇範本，插入到游標處",
+    "Choose a template to insert at the caret",
+  ],
+  "templateInsert.search": ["搜索模板", "搜尋範本", "Search templates"],
+  "templateInsert.placeholder": ["搜索模板", "搜尋範本", "Search templates"],
+  "templateInsert.list": ["模板", "範本", "Templates"],
+  "templateInsert.none": ["没有这样的模板", "沒有這樣的範本", "No such template"],
+  "templateInsert.noBlock": ["还没有插入模板", "還沒有插入範本", "No block templates yet"],
+  "templateInsert.noBlockHint": [
+    "选中几行，在菜单里选“存为模板”。",
+    "選取幾行，在選單裡選「存為範本」。",
+    "Select some lines and choose Save as template in their menu.",
+  ],
+  "templateInsert.official": ["官方", "官方", "Official"],
+  "templateInsert.showPages": [
+    "也显示 {{count}} 个新笔记模板",
+    "也顯示 {{count}} 個新筆記範本",
+    "Also show {{count}} note templates",
+  ],
+
+  "templatesPage.title": ["模板", "範本", "Templates"],
+  "templatesPage.intro": [
+    "常写的结构存成模板，下次直接用。",
+    "常寫的結構存成範本，下次直接用。",
+    "Keep what you write again and again, and start from it.",
+  ],
+  "templatesPage.blockHint": [
+    "输入 / 并选“模板”，插入到任何笔记。",
+    "輸入 / 並選「範本」，插入到任何筆記。",
+    "Insert them into any note: type / and choose Template.",
+  ],
+  "templatesPage.pageHint": [
+    "每种笔记用什么开始。",
+    "每種筆記用什麼開始。",
+    "What each type of note begins with.",
+  ],
+  "templatesPage.newBlock": ["新插入模板", "新插入範本", "New block template"],
+  "templatesPage.more": ["“{{name}}”的更多操作", "「{{name}}」的更多操作", "More for {{name}}"],
+  "templatesPage.delete": ["移到回收站", "移到垃圾桶", "Move to trash"],
+  "templatesPage.trashed": [
+    "“{{name}}”已移到回收站",
+    "「{{name}}」已移到垃圾桶",
+    "{{name}} is in the trash",
+  ],
+
+  "saveBlockTemplate.title": ["存为模板", "存為範本", "Save as template"],
+  "saveBlockTemplate.hint": [
+    "{{count}} 行及其下级。以后可以插入到任何笔记。",
+    "{{count}} 行及其下級。以後可以插入到任何筆記。",
+    "Lines with all that is below them: {{count}}. You can insert them into any note.",
+  ],
+  "saveBlockTemplate.name": ["模板名称", "範本名稱", "Name of the template"],
+  "saveBlockTemplate.save": ["保存", "儲存", "Save"],
+  "saveBlockTemplate.done": ["已存为“{{name}}”", "已存為「{{name}}」", "Saved as {{name}}"],
+  "saveBlockTemplate.open": ["打开", "開啟", "Open"],
+  "saveBlockTemplate.nothing": [
+    "先选中要保存的行",
+    "先選取要儲存的行",
+    "First select the lines to save",
+  ],
+  "saveBlockTemplate.menu": ["存为模板", "存為範本", "Save as template"],
 } as const satisfies TextTable

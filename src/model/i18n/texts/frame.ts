@@ -1,0 +1,297 @@
+import type { TextTable } from "../languages.ts"
+
+export const frameTexts = {
+  "common.close": ["关闭", "關閉", "Close"],
+  "common.retry": ["重试", "重試", "Retry"],
+  "common.notifications": ["通知", "通知", "Notifications"],
+  "common.copyFailed": ["复制失败", "複製失敗", "Couldn’t copy"],
+  "common.loading": ["正在加载…", "正在載入…", "Loading…"],
+  "common.copied": ["已复制", "已複製", "Copied"],
+
+  "components.toggleSidebar": ["展开或收起侧边栏", "展開或收合側邊欄", "Show or hide the sidebar"],
+
+  "labels.none": ["无", "無", "None"],
+
+  "picker.empty": ["没有可选的内容", "沒有可選的內容", "Nothing to choose from"],
+
+  "brand.beta": ["测试版", "測試版", "Beta"],
+
+  "appSidebar.skipToText": ["跳到正文", "跳到正文", "Skip to the text"],
+  "appSidebar.trash": ["回收站", "垃圾桶", "Trash"],
+  "appSidebar.tasks": ["任务", "任務", "Tasks"],
+  "appSidebar.globalGraph": ["全局图谱", "全域圖譜", "Graph"],
+  "appSidebar.keyboardShortcuts": ["键盘快捷键", "鍵盤快速鍵", "Keyboard shortcuts"],
+  "appSidebar.allObjects": ["全部笔记", "全部筆記", "All notes"],
+  "appSidebar.search": ["搜索", "搜尋", "Search"],
+  "appSidebar.journal": ["日志", "日誌", "Journal"],
+  "appSidebar.type": ["类型", "類型", "Type"],
+  "appSidebar.favorites": ["收藏", "收藏", "Favorites"],
+  "appSidebar.moreTypes": ["还有 {{n}} 种", "還有 {{n}} 種", "{{n}} more"],
+  "appSidebar.newNote": ["新建笔记", "新增筆記", "New note"],
+  "appSidebar.searchK": ["搜索（{{key}}）", "搜尋（{{key}}）", "Search ({{key}})"],
+  "appSidebar.sectionLabel": ["{{name}}栏", "{{name}}欄", "{{name}} section"],
+  "appSidebar.recentlyUpdated": ["最近修改", "最近修改", "Recently edited"],
+  "appSidebar.places": ["主要页面", "主要頁面", "Main pages"],
+  "appSidebar.sidebar": ["侧边栏", "側邊欄", "Sidebar"],
+  "appSidebar.newNotePlaceholder": ["标题", "標題", "Title"],
+  "appSidebar.newNoteName": ["新笔记的标题", "新筆記的標題", "Title of the new note"],
+  "appSidebar.newNoteHint": [
+    "输入标题新建笔记，输入日期或周可以直接打开。",
+    "輸入標題新增筆記，輸入日期或週可以直接開啟。",
+    "Type a title, or a day such as 2026-03-05.",
+  ],
+  "appSidebar.newNoteDirect": ["也可以", "也可以", "Or go straight to"],
+  "appSidebar.newNoteTask": ["新建任务", "新增任務", "New task"],
+  "appSidebar.todayJournal": ["今天的日记", "今天的日記", "Today’s journal"],
+  "appSidebar.newNoteExists": ["已有这篇笔记", "已有這篇筆記", "This note exists already"],
+  "appSidebar.newNoteOpen": ["打开", "開啟", "Open"],
+  "appSidebar.newNoteAs": ["类型", "類型", "Type"],
+  "appSidebar.newNoteAllTypes": ["全部类型", "全部類型", "All types"],
+  "appSidebar.newNoteCreate": [
+    "新建{{type}}“{{title}}”",
+    "新增{{type}}「{{title}}」",
+    "Create {{type}} “{{title}}”",
+  ],
+  "appSidebar.newNoteKeys": [
+    "按 Tab 换类型，按回车新建",
+    "按 Tab 換類型，按 Enter 新增",
+    "Tab changes the type, Enter creates",
+  ],
+
+  "topBar.journal": ["日志", "日誌", "Journal"],
+  "topBar.expandSidebar": ["展开侧边栏", "展開側邊欄", "Show the sidebar"],
+  "topBar.openRightPanel": ["打开右侧面板", "開啟右側面板", "Open the right panel"],
+  "topBar.collapseRightPanel": ["收起右侧面板", "收合右側面板", "Close the right panel"],
+  "topBar.fullWidth": ["全宽", "全寬", "Full width"],
+  "topBar.zenMode": ["专注模式", "專注模式", "Zen mode"],
+  "topBar.more": ["更多操作", "更多操作", "More"],
+  "topBar.removeFromFavorites": ["取消收藏", "取消收藏", "Remove from favorites"],
+  "topBar.pageTools": ["页面工具", "頁面工具", "Page tools"],
+
+  "rightPanel.rightPanel": ["右侧面板", "右側面板", "Right panel"],
+  "rightPanel.closeRightPanel": ["关闭右侧面板", "關閉右側面板", "Close the right panel"],
+  "rightPanel.viewBar": ["面板视图", "面板檢視", "Panel views"],
+  "rightPanel.panelTabs": ["面板中的标签页", "面板中的分頁", "Panel tabs"],
+  "rightPanel.notes": ["笔记", "筆記", "Notes"],
+  "rightPanel.structureTree": ["结构树", "結構樹", "Structure"],
+  "rightPanel.related": ["相关笔记", "相關筆記", "Related notes"],
+  "rightPanel.graph": ["局部图谱", "局部圖譜", "Local graph"],
+  "rightPanel.notesEmpty": [
+    "在这里打开第二篇笔记：按住 Shift 点击链接，或从标签页的菜单移过来。",
+    "在這裡開啟第二篇筆記：按住 Shift 點擊連結，或從分頁的選單移過來。",
+    "Open a second note here: Shift-click a link, or move a tab over from its menu.",
+  ],
+  "rightPanel.notesEmptyOnPhone": [
+    "在这里打开第二篇笔记：从标签页的菜单移过来。",
+    "在這裡開啟第二篇筆記：從分頁的選單移過來。",
+    "Open a second note here: move a tab over from its menu.",
+  ],
+  "rightPanel.followsMain": ["跟随《{{title}}》", "跟隨《{{title}}》", "Following {{title}}"],
+  "rightPanel.walkFrom": ["从《{{title}}》出发", "從《{{title}}》出發", "From {{title}}"],
+  "rightPanel.walkMainAt": [
+    "左侧是《{{title}}》",
+    "左側是《{{title}}》",
+    "{{title}} is open on the left",
+  ],
+  "rightPanel.walkRestart": [
+    "从当前笔记重新开始",
+    "從目前筆記重新開始",
+    "Start again from this note",
+  ],
+  "rightPanel.walkRestartHint": [
+    "以《{{title}}》为中心",
+    "以《{{title}}》為中心",
+    "Centers the graph on {{title}}",
+  ],
+  "rightPanel.dragToResizePanel": [
+    "拖动调整宽度，双击均分",
+    "拖曳調整寬度，按兩下均分",
+    "Drag to resize, double-click for equal columns",
+  ],
+  "rightPanel.evenColumnsHint": ["左右等宽", "左右等寬", "Equal columns"],
+  "rightPanel.openInMainArea": ["在左侧打开", "在左側開啟", "Open on the left"],
+  "rightPanel.openInMainAreaKeepTheRight": [
+    "右侧的标签页会保留",
+    "右側的分頁會保留",
+    "The tab in the panel stays",
+  ],
+  "rightPanel.evenColumns": ["左右两栏等宽", "左右兩欄等寬", "Make both columns equally wide"],
+
+  "partTabs.notes": ["笔记", "筆記", "Notes"],
+
+  "workspaceTabs.mainTabs": ["标签页", "分頁", "Tabs"],
+  "workspaceTabs.allTabs": ["{{count}}", "{{count}}", "{{count}}"],
+  "workspaceTabs.allTabsLabel": [
+    "全部 {{count}} 个标签页",
+    "全部 {{count}} 個分頁",
+    { one: "{{count}} tab", other: "All {{count}} tabs" },
+  ],
+  "workspaceTabs.searchTabs": ["查找标签页", "尋找分頁", "Find a tab"],
+  "workspaceTabs.noMatchingTabs": ["没有匹配的标签页", "沒有符合的分頁", "No matching tabs"],
+  "workspaceTabs.pin": ["固定", "固定", "pin"],
+  "workspaceTabs.unpin": ["取消固定", "取消固定", "unpin"],
+  "workspaceTabs.pinned": ["已固定", "已固定", "Pinned"],
+  "workspaceTabs.pinTab": ["固定标签页", "固定分頁", "Pin tab"],
+  "workspaceTabs.unpinTab": ["取消固定标签页", "取消固定分頁", "Unpin tab"],
+  "workspaceTabs.closeTab": ["关闭标签页", "關閉分頁", "Close tab"],
+  "workspaceTabs.unpinToClose": ["取消固定后才能关闭", "取消固定後才能關閉", "Unpin to close"],
+  "workspaceTabs.closeValue": ["关闭“{{value}}”", "關閉「{{value}}」", "Close {{value}}"],
+  "workspaceTabs.doubleClickToValueTabRightClick": [
+    "双击{{value}}，右键打开菜单",
+    "按兩下{{value}}，按右鍵開啟選單",
+    "Double-click to {{value}}, right-click for more",
+  ],
+  "workspaceTabs.moveToPanel": ["移到右侧面板", "移到右側面板", "Move to the right panel"],
+  "workspaceTabs.moveToMain": ["移到左侧", "移到左側", "Move to the left"],
+  "workspaceTabs.dropToPanel": [
+    "在右侧打开《{{title}}》",
+    "在右側開啟《{{title}}》",
+    "Open {{title}} on the right",
+  ],
+  "workspaceTabs.dropToMain": [
+    "在左侧打开《{{title}}》",
+    "在左側開啟《{{title}}》",
+    "Open {{title}} on the left",
+  ],
+  "workspaceTabs.moved": [
+    "已移到第 {{position}} 个",
+    "已移到第 {{position}} 個",
+    "Moved to position {{position}}",
+  ],
+
+  "recent.title": ["最近", "最近", "Recent"],
+  "recent.mode": ["最近笔记的排序", "最近筆記的排序", "Order of recent notes"],
+  "recent.viewed": ["最近浏览", "最近瀏覽", "Recently viewed"],
+  "recent.viewedShort": ["浏览", "瀏覽", "Viewed"],
+  "recent.modifiedShort": ["修改", "修改", "Edited"],
+  "recent.combined": ["最近浏览或修改", "最近瀏覽或修改", "Recently viewed or edited"],
+  "recent.combinedShort": ["全部", "全部", "Both"],
+  "recent.clear": ["清除浏览记录", "清除瀏覽記錄", "Clear viewing history"],
+  "recent.empty": [
+    "打开过的笔记会出现在这里。",
+    "開啟過的筆記會出現在這裡。",
+    "Notes you open appear here.",
+  ],
+  "recent.emptyModified": [
+    "修改过的笔记会出现在这里。",
+    "修改過的筆記會出現在這裡。",
+    "Notes you edit appear here.",
+  ],
+  "recent.more": ["显示更多", "顯示更多", "Show more"],
+  "recent.less": ["收起", "收合", "Show less"],
+
+  "notices.conflict": [
+    "{{count}} 处修改和其他设备上的修改撞在了一起，两边的内容都保留着",
+    "{{count}} 處修改和其他裝置上的修改撞在一起，兩邊的內容都保留著",
+    {
+      one: "{{count}} edit clashed with one from another device. Both versions are kept.",
+      other: "{{count}} edits clashed with ones from another device. Both versions are kept.",
+    },
+  ],
+  "notices.restored": [
+    "{{count}} 篇笔记已在别处删除，因为这里还在编辑，已从回收站恢复",
+    "{{count}} 篇筆記已在別處刪除，因為這裡還在編輯，已從垃圾桶復原",
+    {
+      one: "{{count}} note had been moved to the trash elsewhere. Your edit brought it back.",
+      other: "{{count}} notes had been moved to the trash elsewhere. Your edits brought them back.",
+    },
+  ],
+  "notices.editedElsewhere": [
+    "{{count}} 处删除没有生效：这些内容刚在其他设备上改过",
+    "{{count}} 處刪除沒有生效：這些內容剛在其他裝置上改過",
+    {
+      one: "{{count}} item was not deleted because another device had just changed it.",
+      other: "{{count}} items were not deleted because another device had just changed them.",
+    },
+  ],
+  "notices.title": ["通知", "通知", "Notifications"],
+  "notices.empty": ["没有新的通知。", "沒有新的通知。", "You’re all caught up."],
+
+  "wordCount.body": [
+    "{{body}} 字",
+    "{{body}} 字",
+    { one: "{{body}} word", other: "{{body}} words" },
+  ],
+  "wordCount.all": [
+    "正文 {{body}} 字，全部 {{all}} 字",
+    "內文 {{body}} 字，全部 {{all}} 字",
+    {
+      one: "{{body}} word, {{all}} with all parts",
+      other: "{{body}} words, {{all}} with all parts",
+    },
+  ],
+  "wordCount.block": [
+    "这一块 {{words}} 字",
+    "這個區塊 {{words}} 字",
+    { one: "{{words}} word in this block", other: "{{words}} words in this block" },
+  ],
+
+  "tableOfContents.openValue": ["打开“{{v0}}”", "開啟「{{v0}}」", "Open “{{v0}}”"],
+  "tableOfContents.thisNoteHasNoHeadingsOrObject": [
+    "这篇笔记还没有标题和链接。",
+    "這篇筆記還沒有標題和連結。",
+    "This note has no headings or links yet.",
+  ],
+  "tableOfContents.valueValue": ["{{v0}}“{{v1}}”", "{{v0}}「{{v1}}」", "{{v0}} {{v1}}"],
+  "tableOfContents.collapse": ["折叠", "摺疊", "Fold"],
+
+  "readingMode.turnedOn": ["已开启阅读模式", "已開啟閱讀模式", "Reading mode is on"],
+  "readingMode.turnedOff": ["已关闭阅读模式", "已關閉閱讀模式", "Reading mode is off"],
+
+  "messages.blocks": [
+    "{{formattedCount}} 个块",
+    "{{formattedCount}} 個區塊",
+    { one: "{{formattedCount}} block", other: "{{formattedCount}} blocks" },
+  ],
+  "messages.graphPrompt": [
+    "打开一篇笔记，这里会显示它的{{view}}。",
+    "開啟一篇筆記，這裡會顯示它的{{view}}。",
+    "Open a note to see its {{view}} here.",
+  ],
+  "messages.shortcuts": [
+    "{{formattedCount}} 个快捷键",
+    "{{formattedCount}} 個快速鍵",
+    { one: "{{formattedCount}} shortcut", other: "{{formattedCount}} shortcuts" },
+  ],
+  "messages.mouseHelp": [
+    "按住 {{modifier}} 点击链接会在新标签页打开，按住 Shift 点击会在右侧面板打开。",
+    "按住 {{modifier}} 點擊連結會在新分頁開啟，按住 Shift 點擊會在右側面板開啟。",
+    "{{modifier}}-click a link to open it in a new tab, Shift-click to open it in the right panel.",
+  ],
+  "messages.brainWalkHelp": [
+    "在图谱里点击一篇笔记，相邻的笔记会聚到它周围，它也会在右侧面板打开；按住 {{modifier}} 点击会在新标签页打开。",
+    "在圖譜裡點擊一篇筆記，相鄰的筆記會聚到它周圍，它也會在右側面板開啟；按住 {{modifier}} 點擊會在新分頁開啟。",
+    "Click a note in the graph to gather its neighbours and open it in the right panel, {{modifier}}-click to open it in a new tab.",
+  ],
+  "messages.references": [
+    "{{formattedCount}} 处引用",
+    "{{formattedCount}} 處參照",
+    { one: "{{formattedCount}} reference", other: "{{formattedCount}} references" },
+  ],
+  "messages.objects": [
+    "{{formattedCount}} 篇笔记",
+    "{{formattedCount}} 篇筆記",
+    { one: "{{formattedCount}} note", other: "{{formattedCount}} notes" },
+  ],
+  "messages.edges": [
+    "{{formattedCount}} 条链接",
+    "{{formattedCount}} 條連結",
+    { one: "{{formattedCount}} link", other: "{{formattedCount}} links" },
+  ],
+  "messages.iterationCount": [
+    "{{date}} · {{count}} 次",
+    "{{date}} · {{count}} 次",
+    "{{date}} · {{count}}×",
+  ],
+  "messages.permanentDelete": [
+    "永久删除“{{title}}”？",
+    "永久刪除「{{title}}」？",
+    "Delete “{{title}}” for good?",
+  ],
+  "messages.deletedAt": [
+    "{{type}} · {{date}} 删除",
+    "{{type}} · {{date}} 刪除",
+    "{{type}}, deleted {{date}}",
+  ],
+  "messages.moreSources": ["再显示 {{count}} 篇", "再顯示 {{count}} 篇", "{{count}} more"],
+} as const satisfies TextTable
