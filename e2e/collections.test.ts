@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
-import { defaultDatabaseViews } from "#model/views/databaseDefinition.ts"
+import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
 import { collectErrors, openApp, openNote, openReady, outline, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 

@@ -1,6 +1,5 @@
 /** What stands before the text of an exported note: its type and properties, as other programs read them. */
-import type { TitleOf } from "#model/content/contentText.ts"
-import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
+import { type TitleOf, wikiLinkMarkup } from "#model/content/contentText.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"

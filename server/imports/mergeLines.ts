@@ -4,7 +4,7 @@
  */
 import { randomUUID } from "node:crypto"
 import type { BlockProps } from "#model/blocks/block.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
+import { readStoredContent } from "#model/content/inlineContent.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textWriterOf } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"

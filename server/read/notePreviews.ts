@@ -1,4 +1,4 @@
-import { hasBodyContent } from "#model/blocks/bodyContent.ts"
+import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { contentSearchText, linkText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"

@@ -1,5 +1,4 @@
-import type { InlineContent } from "#model/content/inlineContent.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
+import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
 import type { SqlValue } from "../store/buckets.ts"
 
 /** What a block's stored content says, whatever state it is in. */

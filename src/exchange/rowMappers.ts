@@ -1,11 +1,11 @@
 import type { Block, BlockProps } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
 import { repairTableProps } from "#model/kinds/table.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { readStoredContent } from "../model/content/inlineContent.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
 export interface ObjectRow {

@@ -7,7 +7,6 @@ import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/bl
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
@@ -17,6 +16,7 @@ import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { isUntouchedPart } from "#model/objects/templateKeys.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { readStoredContent } from "../model/content/inlineContent.ts"
 import { joinItems } from "../model/i18n/punctuation.ts"
 
 export interface TextWriting {

@@ -3,11 +3,11 @@ import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { apiRequest } from "#data/api/apiClient.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { AppError } from "#model/errors/appError.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { toastFailure } from "../model/errors/issueText.ts"
 import { hasTypedSince } from "./typing.ts"
 
 /** So long one waits without being told anything. */

@@ -5,8 +5,6 @@ import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import { issueText } from "#model/errors/issueText.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -14,6 +12,7 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
+import { issueText, toastFailure } from "../model/errors/issueText.ts"
 import {
   discardRejectedChanges,
   loadRejectedChanges,

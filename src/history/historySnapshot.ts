@@ -7,8 +7,6 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
-import { repairContent } from "#model/content/storedContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -17,6 +15,7 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { type InlineContent, repairContent } from "../model/content/inlineContent.ts"
 
 /** A moment to which a note can go back. */
 export interface HistoryPoint {

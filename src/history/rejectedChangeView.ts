@@ -1,12 +1,12 @@
 /** Puts into words what a change wanted that the server didn't accept. */
 import { isoToMs } from "#exchange/rowMappers.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
-import { repairContent } from "#model/content/storedContent.ts"
 import { type Issue, makeIssue } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { repairContent } from "../model/content/inlineContent.ts"
 
 type Json = Readonly<Record<string, unknown>>
 

@@ -9,7 +9,6 @@ import {
   isActiveImport,
   isFolderSource,
 } from "#exchange/importSources.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -17,6 +16,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
+import { toastFailure } from "../model/errors/issueText.ts"
 import { checkImportFile } from "./checkImportFile.ts"
 import { ImportFolderCard } from "./ImportFolderCard.tsx"
 import { ImportJobCard } from "./ImportJobCard.tsx"

@@ -18,10 +18,9 @@ import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
-import { databaseOf } from "#model/views/databaseDefinition.ts"
-import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
 import { joinItems } from "../model/i18n/punctuation.ts"
+import { type DatabaseView, databaseOf, type ViewFilter } from "../model/views/viewDefinitions.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostObjects = 20

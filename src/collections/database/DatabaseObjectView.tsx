@@ -3,16 +3,16 @@ import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import {
   type DatabaseDefinition,
+  type DatabaseView,
   databaseOf,
   parseDatabaseDefinition,
-} from "#model/views/databaseDefinition.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+} from "#model/views/viewDefinitions.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { databaseScope } from "../views/scopeFields.ts"

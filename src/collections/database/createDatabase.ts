@@ -10,10 +10,10 @@ import { newObjectRecord } from "#model/store/newObject.ts"
 import { normalizeTitle } from "#model/titles/titleKeys.ts"
 import {
   type DatabaseDefinition,
+  type DatabaseView,
   defaultDatabaseViews,
   parseDatabaseDefinition,
-} from "#model/views/databaseDefinition.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+} from "#model/views/viewDefinitions.ts"
 import { databaseNewItemPreset, presetForNewItem } from "../views/newItemPresets.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { databaseScope, scopeProperties } from "../views/scopeFields.ts"

@@ -2,7 +2,7 @@
 import { useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -12,8 +12,8 @@ import {
   defaultDatabaseViews,
   listedClassIds,
   parseDatabaseDefinition,
-} from "#model/views/databaseDefinition.ts"
-import type { ViewFilter } from "#model/views/viewDefinitions.ts"
+  type ViewFilter,
+} from "#model/views/viewDefinitions.ts"
 import { PropertyRow } from "#objects/properties/PropertyGrid.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"

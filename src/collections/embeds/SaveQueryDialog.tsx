@@ -1,6 +1,6 @@
 /** Makes a database of a query; the block then shows that database. */
 import { useState } from "react"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"

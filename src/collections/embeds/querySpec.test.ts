@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { listedClassIds } from "#model/views/databaseDefinition.ts"
+import { listedClassIds } from "#model/views/viewDefinitions.ts"
 import { parseQuerySpec, querySpecToDatabase } from "./querySpec.ts"
 
 const classFilter = (...values: string[]) => ({ field: "class", op: "is", values }) as const

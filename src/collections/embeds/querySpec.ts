@@ -1,8 +1,9 @@
 /** The query of a block: a view of all notes that lives in the note itself. */
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
-import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
 import {
+  type DatabaseDefinition,
   type DatabaseView,
+  listedClassIds,
   parseView,
   type ViewFilter,
   type ViewSort,

@@ -9,7 +9,7 @@ import { navigateToHref, navigateToObject } from "#core/navigation/routes/router
 import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts"
 import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"

@@ -2,8 +2,7 @@ import { useState } from "react"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isTag } from "#model/titles/objectNames.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,

@@ -3,8 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import {
   hasSameNameNote,
   type TagHierarchy,

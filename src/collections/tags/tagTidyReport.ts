@@ -2,8 +2,7 @@
 import { tagParentPaths } from "#data/objects/tags.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { aliasesOf, nameKeysOf } from "#model/titles/objectNames.ts"
-import { splitTitlePath, titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh, splitTitlePath, titleKey } from "#model/titles/titleKeys.ts"
 import { compareTagTitles, type TagEntry } from "./tagStats.ts"
 
 export interface TagPair {

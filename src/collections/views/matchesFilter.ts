@@ -1,9 +1,8 @@
 /** Whether an object passes a filter of a view. */
 
 import { dateValueLastDay } from "#model/dates/dateValue.ts"
-import { addDays } from "#model/dates/dayMath.ts"
+import { addDays, weekDays } from "#model/dates/dayMath.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
-import { weekDays } from "#model/dates/weeksAndPeriods.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"

@@ -9,12 +9,13 @@ import {
   labelProperties,
 } from "#model/objects/classRegistry.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { type DatabaseDefinition, listedClassIds } from "#model/views/databaseDefinition.ts"
 import {
+  type DatabaseDefinition,
   type DatabaseView,
   type DateField,
   type DateFilter,
   dateFields,
+  listedClassIds,
   type ValueFilter,
   type ViewFilter,
   type ViewSort,

@@ -1,5 +1,5 @@
 /** What other sites tell about a link: the title of a video, or an article to embed. */
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { type LinkMetadata, oembedUrl, parseOembed } from "#model/links/webEmbeds.ts"

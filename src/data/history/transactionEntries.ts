@@ -1,5 +1,5 @@
 /** Steps of the history that do more than change outlines, and bring their own undo and redo. */
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { pushEntry } from "#model/store/history.ts"
 import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"

@@ -2,8 +2,7 @@
 
 import { articleIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { isDayString } from "#model/dates/dayMath.ts"
-import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
+import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { AppError } from "#model/errors/appError.ts"
 import {
   type ArticleMetadata,

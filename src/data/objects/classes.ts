@@ -12,7 +12,7 @@ import {
   type PropertyMigration,
 } from "#model/objects/propertyMigrations.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
-import { databasesUsingClass } from "#model/views/databaseDefinition.ts"
+import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"

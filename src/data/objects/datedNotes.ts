@@ -1,12 +1,15 @@
 /** The one note of each day and of each week, month, quarter and year. */
 
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
+import type { PeriodKey } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import type { PeriodKey } from "#model/dates/weeksAndPeriods.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { periodGranularityProperty } from "#model/objects/builtinProperties.ts"
-import { chooseDatedNote } from "#model/objects/datedNoteChoice.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import {
+  chooseDatedNote,
+  type ObjectProperties,
+  type ObjectRecord,
+} from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

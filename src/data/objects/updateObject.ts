@@ -8,7 +8,7 @@ import { aliasesOf, isTag, objectsCalled } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
-import { parseDatabaseDefinition } from "#model/views/databaseDefinition.ts"
+import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
 import { type RecordChange, saveInChunks, saveTogether, showSaveFailure } from "./recordChanges.ts"
 import { createParentTags, tagPath } from "./tags.ts"
 

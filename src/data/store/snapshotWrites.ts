@@ -7,7 +7,7 @@ import {
   objectToRow,
 } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
-import { hasBodyContent } from "#model/blocks/bodyContent.ts"
+import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"

@@ -1,5 +1,5 @@
 import type { SyncStatus } from "@powersync/common"
-import { setLastHeard } from "#model/blocks/writtenAlone.ts"
+import { setLastHeard } from "#model/blocks/treeEditing.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"

@@ -8,7 +8,7 @@ import {
 } from "#exchange/markdown/markdownBlockWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
-import { hasBodyContent } from "#model/blocks/bodyContent.ts"
+import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"

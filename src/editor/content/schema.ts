@@ -1,16 +1,20 @@
 /** The editor's document: one paragraph or one block of code, in the format that blocks store. */
 import { type AttributeSpec, type MarkSpec, type NodeSpec, Schema } from "prosemirror-model"
 import type { BlockProps } from "#model/blocks/block.ts"
-import { joinContent, textToContent } from "#model/content/contentText.ts"
+import {
+  contentMarkupText,
+  joinContent,
+  textToContent,
+  wikiLinkMarkup,
+} from "#model/content/contentText.ts"
 import type {
   InlineContent,
   InlineMark,
   InlineNode,
   WikiLinkAttrs,
 } from "#model/content/inlineContent.ts"
-import { contentMarkupText, wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { isOpenableHref, normalizeLinkInput } from "#model/links/fileLinks.ts"
-import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { highlightCssColor, isTextColor, textColorFromCss } from "./colors.ts"

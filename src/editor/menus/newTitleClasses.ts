@@ -1,6 +1,5 @@
 /** What an object could be that gets the title that was just typed. */
-import { isDayString } from "#model/dates/dayMath.ts"
-import { parsePeriodKey } from "#model/dates/weeksAndPeriods.ts"
+import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { classesInCreateMenu, classIds } from "#model/objects/builtinClasses.ts"
 
 interface TitleClasses {

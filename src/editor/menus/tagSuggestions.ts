@@ -6,8 +6,7 @@ import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import {

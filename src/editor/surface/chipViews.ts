@@ -5,7 +5,7 @@ import { showRefBlock } from "#data/store/refBlocks.ts"
 import { linkLabel } from "#model/content/contentText.ts"
 import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
 import { onLanguageChange } from "#model/i18n/translate.ts"
-import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { objectClassToken } from "#model/objects/classRegistry.ts"
 import {
   currentPane,
   knownBlock,

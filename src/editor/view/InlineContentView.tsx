@@ -13,7 +13,7 @@ import type {
   TextNode,
 } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/timestamps.ts"
+import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/videoLinks.ts"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
 import { linkClass, linkElementAttributes } from "../content/linkElement.ts"
 import { BlockRefChip, WikiLinkChip } from "./LinkChips.tsx"

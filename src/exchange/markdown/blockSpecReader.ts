@@ -6,9 +6,8 @@
 
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { isKnownKind } from "#model/blocks/blockKinds.ts"
-import { joinContent, textToContent } from "#model/content/contentText.ts"
+import { contentMarkupText, joinContent, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
-import { contentMarkupText } from "#model/content/linkMarkup.ts"
 import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
 import { isOpenableHref, schemeOf } from "#model/links/fileLinks.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

@@ -1,7 +1,6 @@
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { joinContent } from "#model/content/contentText.ts"
+import { joinContent, wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
-import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { withMarks } from "./markRuns.ts"

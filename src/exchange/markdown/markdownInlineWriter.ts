@@ -1,6 +1,5 @@
-import { joinContent } from "#model/content/contentText.ts"
+import { joinContent, tagMarkup, wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
-import { tagMarkup, wikiLinkMarkup } from "#model/content/linkMarkup.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
 import { escapeMarkdownHref, isOpenableHref } from "#model/links/fileLinks.ts"
 import { readFormula, splitMath } from "./formulas.ts"

@@ -3,8 +3,8 @@
  * every scan here takes time linear in the text.
  */
 
+import { isTagGlue, isTagStop } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
-import { isTagGlue, isTagStop } from "#model/content/linkMarkup.ts"
 import { isOpenableHref, normalizeLinkInput } from "#model/links/fileLinks.ts"
 import { findBareAddresses } from "./bareAddresses.ts"
 import { mostRuns } from "./drawingLimits.ts"

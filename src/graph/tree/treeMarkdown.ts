@@ -1,4 +1,4 @@
-import { wikiLinkMarkup } from "#model/content/linkMarkup.ts"
+import { wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { TreeNode } from "./noteTree.ts"
 import type { ShownTree } from "./treeLevels.ts"
 

@@ -12,7 +12,19 @@ import {
 } from "./orderKeys.ts"
 import type { TreeDraft } from "./treeDraft.ts"
 import { childrenOf, descendantIds, hasChildren, indexInParent } from "./treeReading.ts"
-import { isWrittenAlone } from "./writtenAlone.ts"
+
+let lastHeard: () => number | null = () => null
+
+/** The answer is when this device last heard of the others, or null while it is connected to them. */
+export const setLastHeard = (answer: () => number | null): void => {
+  lastHeard = answer
+}
+
+/** Whether the block was made here, with nobody else knowing of it yet. */
+const isWrittenAlone = (block: Block | undefined): boolean => {
+  const since = lastHeard()
+  return block !== undefined && since !== null && block.createdAt > since
+}
 
 /** The block stands in no child list until it is placed. */
 export const createBlock = (

@@ -1,13 +1,13 @@
 import { expect, test } from "vitest"
 import { type BlockSpec, parseTreeKey, treeKey } from "./block.ts"
 import { demoteHeadings, treeFromSpecs } from "./blockSpecs.ts"
-import { summarizeOutline } from "./bodyContent.ts"
 import { resolveCodeLanguage } from "./codeLanguages.ts"
 import {
   documentOrder,
   isVisible,
   nextVisibleBlock,
   previousVisibleBlock,
+  summarizeOutline,
   topLevelBlocks,
   visibleBlockIds,
 } from "./treeReading.ts"

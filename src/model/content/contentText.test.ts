@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import {
   contentDisplayText,
+  contentMarkupText,
   contentPlainText,
   contentRefs,
   contentSearchText,
@@ -8,9 +9,10 @@ import {
   linesToContent,
   marksAt,
   sliceContent,
+  tagMarkup,
+  wikiLinkMarkup,
 } from "./contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "./inlineContent.ts"
-import { contentMarkupText, tagMarkup, wikiLinkMarkup } from "./linkMarkup.ts"
 
 const text = (value: string, ...marks: InlineMark[]): InlineNode =>
   marks.length ? { type: "text", text: value, marks } : { type: "text", text: value }

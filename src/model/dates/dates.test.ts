@@ -1,7 +1,19 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { formatDateValue, moveDateValue, parseDateValue } from "./dateValue.ts"
 import { dayLabel, formatInTimeZone, relativeDateLabel, relativeDayLabel } from "./dayLabels.ts"
-import { addMonths, dayNumber, dayOfNumber, isDayString, nextMonday, parseDay } from "./dayMath.ts"
+import {
+  addMonths,
+  dayNumber,
+  dayOfNumber,
+  isDayString,
+  monthWeeks,
+  nextMonday,
+  parseDay,
+  parsePeriodKey,
+  periodKeysOf,
+  weekDays,
+  weekNumber,
+} from "./dayMath.ts"
 import {
   dayOfTime,
   msUntilNextDay,
@@ -10,13 +22,6 @@ import {
   setTimeZone,
   timeZoneOption,
 } from "./timeZone.ts"
-import {
-  monthWeeks,
-  parsePeriodKey,
-  periodKeysOf,
-  weekDays,
-  weekNumber,
-} from "./weeksAndPeriods.ts"
 
 afterEach(() => {
   setTimeZone(null)

@@ -1,6 +1,7 @@
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import type { Language } from "../i18n/languages.ts"
 import { currentLanguage, translateAny } from "../i18n/translate.ts"
-import { type Issue, isIssue } from "./appError.ts"
+import { type Issue, isIssue, toIssue } from "./appError.ts"
 
 /** Parameters that are issues are put into words first, in the same language. */
 export const issueText = (
@@ -16,4 +17,9 @@ export const issueText = (
     ]),
   )
   return translateAny(issue.code, params, language)
+}
+
+/** Tells the user what went wrong. */
+export const toastFailure = (error: unknown): void => {
+  showErrorToast(issueText(toIssue(error)))
 }

@@ -7,7 +7,7 @@ import {
   localImageInfo,
   pdfHeightOf,
 } from "./mediaFiles.ts"
-import { splitTimestamps } from "./timestamps.ts"
+import { splitTimestamps } from "./videoLinks.ts"
 
 test("sizes", () => {
   expect([0, 1023, 1536, 1_572_864, -1, Number.NaN, "7"].map(formatBytes)).toEqual([

@@ -15,8 +15,10 @@ import {
   isObjectProperty,
   isSystemProperty,
   kindInfo,
+  type LabelProperty,
   type PropertyDefinition,
   type PropertyKind,
+  type PropertyOption,
   type PropertyVisibility,
 } from "./propertyKinds.ts"
 
@@ -29,7 +31,7 @@ const withProperties = (
 ): ClassDefinition => ({ ...definition, properties })
 
 /** Changes one property; null leaves it. */
-export const changeProperty = (
+const changeProperty = (
   definition: ClassDefinition,
   id: string,
   change: (property: PropertyDefinition) => PropertyDefinition | null,
@@ -44,7 +46,7 @@ export const changeProperty = (
 }
 
 /** Takes the item out and puts it in at the index, counted without it. */
-export const moveItemTo = <T extends { readonly id: string }>(
+const moveItemTo = <T extends { readonly id: string }>(
   items: readonly T[],
   id: string,
   index: number,
@@ -243,3 +245,78 @@ export const duplicateProperty = (
   }
   return withProperties(definition, definition.properties.toSpliced(at + 1, 0, labelCopy))
 }
+
+// The options of a label property
+
+const changeLabel = (
+  definition: ClassDefinition,
+  id: string,
+  change: (label: LabelProperty) => PropertyDefinition,
+): ClassDefinition =>
+  changeProperty(definition, id, property =>
+    isLabelProperty(property) && !isOfficialProperty(property) ? change(property) : null,
+  )
+
+/** An option that does not exist clears the default. */
+export const setDefaultOption = (
+  definition: ClassDefinition,
+  propertyId: string,
+  optionId?: string | null,
+): ClassDefinition =>
+  changeLabel(definition, propertyId, ({ defaultOption: _replaced, ...label }) => {
+    const option = label.options.find(candidate => candidate.id === optionId)
+    return option ? { ...label, defaultOption: option.id } : label
+  })
+
+export const addOption = (
+  definition: ClassDefinition,
+  propertyId: string,
+  option: PropertyOption,
+): ClassDefinition =>
+  changeLabel(definition, propertyId, label => ({
+    ...label,
+    options: [...label.options, { ...option, name: option.name.trim() }],
+  }))
+
+export const updateOption = (
+  definition: ClassDefinition,
+  propertyId: string,
+  optionId: string,
+  patch: Partial<Omit<PropertyOption, "id">>,
+): ClassDefinition =>
+  changeLabel(definition, propertyId, label => ({
+    ...label,
+    options: label.options.map(option =>
+      option.id === optionId
+        ? { ...option, ...patch, name: patch.name?.trim() || option.name }
+        : option,
+    ),
+  }))
+
+export const moveOption = (
+  definition: ClassDefinition,
+  propertyId: string,
+  optionId: string,
+  index: number,
+): ClassDefinition =>
+  changeLabel(definition, propertyId, label => ({
+    ...label,
+    options: moveItemTo(label.options, optionId, index),
+  }))
+
+export const deleteLabelOption = (
+  definition: ClassDefinition,
+  propertyId: string,
+  optionId: string,
+): ClassDefinition =>
+  changeLabel(definition, propertyId, ({ defaultOption, ...label }) => ({
+    ...label,
+    options: label.options.filter(option => option.id !== optionId),
+    ...(defaultOption && defaultOption !== optionId && { defaultOption }),
+  }))
+
+export const optionNameTaken = (
+  property: LabelProperty,
+  name: string,
+  exceptId?: string,
+): boolean => property.options.some(option => option.id !== exceptId && sameName(option.name, name))

@@ -1,12 +1,14 @@
 /** Every class by its id: the built-in ones and those that the user made. */
 import {
+  type BuiltinClassId,
   classCapsOf,
   classesOrderedBy,
+  classIds,
   isBuiltinClassId,
   writingClasses,
 } from "./builtinClasses.ts"
 import { builtinClasses, type ClassDefinition } from "./classDefinitions.ts"
-import type { ObjectRecord } from "./objectRecord.ts"
+import { isLive, type ObjectRecord } from "./objectRecord.ts"
 import {
   isLabelProperty,
   isSystemProperty,
@@ -106,4 +108,31 @@ export const defaultPropertyValues = (classId: string): Record<string, readonly 
     if (options.some(option => option.id === defaultOption)) values[id] = [defaultOption!]
   }
   return values
+}
+
+const tokens: Partial<Record<BuiltinClassId, string>> = {
+  [classIds.concept]: "concept",
+  [classIds.idea]: "idea",
+  [classIds.dailyNote]: "daily",
+  [classIds.page]: "page",
+  [classIds.tag]: "tag",
+  [classIds.template]: "template",
+  [classIds.book]: "c-book",
+  [classIds.movie]: "c-movie",
+  [classIds.person]: "c-person",
+  [classIds.article]: "c-zevrin",
+  [classIds.okr]: "c-okr",
+  [classIds.period]: "time",
+  [classIds.task]: "c-task",
+}
+
+/** The value of `data-class` on a link, by which the stylesheet colours it. */
+export const objectClassToken = (
+  object: Pick<ObjectRecord, "objectClassId" | "deletedAt"> | null | undefined,
+): string => {
+  if (!object || !isLive(object)) return "missing"
+  const classId = object.objectClassId
+  const token = tokens[classId as BuiltinClassId]
+  if (token) return token
+  return isCustomClass(classId) ? `c-${classDefinition(classId)?.color ?? "blue"}` : "page"
 }

@@ -14,17 +14,21 @@ import {
 } from "./classDefinitions.ts"
 import {
   addBuiltinProperty,
+  addOption,
   addProperty,
   changePropertyKind,
   deleteClassProperty,
+  deleteLabelOption,
   duplicateProperty,
   movePropertyBeside,
   movePropertyTo,
   propertyNameIssue,
   removeBuiltinProperty,
   renameProperty,
+  setDefaultOption,
   setPropertyMultiple,
   uniquePropertyName,
+  updateOption,
 } from "./classEditing.ts"
 import {
   anyClassTargets,
@@ -35,7 +39,6 @@ import {
   installCustomClasses,
   otherNoteClasses,
 } from "./classRegistry.ts"
-import { addOption, deleteLabelOption, setDefaultOption, updateOption } from "./labelOptions.ts"
 import { applyPropertyMigration, type PropertyMigration } from "./propertyMigrations.ts"
 
 const base = newCustomClass("c1", " Recipe ", 5)

@@ -1,6 +1,6 @@
 /** Reading and changing the values of properties. Stored values may have any shape. */
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isPeriodUnit, type PeriodUnit } from "../dates/weeksAndPeriods.ts"
+import { isPeriodUnit, type PeriodUnit } from "../dates/dayMath.ts"
 import { periodGranularityProperty, taskRepeatProperty } from "./builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "./objectRecord.ts"
 import { kindInfo, type PropertyDefinition, type PropertyOption } from "./propertyKinds.ts"

@@ -1,7 +1,7 @@
 /** What templates are for, and how a part that was never written in is recognised. */
 import type { BlockSpec, ObjectPart } from "../blocks/block.ts"
 import { headingSpec, sameSpecs } from "../blocks/blockSpecs.ts"
-import { isPeriodUnit, type PeriodUnit, periodUnits } from "../dates/weeksAndPeriods.ts"
+import { isPeriodUnit, type PeriodUnit, periodUnits } from "../dates/dayMath.ts"
 import { classIds } from "./builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "./objectRecord.ts"
 import { periodGranularityOf } from "./propertyValues.ts"

@@ -1,14 +1,13 @@
-import type { TreeDraft } from "../blocks/treeDraft.ts"
+import type { BlockRange, BlockTree, CaretFocus } from "../blocks/block.ts"
+import { TreeDraft, type TreePatch } from "../blocks/treeDraft.ts"
 import { blockKindOps } from "./blockKindChanges.ts"
 import { foldAndRepairOps } from "./foldAndRepair.ts"
 import { insertBlockOps } from "./insertBlocks.ts"
-import { mentionOps } from "./linkMentions.ts"
 import { mediaEmbedOps } from "./mediaEmbedEdits.ts"
 import { outlineMoveOps } from "./outlineMoves.ts"
-import { replaceOps } from "./replaceMatches.ts"
 import { tabCalloutCodeOps } from "./tabCalloutCodeEdits.ts"
 import { tableOps } from "./tableEdits.ts"
-import { highlightOps } from "./toggleHighlight.ts"
+import { highlightOps, mentionOps, replaceOps } from "./textEdits.ts"
 import type { OpContext, OpHandler, OpHandlers, OpHint, TreeOp, TreeOpType } from "./treeOp.ts"
 import { writeAndSplitOps } from "./writeAndSplit.ts"
 
@@ -29,3 +28,47 @@ const handlers: OpHandlers<TreeOpType> = {
 /** Runs one edit on a draft. The answer says where the caret goes, not whether anything changed. */
 export const applyTreeOp = (tree: TreeDraft, op: TreeOp, context: OpContext): OpHint =>
   (handlers[op.type] as OpHandler<TreeOpType>)(tree, op as never, context)
+
+/** What one operation did to one outline. */
+export interface OpResult {
+  /** The very same tree when nothing changed. */
+  readonly tree: BlockTree
+  /** Told by the patches alone, whatever the operation pointed at. */
+  readonly changed: boolean
+  readonly focus: CaretFocus | null
+  readonly select: BlockRange | null
+  readonly patches: readonly TreePatch[]
+  readonly inversePatches: readonly TreePatch[]
+}
+
+export const unchangedResult = (tree: BlockTree): OpResult => ({
+  tree,
+  changed: false,
+  focus: null,
+  select: null,
+  patches: [],
+  inversePatches: [],
+})
+
+export const runTreeOp = (
+  tree: BlockTree,
+  op: TreeOp,
+  now: number,
+  scope: string | null,
+  titleOf: OpContext["titleOf"] = () => undefined,
+): OpResult => {
+  const draft = new TreeDraft(tree)
+  const hint = applyTreeOp(draft, op, { scope, now, titleOf })
+  const pointed = typeof hint === "object" ? hint : null
+  return {
+    ...unchangedResult(tree),
+    focus: pointed && "id" in pointed ? pointed : null,
+    select: pointed && "select" in pointed ? pointed.select : null,
+    ...changeOf(draft),
+  }
+}
+
+const changeOf = (draft: TreeDraft): Partial<OpResult> => {
+  const change = draft.finish()
+  return change ? { ...change, changed: true } : {}
+}

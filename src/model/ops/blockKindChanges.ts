@@ -4,8 +4,7 @@ import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { addBlock, spotFollowing } from "../blocks/treeEditing.ts"
 import { contentPlainText, linesToContent, type TitleOf } from "../content/contentText.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
-import { contentForKind, isUnit } from "./blockContent.ts"
-import { propsOrNone, propsWith } from "./blockProps.ts"
+import { contentForKind, isUnit, propsOrNone, propsWith } from "./blockContent.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 /** The members of a block after a change of its kind; null makes it plain text. */

@@ -14,7 +14,7 @@ import { type LinkSource, linkBlockSource } from "../links/linkBlocks.ts"
 import { canSetDisplayWidth, clampFrameHeight, minDisplayWidth } from "../links/mediaFiles.ts"
 import { parseVideoUrl } from "../links/videoLinks.ts"
 import { parseWebEmbed, tweetIdOf } from "../links/webEmbeds.ts"
-import { blockOfKind, propsOrNone, propsWith, setProp } from "./blockProps.ts"
+import { blockOfKind, propsOrNone, propsWith, setProp } from "./blockContent.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 type BlockForm = Pick<Block, "content" | "kind" | "props">

@@ -13,7 +13,7 @@ import {
 import { childrenOf, hasChildren, indexInParent, siblingsOf } from "../blocks/treeReading.ts"
 import { collapseSpace, contentPlainText, textToContent } from "../content/contentText.ts"
 import { calloutOf, isCalloutType } from "../kinds/calloutsAndTabs.ts"
-import { blockOfKind, setProp } from "./blockProps.ts"
+import { blockOfKind, setProp } from "./blockContent.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 const moveTabToIndex = (tree: TreeDraft, tab: Block, to: number, now: number): boolean => {

@@ -10,7 +10,7 @@ import {
   tablePalette,
   tableText,
 } from "../kinds/table.ts"
-import { propsWith, setProp } from "./blockProps.ts"
+import { propsWith, setProp } from "./blockContent.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 /** The cells and the content that repeats them change together. */

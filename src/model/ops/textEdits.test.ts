@@ -4,9 +4,7 @@ import type { BlockSpec } from "../blocks/block.ts"
 import { textToContent } from "../content/contentText.ts"
 import type { InlineContent, InlineMark } from "../content/inlineContent.ts"
 import { tableText } from "../kinds/table.ts"
-import { mentionOps } from "./linkMentions.ts"
-import { replaceOps } from "./replaceMatches.ts"
-import { highlightOps } from "./toggleHighlight.ts"
+import { highlightOps, mentionOps, replaceOps } from "./textEdits.ts"
 
 const bold: InlineMark = { type: "bold" }
 const highlight = (color: string): InlineMark => ({ type: "highlight", attrs: { color } })

@@ -8,6 +8,7 @@ import {
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
+import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { captureCaret, leaveZoom, openPartPane, showReselected } from "./outlineHooks.ts"
 import {
@@ -22,7 +23,6 @@ import {
   resolvePane,
   selectionState,
 } from "./outlineState.ts"
-import type { OpResult } from "./runTreeOp.ts"
 
 const historyLimit = 200
 /** Typing that goes on within this time stays one step. */

@@ -17,6 +17,7 @@ import {
 } from "../blocks/block.ts"
 import { opEvents, raiseEditEvents } from "../events/editEvents.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
+import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import {
@@ -47,7 +48,6 @@ import {
   type SaveState,
   selectionState,
 } from "./outlineState.ts"
-import { type OpResult, runTreeOp, unchangedResult } from "./runTreeOp.ts"
 import { type ChangeSource, createStateStore } from "./stateStore.ts"
 
 export const outlineStore = createStateStore(initialOutlineState)

@@ -9,8 +9,13 @@ import {
   taskStatusProperty,
 } from "../objects/builtinProperties.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
-import type { TaskLogEntry } from "./taskLog.ts"
-import { sortTasks, stampCompletion, type TaskQuadrant, type TaskStatus } from "./taskModel.ts"
+import {
+  sortTasks,
+  stampCompletion,
+  type TaskLogEntry,
+  type TaskQuadrant,
+  type TaskStatus,
+} from "./taskModel.ts"
 import {
   contextGroups,
   lateWindowFilter,

@@ -2,12 +2,13 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { taskDateProperty, taskStatusProperty } from "../objects/builtinProperties.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { doneEntriesOn, doneLogEntry, type TaskLogEntry } from "./taskLog.ts"
 import {
   compareTasks,
   compareTexts,
   completedText,
   daysLate,
+  doneEntriesOn,
+  doneLogEntry,
   isCompletedOn,
   isInboxTask,
   isLate,
@@ -15,6 +16,7 @@ import {
   isPlannedOn,
   isTaskClosed,
   sortTasks,
+  type TaskLogEntry,
   type TaskQuadrant,
   taskDateOf,
   taskDeadlineOf,

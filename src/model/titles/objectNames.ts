@@ -2,6 +2,7 @@ import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { titleKey } from "./titleKeys.ts"
+import { titleParentChange } from "./titlePaths.ts"
 
 /** Tags have names of their own: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
@@ -44,3 +45,59 @@ const byName = groupObjects(object => {
 export const objectsCalled = (objects: Objects, name: string): ObjectRecord[] => [
   ...groupIn(byName(objects), titleKey(name)).values(),
 ]
+
+export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
+  readonly object: T
+  /** The alias that matched in place of the title. */
+  readonly alias?: string
+}
+
+/** How well a name's key matches: 0 equal, 1 begins with the query, 2 holds it, 3 holds its words. */
+const matchRank = (key: string, query: string, words: readonly string[]): number | null => {
+  const at = key.indexOf(query)
+  if (at === 0) return key.length === query.length ? 0 : 1
+  if (at > 0) return 2
+  return words.length > 1 && words.every(word => key.includes(word)) ? 3 : null
+}
+
+/** The objects whose title or alias matches a typed text, the best first. */
+export const rankObjectsByTitle = <T extends ObjectRecord>(
+  objects: Iterable<T>,
+  query: string,
+  limit = 8,
+): RankedObject<T>[] => {
+  const isTemplate = (object: T) => object.objectClassId === classIds.template
+  const queryKey = titleKey(query)
+  if (queryKey === "") {
+    return [...objects]
+      .filter(object => !isTemplate(object))
+      .sort((a, b) => b.lastUpdated - a.lastUpdated)
+      .slice(0, limit)
+      .map(object => ({ object }))
+  }
+  const words = query.split(/\s+/).map(titleKey).filter(Boolean)
+  const parentRank = titleParentChange(query)
+  const matches: { found: RankedObject<T>; order: number }[] = []
+  for (const object of objects) {
+    const keys = nameKeysOf(object)
+    let rank = matchRank(keys.title, queryKey, words)
+    let alias: string | undefined
+    for (let i = 0; rank === null && i < keys.aliases.length; i++) {
+      rank = matchRank(keys.aliases[i]!, queryKey, words)
+      alias = aliasesOf(object)[i]
+    }
+    if (rank === null) continue
+    const found = alias === undefined ? { object } : { object, alias }
+    // One digit for each criterion, the weightiest first.
+    const order =
+      rank * 1000 +
+      parentRank(object.title) * 100 +
+      (alias === undefined ? 0 : 10) +
+      (isTemplate(object) ? 1 : 0)
+    matches.push({ found, order })
+  }
+  return matches
+    .sort((a, b) => a.order - b.order || b.found.object.lastUpdated - a.found.object.lastUpdated)
+    .slice(0, limit)
+    .map(match => match.found)
+}

@@ -59,3 +59,12 @@ export const splitTitlePath = (title: string): { parent: string; leaf: string } 
   if (at <= 0 || at === title.length - 1) return { parent: "", leaf: title }
   return { parent: title.slice(0, at), leaf: title.slice(at + 1) }
 }
+
+/** Lists of names have the order of Chinese dictionaries, whatever the language of the application. */
+export const { compare: compareNamesZh } = new Intl.Collator("zh")
+
+interface Titled {
+  readonly title: string
+}
+
+export const compareTitlesZh = (a: Titled, b: Titled): number => compareNamesZh(a.title, b.title)

@@ -2,7 +2,7 @@ import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, madeOfObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { isTag, objectsCalled } from "./objectNames.ts"
-import { compareNamesZh } from "./titleOrder.ts"
+import { compareNamesZh } from "./titleKeys.ts"
 import {
   joinTitlePath,
   splitTitleSegments,

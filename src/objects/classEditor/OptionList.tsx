@@ -4,13 +4,13 @@ import { useState } from "react"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import { optionLabel } from "#model/objects/classLabels.ts"
 import {
   addOption,
   moveOption,
   optionNameTaken,
   updateOption,
-} from "#model/objects/labelOptions.ts"
+} from "#model/objects/classEditing.ts"
+import { optionLabel } from "#model/objects/classLabels.ts"
 import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"

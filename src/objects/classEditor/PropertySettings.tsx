@@ -9,16 +9,17 @@ import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {
   allowedKindChanges,
   changePropertyKind,
+  deleteLabelOption,
   isEditableProperty,
   propertyNameIssue,
   renameProperty,
+  setDefaultOption,
   setPropertyMultiple,
   setPropertyVisibility,
   setTargetClass,
 } from "#model/objects/classEditing.ts"
 import { classLabel, propertyKindLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition, noteClasses } from "#model/objects/classRegistry.ts"
-import { deleteLabelOption, setDefaultOption } from "#model/objects/labelOptions.ts"
 import {
   isLabelProperty,
   isObjectProperty,

@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition, propertyTargets } from "#model/objects/classRegistry.ts"

@@ -2,8 +2,7 @@
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 
 const limits = { recent: 8, all: 200, found: 50 }
 

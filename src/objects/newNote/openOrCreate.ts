@@ -4,7 +4,7 @@ import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { writeTypedText } from "#editor/surface/typedText.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { openAndWrite } from "../page/openAndWrite.ts"
 

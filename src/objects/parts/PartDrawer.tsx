@@ -12,8 +12,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
-import { summarizeOutline, treeHasContent } from "#model/blocks/bodyContent.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
+import { childrenOf, summarizeOutline, treeHasContent } from "#model/blocks/treeReading.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"

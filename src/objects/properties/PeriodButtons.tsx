@@ -5,12 +5,7 @@ import { periodsWithNote } from "#core/navigation/notes/journalDays.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { ensurePeriodNote } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
-import {
-  type PeriodUnit,
-  parsePeriodKey,
-  periodKeysOf,
-  periodUnits,
-} from "#model/dates/weeksAndPeriods.ts"
+import { type PeriodUnit, parsePeriodKey, periodKeysOf, periodUnits } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { notesRead } from "#model/store/notesRead.ts"

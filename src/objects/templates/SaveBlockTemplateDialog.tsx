@@ -1,7 +1,7 @@
 /** Names the blocks that become a template. */
 import { useRef, useState } from "react"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"

@@ -14,7 +14,7 @@ import {
   type TemplateChoice,
 } from "#data/rows/definitionStores.ts"
 import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabelWithUnit } from "#model/objects/classLabels.ts"

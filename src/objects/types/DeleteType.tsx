@@ -5,7 +5,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { databasesUsingClass } from "#model/views/databaseDefinition.ts"
+import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 

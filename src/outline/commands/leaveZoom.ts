@@ -1,8 +1,7 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
-import { treeHasContent } from "#model/blocks/bodyContent.ts"
-import { nearestVisibleAncestor } from "#model/blocks/treeReading.ts"
+import { nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import {
   basePaneKey,

@@ -1,7 +1,11 @@
 /** What one row shows of the store. */
 import { type Block, type BlockTree, parseTreeKey } from "#model/blocks/block.ts"
-import { subtreeHasContent } from "#model/blocks/bodyContent.ts"
-import { childrenOf, indexInParent, siblingsOf } from "#model/blocks/treeReading.ts"
+import {
+  childrenOf,
+  indexInParent,
+  siblingsOf,
+  subtreeHasContent,
+} from "#model/blocks/treeReading.ts"
 import type { EditingState, OutlineState } from "#model/store/outlineState.ts"
 
 export interface RowView {

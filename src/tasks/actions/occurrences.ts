@@ -24,8 +24,12 @@ import {
   type RepeatAdvance,
   type RepeatRule,
 } from "#model/tasks/repeatRules.ts"
-import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { isTaskClosed, taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
+import {
+  isTaskClosed,
+  type TaskLogEntry,
+  taskDateOf,
+  taskDeadlineOf,
+} from "#model/tasks/taskModel.ts"
 import {
   appendTaskLogEntry,
   doneOccurrenceCount,

@@ -1,7 +1,7 @@
 /** Writing the properties of tasks. */
 import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { formatDateValue } from "#model/dates/dateValue.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,

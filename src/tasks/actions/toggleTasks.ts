@@ -1,7 +1,7 @@
 /** What the checkboxes of tasks do, alone or for several at once. */
 import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

@@ -3,7 +3,7 @@ import { setTimeZone } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
+import type { TaskLogEntry } from "#model/tasks/taskModel.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { doneOnDay, notesOfDay, periodTaskGroups, pickDayGroup } from "./daySummary.ts"
 

@@ -1,9 +1,14 @@
 /** What happened on a day or in a period: tasks that were done, notes that were written. */
-import { type PeriodKey, periodKeysOf } from "#model/dates/weeksAndPeriods.ts"
+import { type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
 import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { compareTexts, isTaskClosed, liveTasks, taskCompletedOf } from "#model/tasks/taskModel.ts"
+import {
+  compareTexts,
+  isTaskClosed,
+  liveTasks,
+  type TaskLogEntry,
+  taskCompletedOf,
+} from "#model/tasks/taskModel.ts"
 import { dayPlan } from "#model/tasks/taskSections.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { notesByDay } from "./noteDays.ts"

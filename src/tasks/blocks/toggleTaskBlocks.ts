@@ -1,6 +1,6 @@
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import type { Block } from "#model/blocks/block.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

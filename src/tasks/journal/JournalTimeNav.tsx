@@ -4,9 +4,15 @@ import { handleJournalLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import { journalNotes, periodsWithNote } from "#core/navigation/notes/journalDays.ts"
 import { devicePref, livePref, setPref, textCodec } from "#data/prefs/preference.ts"
 import { monthLabel, weekdayLabel } from "#model/dates/dayLabels.ts"
-import { addDays, addMonths, monthOf } from "#model/dates/dayMath.ts"
+import {
+  addDays,
+  addMonths,
+  monthOf,
+  monthWeeks,
+  weekDays,
+  weekNumber,
+} from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { monthWeeks, weekDays, weekNumber } from "#model/dates/weeksAndPeriods.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,7 +1,7 @@
 import type { MouseEvent } from "react"
 import { hashLink } from "#core/navigation/links/linkForms.ts"
 import { journalDayHref } from "#core/navigation/notes/journalDays.ts"
-import { weekNumber } from "#model/dates/weeksAndPeriods.ts"
+import { weekNumber } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { openPeriodNote } from "#objects/properties/PeriodButtons.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"

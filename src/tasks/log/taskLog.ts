@@ -11,8 +11,13 @@ import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
-import { doneLogEntry, type TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { compareTexts, isTaskClosed, taskDateOf } from "#model/tasks/taskModel.ts"
+import {
+  compareTexts,
+  doneLogEntry,
+  isTaskClosed,
+  type TaskLogEntry,
+  taskDateOf,
+} from "#model/tasks/taskModel.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 

@@ -16,8 +16,7 @@ import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { TaskLogEntry } from "#model/tasks/taskLog.ts"
-import { isTaskClosed } from "#model/tasks/taskModel.ts"
+import { isTaskClosed, type TaskLogEntry } from "#model/tasks/taskModel.ts"
 import {
   sectionCount,
   sectionDefaults,

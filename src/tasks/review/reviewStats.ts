@@ -2,8 +2,7 @@
  * Habit statistics: how many notes were worked on again and how many were created on each day,
  * measured against fixed targets, with streak and heat map.
  */
-import { addDays, monthOf, weekdayIndex } from "#model/dates/dayMath.ts"
-import { weekDays } from "#model/dates/weeksAndPeriods.ts"
+import { addDays, monthOf, weekDays, weekdayIndex } from "#model/dates/dayMath.ts"
 import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
 import { notesByDay } from "../activity/noteDays.ts"
 

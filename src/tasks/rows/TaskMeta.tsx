@@ -5,7 +5,7 @@ import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.t
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
-import { objectClassToken } from "#model/objects/objectClassToken.ts"
+import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"

@@ -8,7 +8,7 @@ import {
 } from "#exports/exportJobs.ts"
 import { openHistoryDialog } from "#history/historyDialog.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate, translateAny } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"

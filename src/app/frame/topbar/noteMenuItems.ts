@@ -11,7 +11,7 @@ import {
 import { restoreObject, trashObject } from "#data/history/trash.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { ConflictsDot } from "#history/ConflictsDot.tsx"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"

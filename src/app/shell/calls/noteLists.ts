@@ -7,7 +7,7 @@ import { classIds, pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { compareTitlesZh } from "#model/titles/titleOrder.ts"
+import { compareTitlesZh } from "#model/titles/titleKeys.ts"
 import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/typeList.ts"
 import { listedNotes, newestFirst } from "../records/listedNotes.ts"
 import {

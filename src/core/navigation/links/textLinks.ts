@@ -4,7 +4,7 @@
  */
 import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
-import { toastFailure } from "#model/errors/toastFailure.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { objectIdOfBlock } from "#model/store/outlineState.ts"

@@ -1,9 +1,13 @@
 /** The days and periods of the journal: their notes and their addresses. */
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { chooseDatedNote, isTouched } from "#model/objects/datedNoteChoice.ts"
 import { groupObjects, keepLast, liveOfClass, madeOfObjects } from "#model/objects/objectGroups.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import {
+  chooseDatedNote,
+  isLive,
+  isTouched,
+  type ObjectRecord,
+} from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { objectPath } from "../links/linkForms.ts"
 import { dayOfJournalPath, isObjectPath } from "../routes/routes.ts"

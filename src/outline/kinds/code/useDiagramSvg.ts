@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, useState } from "react"
 import { useThemeSignature } from "#core/navigation/theme/useTheme.ts"
-import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
+import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { renderMermaid } from "./mermaidRender.ts"
 import type { TikzResult } from "./tikz/tikzEngine.ts"

@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useRef, useState } from "react"
-import { isChunkLoadError } from "#model/i18n/chunkLoadError.ts"
+import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,7 +1,12 @@
 import { expect, test } from "vitest"
 import { classIds } from "../objects/builtinClasses.ts"
-import { defaultDatabaseViews, parseDatabaseDefinition } from "./databaseDefinition.ts"
-import { parseFilter, parseStoredViews, parseView } from "./viewDefinitions.ts"
+import {
+  defaultDatabaseViews,
+  parseDatabaseDefinition,
+  parseFilter,
+  parseStoredViews,
+  parseView,
+} from "./viewDefinitions.ts"
 
 test("a filter fits its field or is dropped", () => {
   const cases: readonly [raw: unknown, kept: unknown][] = [
