@@ -3,8 +3,6 @@ import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
 import { dayLabel } from "#model/dates/dayLabels.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isTask, isTaskClosed } from "#model/tasks/taskModel.ts"
 
 /** "Tomorrow" or "Mar 5 Thu"; the short form leaves out the weekday. */
 export const taskDayLabel = (day: string, today: string, short = false): string => {
@@ -26,10 +24,3 @@ export const taskDateLabel = (value: DateValue, today: string): string => {
 
 export const taskShortDayLabel = (value: DateValue, today: string): string =>
   taskDayLabel(value.day, today, true)
-
-/** Why no task gets a title: another object has it, or it can be none. */
-export const titleRefusal = (other: ObjectRecord | null | undefined): string => {
-  if (!other) return translate("tasks.badName")
-  const isDone = isTask(other) && isTaskClosed(other)
-  return translate(isDone ? "tasks.conflictDone" : "tasks.conflict", { title: other.title })
-}

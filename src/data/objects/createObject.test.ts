@@ -3,7 +3,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
+import { taskRepeatProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { line } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
@@ -43,20 +43,25 @@ test("a new note begins with the template of its class, as every device would bu
   expect([...other.blocks.keys()].some(id => tree.blocks.has(id))).toBe(false)
 })
 
-test("a task of a template is a to-do of its own in each note, unless it repeats", async () => {
+test("a task of a template is a to-do of its own in each note, unless it still repeats", async () => {
   const { data } = await openDevice()
   const task = (title: string, properties: ObjectProperties = {}) =>
     data.newObjectRecord(title, classIds.task, properties)
   const repeat = { unit: "day", every: 1, basis: "calendar" }
-  const [once, daily] = [task("Tidy up"), task("Stretch", { [taskRepeatProperty.id]: repeat })]
-  for (const each of [once, daily]) await data.persistNewObject(each)
+  const [once, daily, ended] = [
+    task("Tidy up"),
+    task("Stretch", { [taskRepeatProperty.id]: repeat }),
+    task("Course", { [taskRepeatProperty.id]: repeat, [taskStatusProperty.id]: ["done"] }),
+  ]
+  for (const each of [once, daily, ended]) await data.persistNewObject(each)
   const shows = ({ id }: ObjectRecord, ...children: BlockSpec[]): BlockSpec => ({
     kind: "task",
     content: [{ type: "wikiLink", attrs: { id } }],
     children,
   })
   const template = data.newObjectRecord("Day", classIds.template, { templateFor: classIds.idea })
-  await data.persistNewObject(template, [line("Today", shows(once, line("desk"))), shows(daily)])
+  const body = [line("Today", shows(once, line("desk"))), shows(daily), shows(ended)]
+  await data.persistNewObject(template, body)
   expect(await data.loadTemplateBody(classIds.idea, template.id)).toMatchObject([
     {
       children: [
@@ -64,6 +69,7 @@ test("a task of a template is a to-do of its own in each note, unless it repeats
       ],
     },
     { kind: "task", content: [{ attrs: { id: daily.id } }] },
+    { kind: "todo", content: textToContent("Course") },
   ])
 })
 

@@ -12,7 +12,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
-import { taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import {
   defaultTemplatesStore,
   officialTemplateFor,
@@ -66,7 +66,7 @@ const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
   return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
 }
 
-/** What somebody ticks in one note says nothing about the next, unless the task itself repeats. */
+/** What somebody ticks in one note says nothing about the next, unless the task itself still repeats. */
 const withOwnTasks = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
   specs.map(({ children, ...spec }) => ({
     ...(spec.kind === "task" ? asOwnTask(spec) : spec),
@@ -78,7 +78,10 @@ const asOwnTask = (spec: BlockSpec): BlockSpec => {
   if (taskId === null) return { ...spec, kind: "todo" }
   const task = outlineStore.getState().objects.get(taskId)
   const repeats =
-    task && isLive(task) && normalizeRepeatRule(task.properties[taskRepeatProperty.id])
+    task &&
+    isLive(task) &&
+    !isTaskClosed(task) &&
+    normalizeRepeatRule(task.properties[taskRepeatProperty.id])
   return repeats ? spec : { ...spec, kind: "todo", content: textToContent(task?.title ?? "") }
 }
 

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { liveObjects } from "#data/objects/findObjects.ts"
+import { defaultTemplateChoice } from "#data/objects/templateChoice.ts"
 import { descendantIds } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
@@ -96,6 +97,13 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
     setError(null)
     setReads(reads + 1)
   }
+  const hasTemplate = defaultTemplateChoice(classId) !== "blank"
+  const body = loaded && [
+    loaded.below
+      ? translate("convert.children", { count: loaded.below })
+      : hasTemplate && translate("convert.template"),
+    loaded.isRich && translate("convert.original"),
+  ]
   const keepOpen = (event: Event) => isBusy && event.preventDefault()
   return (
     <DialogContent
@@ -142,13 +150,8 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
             />
           )}
         </Field>
-        {loaded && (
-          <p className="text-compact text-muted-foreground">
-            {loaded.below
-              ? translate("convert.children", { count: loaded.below })
-              : translate("convert.template", { count: 0 })}
-            {loaded.isRich && ` ${translate("convert.original")}`}
-          </p>
+        {body?.some(Boolean) && (
+          <p className="text-compact text-muted-foreground">{body.filter(Boolean).join(" ")}</p>
         )}
         <NameConflicts conflicts={conflicts} />
         {error && (

@@ -1,4 +1,5 @@
 /** Turns selected lines into tasks, all in one step. */
+import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
@@ -14,8 +15,10 @@ import {
 } from "#model/snapshots/convertBlocks.ts"
 import { currentBlocks } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { isTask, isTaskClosed } from "#model/tasks/taskModel.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { titleRefusal } from "../fields/refusalReason.ts"
 import { conversionGuard, conversionSnapshot, writeConversion } from "./blockConversion.ts"
 import { conversionStore } from "./conversionRequest.ts"
 import { contentToPlainText } from "./plainText.ts"
@@ -40,6 +43,16 @@ export const pickNewTasks = (lines: readonly TitledBlock[]) => {
   return { items, skipped }
 }
 
+const tellSkipped = (titles: readonly string[]): void => {
+  const [title] = titles
+  if (title === undefined) return
+  const other = titles.length === 1 ? findNote(title) : undefined
+  if (other && isTask(other) && isTaskClosed(other)) {
+    const run = () => navigateToObject(other.id)
+    showToast(titleRefusal(other), { action: { label: translate("tasks.open"), run } })
+  } else showToast(translate("tasks.convertSkipped", { v0: joinItems(titles) }))
+}
+
 const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
   const snapshot = await conversionSnapshot(objectId)
   const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, objectId, ids[0]!) ?? objectId)
@@ -54,11 +67,8 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     return { blockId, title: collapseSpace(text) }
   })
   const { items, skipped } = pickNewTasks(await Promise.all(lines))
-  const tellSkipped = () => {
-    if (skipped.length) showToast(translate("tasks.convertSkipped", { v0: joinItems(skipped) }))
-  }
   if (!items.length) {
-    if (skipped.length) tellSkipped()
+    if (skipped.length) tellSkipped(skipped)
     else showToast(translate("tasks.convertNothing"))
     return
   }
@@ -69,7 +79,7 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     await writeConversion(snapshot, after, objectId)
     setSelection({ anchor: items[0]!.blockId, head: items.at(-1)!.blockId }, pane)
   })
-  tellSkipped()
+  tellSkipped(skipped)
 }
 
 export const convertSelectionToTasks = (

@@ -15,7 +15,7 @@ import { dispatch, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isDraftTaskBlock, isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { InlineTextField } from "#objects/fields/InlineTextField.tsx"
-import { refusalReason } from "#objects/fields/refusalReason.ts"
+import { refusalReason, titleRefusal } from "#objects/fields/refusalReason.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -26,7 +26,6 @@ import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
 import { titleMinWidth } from "../rows/TaskRow.tsx"
-import { titleRefusal } from "../taskLabels.ts"
 import {
   enterTaskBlock,
   leaveTaskBlock,

@@ -8,9 +8,9 @@ import { translate } from "#model/i18n/translate.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
+import { titleRefusal } from "#objects/fields/refusalReason.ts"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { titleRefusal } from "../taskLabels.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
