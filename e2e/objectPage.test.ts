@@ -230,13 +230,22 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await waitUntilSaved(page)
   await page.reload()
 
-  // Also what is written into a heading is seen from then on.
+  // Enter has taken the line out from under its heading, and one goes on there, not in the heading.
+  const lines = page.locator('[data-part="reference"] [data-block-text]')
   await page.getByRole("button", { name: "Start writing reference" }).click()
   await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
+  await page.keyboard.type("of seeds")
+  await lines.getByText("of seeds", { exact: true }).waitFor()
+  await page.keyboard.press("Control+a")
+  await page.keyboard.press("Backspace")
+
+  // Also what is written into a heading is seen from then on.
+  await lines.getByText("inbox").click()
+  await page.keyboard.press("End")
   await page.keyboard.type(" of seeds")
   await waitUntilSaved(page)
   await page.reload()
-  await page.locator('[data-part="reference"]').getByText("inbox of seeds").waitFor()
+  await lines.getByText("inbox of seeds").waitFor()
   expect(errors).toEqual([])
   await device.close()
 })

@@ -29,10 +29,12 @@ test("the line that is written in never moves, whatever comes or goes above it",
     store!.db.prepare("SELECT id FROM users WHERE display_name = 'Still'").pluck().get() as string,
   )
   /** As another device of the same person does. */
-  const add = (table: "objects" | "blocks", row: Record<string, unknown>) => {
+  const add = (table: "objects" | "blocks", row: Record<string, unknown>): string => {
     const now = new Date().toISOString()
     const stamps = { version: store!.nextVersion(spaceId), created_at: now, updated_at: now }
-    store!.writeRow(table, { id: crypto.randomUUID(), space_id: spaceId, ...stamps, ...row })
+    const id = crypto.randomUUID()
+    store!.writeRow(table, { id, space_id: spaceId, ...stamps, ...row })
+    return id
   }
 
   // Many keep their properties in sight.
@@ -56,7 +58,21 @@ test("the line that is written in never moves, whatever comes or goes above it",
   await page.locator(`${outline} [data-block-text]`).first().click()
   await page.keyboard.type("First words")
   await waitUntilSaved(page)
+
+  // A page that is at its top can't be scrolled up: what goes there leaves room until one scrolls on.
+  const properties = JSON.stringify({ [taskDateProperty.id]: dayOf(Date.now()) })
+  const task = { title: "Buy milk", class_id: classIds.task, properties }
+  const id = add("objects", task)
+  const tasksOfDay = page.getByText("Today’s tasks")
+  await tasksOfDay.waitFor()
+  await page.locator("main [data-scroll]").evaluate(scroller => scroller.scrollTo(0, 0))
+  await page.waitForTimeout(300)
   const top = await lineTop(page)
+  add("objects", { ...task, id, deleted_at: new Date().toISOString() })
+  await tasksOfDay.waitFor({ state: "detached" })
+  await page.waitForTimeout(300)
+  expect(Math.abs((await lineTop(page)) - top)).toBeLessThan(1)
+
   const noteId = await page
     .locator("[data-outline]")
     .first()
@@ -68,9 +84,8 @@ test("the line that is written in never moves, whatever comes or goes above it",
     })
   const changes: Record<string, () => Promise<void>> = {
     "the first task of the day": async () => {
-      const properties = JSON.stringify({ [taskDateProperty.id]: dayOf(Date.now()) })
-      add("objects", { title: "Buy milk", class_id: classIds.task, properties })
-      await page.getByText("Today’s tasks").waitFor()
+      add("objects", task)
+      await tasksOfDay.waitFor()
     },
     "a new note": async () => {
       for (const title of [

@@ -5,10 +5,13 @@ import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const focusable = "a[href], button:enabled, input:enabled, [tabindex='0']"
 
+/** A day without a note has the button with which it begins in the text's place. */
 const skipToText = (): void => {
   const page = document.querySelector(attributeSelector("scroll"))
-  const isText = page?.querySelector(attributeSelector("outline"))
-  if (!isText || !enterOutline("main")) page?.querySelector<HTMLElement>(focusable)?.focus()
+  if (page?.querySelector(attributeSelector("outline")) && enterOutline("main")) return
+  const start = page?.querySelector<HTMLElement>("[data-start-writing]:enabled")
+  const target = start ?? page?.querySelector<HTMLElement>(focusable)
+  target?.focus()
 }
 
 /** The first stop of the Tab key, which would meet dozens of others before the text. */

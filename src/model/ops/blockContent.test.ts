@@ -19,11 +19,13 @@ test.each([
 
 test("under the heading of a template there is an empty line to write on", () => {
   const [heading, written] = [headingSpec("h2", "Why"), { content: textToContent("because") }]
-  const lineOf = (spec: BlockSpec) => {
-    const tree = treeFromSpecs([spec], 0)
+  const lineOf = (...specs: BlockSpec[]) => {
+    const tree = treeFromSpecs(specs, 0)
     return tree.blocks.get(firstLineOf(tree)!)
   }
   expect(lineOf(heading)?.kind).toBe(undefined)
   expect(lineOf({ ...heading, children: [written] })?.kind).toBe("h2")
   expect(lineOf({ ...heading, collapsed: true })?.kind).toBe("h2")
+  // Enter has taken it out from under the heading.
+  expect(lineOf({ ...heading, children: [] }, { content: [] })?.kind).toBe(undefined)
 })

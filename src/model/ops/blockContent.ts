@@ -45,7 +45,8 @@ export const firstLineOf = (tree: TreeView, parent: string | null = null): strin
   const first = ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
   const line = first === undefined ? undefined : tree.blocks.get(first)
   if (!line || line.collapsed || !kindCaps(line.kind).sectionHeading) return first
-  const [below] = childrenOf(tree, line.id)
+  // Enter on an empty line takes it out from under its heading.
+  const below = childrenOf(tree, line.id)[0] ?? ids[ids.indexOf(line.id) + 1]
   return below !== undefined && isPlainEmpty(tree.blocks.get(below)!) ? below : first
 }
 

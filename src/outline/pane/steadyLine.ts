@@ -13,6 +13,8 @@ interface Line {
   readonly scroller: HTMLElement
   /** From the top of the page's content, so that scrolling changes nothing. */
   place: number
+  /** How far the page was scrolled last: the browser scrolls one that gets shorter by itself. */
+  scrolled: number
 }
 
 let line: Line | null = null
@@ -23,17 +25,43 @@ let awaitedTop: number | null = null
 const placeOf = (host: Element, scroller: Element): number =>
   host.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
 
-const isInSight = ({ scroller, place }: Line): boolean =>
-  place >= scroller.scrollTop && place < scroller.scrollTop + scroller.clientHeight
+const isInSight = ({ scroller, place, scrolled }: Line): boolean =>
+  place >= scrolled && place < scrolled + scroller.clientHeight
 
-/** A short page gets the room below that it lacks for scrolling. */
+const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
+
+const roomAbove = (scroller: HTMLElement): number =>
+  Number.parseFloat(columnOf(scroller)?.style.marginTop) || 0
+
+const setRoomAbove = (scroller: HTMLElement, height: number): void => {
+  columnOf(scroller).style.marginTop = height > 0 ? `${height}px` : ""
+}
+
+/** A short page gets the room below that it lacks for scrolling, and one at its top the room above. */
 const scrollOn = (scroller: HTMLElement, way: number): void => {
-  const wanted = scroller.scrollTop + way
+  const above = roomAbove(scroller)
+  const wanted = scroller.scrollTop - above + way
+  if (wanted < 0) {
+    setRoomAbove(scroller, -wanted)
+    scroller.scrollTop = 0
+    return
+  }
+  setRoomAbove(scroller, 0)
   const height = Math.ceil(wanted + scroller.clientHeight)
   if (height > scroller.scrollHeight) {
-    scroller.style.paddingBottom = `${height - scroller.firstElementChild!.clientHeight}px`
+    scroller.style.paddingBottom = `${height - columnOf(scroller).clientHeight}px`
   }
   scroller.scrollTop = wanted
+}
+
+/** What of the room above is out of sight goes, and with the line all of it. */
+const closeRoomAbove = (scroller: HTMLElement): void => {
+  const above = roomAbove(scroller)
+  if (!above) return
+  const hidden = Math.min(above, scroller.scrollTop)
+  setRoomAbove(scroller, line?.scroller === scroller ? above - hidden : 0)
+  scroller.scrollTop -= hidden
+  noteLinePlace()
 }
 
 /** The browser's own way of holding a page holds whatever is at its top, and would come in between. */
@@ -43,16 +71,20 @@ const holdInSight = (current: Line): void => {
 
 const growth = new ResizeObserver(() => {
   if (!line?.host.isConnected) return
-  const place = placeOf(line.host, line.scroller)
-  const way = place - line.place
-  const wasInSight = isInSight(line)
-  line.place = place
-  if (wasInSight && Math.abs(way) >= 1) scrollOn(line.scroller, way)
+  const { host, scroller, scrolled } = line
+  const { scrollTop, scrollHeight, clientHeight } = scroller
+  const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1
+  const taken = isAtEnd ? Math.max(scrolled - scrollTop, 0) : 0
+  const way = placeOf(host, scroller) - line.place + taken
+  if (isInSight(line) && Math.abs(way) >= 1) scrollOn(scroller, way)
+  noteLinePlace()
 })
 
 /** From here on the line stays where it is now: whoever moved it meant to. */
 export const noteLinePlace = (): void => {
-  if (line?.host.isConnected) line.place = placeOf(line.host, line.scroller)
+  if (!line?.host.isConnected) return
+  line.place = placeOf(line.host, line.scroller)
+  line.scrolled = line.scroller.scrollTop
 }
 
 const follow = (): void => {
@@ -71,11 +103,15 @@ const follow = (): void => {
     return
   }
   if (line?.scroller !== scroller) growth.observe(scroller.firstElementChild!)
-  line = { host, blockId, scroller, place: placeOf(host, scroller) }
+  line = { host, blockId, scroller, place: 0, scrolled: 0 }
+  noteLinePlace()
   const way = awaitedTop === null ? 0 : host.getBoundingClientRect().top - awaitedTop
   awaitedTop = null
   // A button is a little higher than a line.
-  if (Math.abs(way) > 16) scrollOn(scroller, way)
+  if (Math.abs(way) > 16) {
+    scrollOn(scroller, way)
+    noteLinePlace()
+  }
   holdInSight(line)
 }
 
@@ -87,6 +123,7 @@ export const awaitLineAt = (pressed: Element): void => {
 /** Another page begins without the room that the last one was given. */
 export const forgetRoom = (scroller: HTMLElement): void => {
   awaitedTop = null
+  setRoomAbove(scroller, 0)
   scroller.style.paddingBottom = ""
 }
 
@@ -98,7 +135,18 @@ export const keepLineSteady = (): (() => void) => {
   document.addEventListener("focusin", follow, options)
   // By then a line that was moved by a key stands in its new place.
   document.addEventListener("keydown", () => requestAnimationFrame(noteLinePlace), options)
-  document.addEventListener("scroll", () => line && holdInSight(line), options)
+  const onScroll = () => {
+    if (!line) return
+    line.scrolled = line.scroller.scrollTop
+    holdInSight(line)
+  }
+  document.addEventListener("scroll", onScroll, options)
+  const closeRooms = () => document.querySelectorAll<HTMLElement>(scrollers).forEach(closeRoomAbove)
+  document.addEventListener("scrollend", closeRooms, options)
+  // Not before a press is over, or it would meet something else.
+  for (const end of ["click", "keyup"]) {
+    document.addEventListener(end, () => line || closeRooms(), { ...options, capture: false })
+  }
   return () => {
     listening.abort()
     growth.disconnect()

@@ -19,8 +19,8 @@ export const BottomBar = ({ className, children }: BottomBarProps) => {
       ref={bar}
       data-app-hide=""
       className={classNames(
-        "transition-opacity md:data-tucked:not-focus-within:not-has-aria-expanded:opacity-0 md:pointer-coarse:data-tucked:*:pointer-events-none",
-        "pointer-events-none absolute inset-x-0 bottom-0 z-10 mx-auto flex justify-end px-5.5 pb-4.5 *:pointer-events-auto max-md:static max-md:w-full max-md:flex-none max-md:px-2 max-md:pb-[env(safe-area-inset-bottom)]",
+        "transition-opacity data-tucked:not-focus-within:not-has-aria-expanded:opacity-0 phone:opacity-100! pointer-coarse:data-tucked:*:pointer-events-none phone:*:pointer-events-auto!",
+        "pointer-events-none absolute inset-x-0 bottom-0 z-10 mx-auto flex justify-end px-5.5 pb-4.5 *:pointer-events-auto phone:static phone:w-full phone:flex-none phone:px-2 phone:pb-[env(safe-area-inset-bottom)]",
         className,
       )}
     >

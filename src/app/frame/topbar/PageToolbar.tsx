@@ -22,7 +22,7 @@ const NoteActionsGroup = ({ children }: { readonly children: ReactNode }) => (
   <div
     role="group"
     aria-label={translate("topBar.pageTools")}
-    className="flex items-center gap-0.5 rounded-xl bg-background/86 p-1 shadow-pop backdrop-blur-[14px] max-md:p-0.5 max-md:shadow-none"
+    className="flex items-center gap-0.5 rounded-xl bg-background/86 p-1 shadow-pop backdrop-blur-[14px] phone:p-0.5 phone:shadow-none"
   >
     {children}
   </div>
