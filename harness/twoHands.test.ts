@@ -117,7 +117,7 @@ test("a template's empty line that two devices fill has a line for each", async 
   await a.data.persistNewObject(template, specs)
   await a.data.setDefaultTemplate(classIds.dailyNote, template.id)
   await openOn([a, b], template.id)
-  await b.data.loadDefaultTemplates()
+  await b.data.defaultTemplates.load()
   b.goOffline()
   const day = await a.data.ensureDailyNote()
   expect(await b.data.ensureDailyNote()).toBe(day)

@@ -8,7 +8,6 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
-import { showErrorToast } from "#shared/lib/toasts.ts"
 import { curvePoints } from "./curvePoints.ts"
 import { HealthCurve } from "./HealthCurve.tsx"
 import { HealthHeader } from "./HealthHeader.tsx"
@@ -16,7 +15,7 @@ import { HealthNotes, type ListChoice } from "./HealthNotes.tsx"
 import { healthVersion } from "./healthConfig.ts"
 import {
   appendHealthSnapshot,
-  healthHistoryStore,
+  healthHistory,
   snapshotDelta,
   snapshotOnOrBefore,
 } from "./healthHistory.ts"
@@ -27,16 +26,17 @@ const saveDelay = 2000
 
 /** One score for each day: that of the last change. */
 const useSavedSnapshot = (report: HealthReport | null, today: string): void => {
-  const { history, ready } = useStateStore(healthHistoryStore, state => state)
+  const { value: history, ready } = useStateStore(healthHistory.store, state => state)
   const isSaved = useOutlineStore(({ saveState }) => saveState === "saved")
+  /** A score that could not be saved waits for the next change. */
+  const tried = useRef<HealthReport | null>(null)
   useEffect(() => {
-    if (!report || !ready || !isSaved) return
+    if (!report || !ready || !isSaved || tried.current === report) return
     const known = history.find(({ date }) => date === today)
     if (known?.total === report.total && known.version === healthVersion) return
     const timer = setTimeout(() => {
-      appendHealthSnapshot(snapshotOfReport(report, today)).catch(() =>
-        showErrorToast(translate("healthCheck.saveFailed")),
-      )
+      tried.current = report
+      void appendHealthSnapshot(snapshotOfReport(report, today))
     }, saveDelay)
     return () => clearTimeout(timer)
   }, [report, ready, isSaved, history, today])
@@ -44,7 +44,7 @@ const useSavedSnapshot = (report: HealthReport | null, today: string): void => {
 
 const Health = ({ report }: { readonly report: HealthReport }) => {
   const today = useToday()
-  const { history } = useStateStore(healthHistoryStore, state => state)
+  const history = useStateStore(healthHistory.store, ({ value }) => value)
   const [choice, setChoice] = useState<ListChoice>({ list: "isolated" })
   const choose = (list: HealthList) => setChoice({ list })
   const lists = useRef<HTMLElement>(null)

@@ -1,6 +1,6 @@
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { healthGrade } from "./healthConfig.ts"
-import { healthHistoryStore } from "./healthHistory.ts"
+import { healthHistory } from "./healthHistory.ts"
 
 const colorOf = (score: number): string => {
   const grade = healthGrade(score)
@@ -10,7 +10,7 @@ const colorOf = (score: number): string => {
 
 /** The last score, beside the way to its page. */
 export const HealthScore = () => {
-  const total = useStateStore(healthHistoryStore, ({ history }) => history.at(-1)?.total)
+  const total = useStateStore(healthHistory.store, ({ value }) => value.at(-1)?.total)
   if (total === undefined) return null
   return (
     <span className={`ms-auto ps-2 text-xs tabular-nums ${colorOf(total)}`}>

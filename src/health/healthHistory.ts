@@ -1,9 +1,10 @@
 /** One score for each day, kept for the curve and for all devices. */
-import { dataStore } from "#data/store/dataStore.ts"
+import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { healthItemNames, healthItems, toTenth } from "./healthConfig.ts"
 import type { HealthSnapshot } from "./healthReport.ts"
 
@@ -35,37 +36,16 @@ export const parseHealthHistory = (text: string | null): History => {
   return Array.isArray(stored) ? clean(stored) : []
 }
 
-export const healthHistoryStore = createStateStore<{
-  readonly history: History
-  /** False until it was read. */
-  readonly ready: boolean
-}>({ history: [], ready: false })
-
-const setting = { key: "healthHistory", scope: "space" } as const
-
-export const loadHealthHistory = async (): Promise<void> => {
-  const { value } = await dataStore.getSetting(setting)
-  healthHistoryStore.setState({ history: parseHealthHistory(value), ready: true })
-}
-
-let appending: Promise<unknown> = Promise.resolve()
+export const healthHistory = sharedSetting({
+  key: "healthHistory",
+  scope: "space",
+  parse: parseHealthHistory,
+  onFailure: () => showErrorToast(translate("healthCheck.saveFailed")),
+})
 
 /** Takes the place of what the day had before. */
-export const appendHealthSnapshot = (snapshot: HealthSnapshot): Promise<void> => {
-  const append = async () => {
-    const { history: before } = healthHistoryStore.getState()
-    const history = clean([...before, snapshot])
-    await dataStore.setSetting({
-      ...setting,
-      value: JSON.stringify(history),
-      seen: JSON.stringify(before),
-    })
-    healthHistoryStore.setState({ history })
-  }
-  const result = appending.then(append, append)
-  appending = result
-  return result
-}
+export const appendHealthSnapshot = (snapshot: HealthSnapshot): Promise<void> =>
+  healthHistory.set(clean([...healthHistory.get(), snapshot]))
 
 export const snapshotOnOrBefore = (history: History, date: string): HealthSnapshot | undefined =>
   history.findLast(snapshot => snapshot.date <= date)

@@ -1,5 +1,6 @@
 import { dialogTargetStore } from "#core/navigation/dialogs/dialogStores.ts"
-import { accountPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { textCodec } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -18,7 +19,6 @@ export const openPrintDialog = (objectId: string): void => {
 }
 
 export const withPropertiesPref = accountPref(
-  "plenk-os:print-with-properties",
-  { item: "printWithProperties", followRemote: false },
+  "printWithProperties",
   textCodec({ parse: raw => raw === "true", serialize: String }),
 )

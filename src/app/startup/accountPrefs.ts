@@ -1,56 +1,31 @@
-import { backlinksViewPref } from "#collections/backlinks/backlinksView.ts"
-import { tagWallPref } from "#collections/tags/tagWallPrefs.ts"
-import {
-  graphFiltersPref,
-  graphPacePref,
-  graphShapePref,
-  graphSoundPref,
-  treeFormPref,
-  treeLevelPref,
-} from "#core/navigation/notes/viewPreferences.ts"
-import { colorThemePref, contrastPref } from "#core/navigation/theme/themeStore.ts"
 import { currentAccount } from "#data/account/account.ts"
-import { editorPref } from "#data/prefs/editorPrefs.ts"
-import type { AnyPref } from "#data/prefs/preference.ts"
-import { recentEmojiPref } from "#data/prefs/recentEmoji.ts"
-import { recentTagsPref } from "#data/prefs/recentTags.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { storedText } from "#data/prefs/localValues.ts"
+import { setPref } from "#data/prefs/preference.ts"
 import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
-import { highlightColorPref } from "#editor/content/highlightPreference.ts"
-import { conversionClassPref } from "#objects/convert/conversionRequest.ts"
-import { withPropertiesPref } from "#print/printDialogStore.ts"
-import { timeZonePref } from "#settings/dialog/manualTimeZone.ts"
-import { matrixIntroPref, matrixRainPref } from "#settings/matrix/matrixPrefs.ts"
-import { lateRangePref } from "#tasks/day/lateRange.ts"
-import { deviceTimeZonePref, followDeviceTimeZone } from "./deviceTimeZone.ts"
-import { languagePref } from "./language.ts"
+import { systemTimeZone } from "#model/dates/timeZone.ts"
+import { zoneCodec } from "#settings/dialog/manualTimeZone.ts"
 
-/** The preferences that belong to the user and not to the device. */
-const accountPrefList: readonly AnyPref[] = [
-  colorThemePref,
-  contrastPref,
-  matrixRainPref,
-  matrixIntroPref,
-  languagePref,
-  editorPref,
-  treeFormPref,
-  treeLevelPref,
-  graphShapePref,
-  graphSoundPref,
-  graphPacePref,
-  graphFiltersPref,
-  backlinksViewPref,
-  withPropertiesPref,
-  lateRangePref,
-  recentTagsPref,
-  tagWallPref,
-  recentEmojiPref,
-  highlightColorPref,
-  conversionClassPref,
-  timeZonePref,
-  deviceTimeZonePref,
-]
+/** Where the user was last, for what the server does by the clock. */
+const deviceTimeZonePref = accountPref("deviceTimeZone", zoneCodec)
+
+/** User and zone of the last report. */
+const reported = storedText("plenk-os:device-time-zone-reported")
+
+const reportDeviceTimeZone = (): void => {
+  const userId = currentAccount()?.user.id
+  const zone = systemTimeZone()
+  const report = `${userId}\n${zone}`
+  if (!userId || reported.read() === report) return
+  setPref(deviceTimeZonePref, zone)
+  reported.write(report)
+}
 
 export const syncAccountPrefs = async (): Promise<void> => {
-  await startPrefSync(accountPrefRows, currentAccount()?.user.id ?? "", accountPrefList)
-  followDeviceTimeZone()
+  await startPrefSync(accountPrefRows, currentAccount()?.user.id ?? "")
+  reportDeviceTimeZone()
+  // By the time the user comes back, the device may have travelled.
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") reportDeviceTimeZone()
+  })
 }

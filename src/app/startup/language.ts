@@ -1,10 +1,10 @@
-import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
 
 /** As the user chose it; the choice of a newer version may be a language that is unknown here. */
 export const languagePref = accountPref<string | null>(
-  "plenk-os:language",
-  { item: "language", followRemote: true },
+  "language",
   textCodec({ parse: text => text, serialize: language => language }),
 )
 

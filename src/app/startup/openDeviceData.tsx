@@ -1,4 +1,4 @@
-import { readStoredViews } from "#collections/views/storedViews.ts"
+import { storedViews } from "#collections/views/viewLists.ts"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
@@ -18,7 +18,7 @@ const OpenDatabaseFailedScreen = lazyComponent(
 
 /** Nobody waits for it but its page. */
 const loadHealth = async () => {
-  const load = async () => (await import("#health/healthHistory.ts")).loadHealthHistory()
+  const load = async () => (await import("#health/healthHistory.ts")).healthHistory.load()
   load().catch(() => {})
 }
 
@@ -46,7 +46,7 @@ export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, rende
       noteInView: mainNoteId,
       aboveLines: loadAboveLines,
       afterTemplates: cleanExports,
-      featureSettings: { beforeLayouts: [readStoredViews], afterLayouts: [loadHealth] },
+      featureSettings: { beforeLayouts: [storedViews.load], afterLayouts: [loadHealth] },
     })
     if (outcome.ok) return undefined
     setEditorPageLive(false)

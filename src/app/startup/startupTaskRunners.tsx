@@ -2,7 +2,7 @@
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
-import { loadAiRelated, watchAiRelated } from "#core/navigation/notes/relatedNotes.ts"
+import { relatedNotes } from "#core/navigation/notes/relatedNotes.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
 import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
@@ -21,11 +21,7 @@ import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { notesRead } from "#model/store/notesRead.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
-import {
-  applyCachedReadingFont,
-  loadReadingFont,
-  watchReadingFont,
-} from "#settings/themes/readingFonts.ts"
+import { followReadingFont, readingFont } from "#settings/themes/readingFonts.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { inAppShell, markBooted } from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
@@ -118,7 +114,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "account-check": installAccountHooks,
   "report-listeners": reporter.watchEarly,
   theme: () => initTheme(loadCachedUserThemes),
-  "reading-font-cache": applyCachedReadingFont,
+  "reading-font-cache": followReadingFont,
   "install-prompt": captureInstallOffer,
   "ui-root": drawMainRoot,
   "outdated-dialog": drawOutdatedDialog,
@@ -159,9 +155,9 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "remote-changes": startRemoteRefresh,
   "task-log-watch": watchTaskLog,
   "user-themes-watch": async () =>
-    (await import("#settings/themes/userThemes.ts")).watchUserThemes(),
-  "reading-font-watch": watchReadingFont,
-  "ai-related-watch": watchAiRelated,
+    (await import("#settings/themes/userThemes.ts")).userThemes.watch(),
+  "reading-font-watch": readingFont.watch,
+  "ai-related-watch": relatedNotes.watch,
   "collapse-sync": startCollapseSync,
   "sync-status": startSyncStatus,
   "official-templates": watchOfficialTemplates,
@@ -172,9 +168,10 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),
   "asset-uploads": () => startAssetUploads(readLocalAsset),
   "task-log-load": loadTaskLog,
-  "user-themes-load": async () => (await import("#settings/themes/userThemes.ts")).loadUserThemes(),
-  "reading-font-load": loadReadingFont,
-  "ai-related-load": loadAiRelated,
+  "user-themes-load": async () =>
+    (await import("#settings/themes/userThemes.ts")).userThemes.load(),
+  "reading-font-load": readingFont.load,
+  "ai-related-load": relatedNotes.load,
   guides: async () => (await import("#guides/startGuides.ts")).startGuides(),
 
   "report-fallback": () => setTimeout(reporter.load, 10_000),

@@ -1,5 +1,6 @@
 /** How the links to a note are laid out, a preference of the account. */
-import { accountPref, jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { BacklinkSort } from "./backlinkEntries.ts"
 
@@ -17,8 +18,7 @@ const readView = (value: unknown): BacklinksViewPrefs => {
 }
 
 export const backlinksViewPref = accountPref<BacklinksViewPrefs>(
-  "plenk-os:backlinks-view",
-  { item: "backlinksView", followRemote: false },
+  "backlinksView",
   jsonCodec(readView),
 )
 

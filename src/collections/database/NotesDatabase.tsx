@@ -1,7 +1,6 @@
 /** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
-import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -36,7 +35,6 @@ import {
   groupOptions,
   sortFields,
 } from "../views/scopeFields.ts"
-import { storedViewsStore, writeScopeViews } from "../views/storedViews.ts"
 import {
   distinctObjects,
   useQueryContext,
@@ -52,6 +50,8 @@ import {
   pickView,
   removeView,
   scopeViews,
+  setScopeViews,
+  storedViews,
   updateView,
   viewsScopeKey,
 } from "../views/viewLists.ts"
@@ -108,7 +108,7 @@ export const NotesDatabase = ({
   const [opening, setOpening] = useState<number | null>(null)
   const [isSearching, setSearching] = useState(q !== "")
   const scopeKey = viewsScopeKey(scope)
-  const stored = useStateStore(storedViewsStore, state => state.views)
+  const stored = useStateStore(storedViews.store, ({ value }) => value)
   const views = own?.views ?? scopeViews(stored, scopeKey)
   const view = pickView(views, viewId)
   const inNote = own !== undefined
@@ -130,7 +130,7 @@ export const NotesDatabase = ({
     if (next === latestViews.current) return
     latestViews.current = next
     if (own) own.onViews(next)
-    else writeScopeViews(scopeKey, next).catch(showSaveFailure)
+    else void setScopeViews(scopeKey, next)
   }
   const change = (patch: Partial<DatabaseView>) =>
     commit(current => updateView(current, view.id, patch))

@@ -1,5 +1,6 @@
 /** How the user last looked at tags. */
-import { accountPref, jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { type TagSort, tagSorts } from "./tagStats.ts"
 
@@ -30,11 +31,7 @@ export const parseTagWallPref = (stored: unknown): TagWallPrefs => {
   }
 }
 
-export const tagWallPref = accountPref<TagWallPrefs>(
-  "plenk-os:tag-wall",
-  { item: "tagWall", followRemote: true },
-  jsonCodec(parseTagWallPref),
-)
+export const tagWallPref = accountPref<TagWallPrefs>("tagWall", jsonCodec(parseTagWallPref))
 
 export const tagWallStore = prefDerivedStore<TagWallPrefs>(tagWallPref.read, {
   prefs: [tagWallPref],

@@ -1,6 +1,7 @@
 /** The list of views that a place offers, and the edits of that list. */
+import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import type { DatabaseView, ViewSort } from "#model/views/viewDefinitions.ts"
+import { type DatabaseView, parseStoredViews, type ViewSort } from "#model/views/viewDefinitions.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
 import type { CollectionScope } from "./scopeFields.ts"
 
@@ -30,6 +31,17 @@ export const scopeViews = (stored: ReadonlyMap<string, Views>, scopeKey: string)
   const views = stored.get(scopeKey)
   return views?.length ? views : defaultScopeViews(scopeKey)
 }
+
+/** The views of the notes page and of tags by place; one that was never changed is missing. */
+export const storedViews = sharedSetting<ReadonlyMap<string, Views>>({
+  key: "views",
+  scope: "space",
+  parse: parseStoredViews,
+  serialize: views => JSON.stringify(Object.fromEntries(views)),
+})
+
+export const setScopeViews = (scopeKey: string, views: Views): Promise<void> =>
+  storedViews.set(new Map(storedViews.get()).set(scopeKey, views))
 
 export const pickView = (views: Views, id?: string | null): DatabaseView =>
   views.find(view => view.id === id) ?? views[0]!

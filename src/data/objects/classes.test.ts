@@ -65,6 +65,7 @@ test("whoever edits a class or a choice keeps what others have added and the pag
   const stored = (await data.readClasses()).get(recipe.id)
   expect([stored?.name, stored?.properties.at(-1)?.name]).toEqual(["Dish", "Time"])
 
+  await data.defaultTemplates.load()
   const choices = { key: "defaultTemplates", scope: "space" } as const
   await data.dataStore.setSetting({ ...choices, value: '{"RootNote":"blank"}' })
   await data.setDefaultTemplate(recipe.id, "blank")

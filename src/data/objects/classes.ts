@@ -16,11 +16,7 @@ import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import {
-  defaultTemplatesStore,
-  setStoredClasses,
-  storedClassesStore,
-} from "../rows/definitionStores.ts"
+import { setStoredClasses, storedClassesStore } from "../rows/definitionStores.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { showSaveFailure } from "./recordChanges.ts"
@@ -130,17 +126,4 @@ export const removeClass = async (classId: string): Promise<boolean> => {
     showSaveFailure(error)
     return false
   }
-}
-
-/** Reads again when something changed meanwhile, as the answer may be older than that. */
-export const loadDefaultTemplates = async (): Promise<void> => {
-  const before = defaultTemplatesStore.getState().defaults
-  const { value } = await dataStore.getSetting({ key: "defaultTemplates", scope: "space" })
-  if (defaultTemplatesStore.getState().defaults !== before) return loadDefaultTemplates()
-  const choices = value === null ? {} : parseJsonText(value)
-  if (!isRecord(choices)) return
-  const defaults = Object.entries(choices).filter(
-    (entry): entry is [string, string] => typeof entry[1] === "string",
-  )
-  defaultTemplatesStore.setState({ defaults: new Map(defaults) })
 }

@@ -29,7 +29,7 @@ test("a new note begins with the template of its class, as every device would bu
     templateFor: classIds.idea,
   })
   await data.persistNewObject(template, [line("Why", line("because")), line("What")])
-  data.defaultTemplatesStore.setState({ defaults: new Map([[classIds.idea, template.id]]) })
+  data.defaultTemplates.store.setState({ value: new Map([[classIds.idea, template.id]]) })
   const [first, second] = [1, 2].map(n => data.newObjectRecord(`Idea ${n}`, classIds.idea))
   const tree = await data.persistNewObject(first!)
   const { rows } = await data.dataStore.readBlocks({ objectId: first!.id })
@@ -79,7 +79,7 @@ test("a template whose text is not here does not pass for an empty one", async (
     templateFor: classIds.idea,
   })
   await data.persistNewObject(template, [line("Why")])
-  data.defaultTemplatesStore.setState({ defaults: new Map([[classIds.idea, template.id]]) })
+  data.defaultTemplates.store.setState({ value: new Map([[classIds.idea, template.id]]) })
   data.dataStore.waitBody = async () => ({ bodyUnknown: true, cached: false })
   await expect(data.loadTemplateBody(classIds.idea, template.id)).rejects.toThrow(
     "templates.notHere",

@@ -50,9 +50,10 @@ test("layouts are stored, and choosing one leaves the time of a note alone", asy
   const { data } = await openDevice()
   const record = data.newObjectRecord("Essay", classIds.concept)
   await data.persistNewObject(record)
-  await data.saveNoteLayoutDefaults({ types: { [classIds.concept]: "document" } })
-  data.noteLayoutDefaultsStore.setState({ defaults: {} })
-  await data.loadNoteLayoutDefaults()
+  await data.noteLayoutDefaults.load()
+  await data.noteLayoutDefaults.set({ types: { [classIds.concept]: "document" } })
+  data.noteLayoutDefaults.store.setState({ value: {} })
+  await data.noteLayoutDefaults.load()
   expect(data.noteLayoutOf(record.id)).toBe("document")
 
   const { lastUpdated } = data.outlineStore.getState().objects.get(record.id)!

@@ -5,12 +5,10 @@
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { dataStore } from "../store/dataStore.ts"
-import { showSaveFailure } from "./recordChanges.ts"
+import { sharedSetting } from "../prefs/sharedSetting.ts"
 import { updateObjectsBatch } from "./updateObject.ts"
 
 export type NoteLayout = "outline" | "document"
@@ -45,30 +43,19 @@ export const effectiveLayout = (
 export const noteLayoutLabel = (layout: NoteLayout): MessageKey =>
   layout === "document" ? "noteLayout.document" : "noteLayout.outline"
 
-export const noteLayoutDefaultsStore = createStateStore<{
-  readonly defaults: NoteLayoutDefaults
-  /** False until they were read: what is saved before would replace all that there is. */
-  readonly ready: boolean
-}>({ defaults: {}, ready: false })
-
 export const noteLayoutOf = (objectId: string): NoteLayout =>
-  effectiveLayout(
-    outlineStore.getState().objects.get(objectId),
-    noteLayoutDefaultsStore.getState().defaults,
-  )
+  effectiveLayout(outlineStore.getState().objects.get(objectId), noteLayoutDefaults.get())
 
 export const paneNoteLayout = (pane: string): NoteLayout =>
   noteLayoutOf(outlineStore.getState().panes.get(pane)?.objectId ?? "")
 
 export const useNoteLayout = (objectId: string): NoteLayout => {
   const object = useOutlineStore(state => state.objects.get(objectId))
-  const defaults = useStateStore(noteLayoutDefaultsStore, state => state.defaults)
+  const defaults = useStateStore(noteLayoutDefaults.store, ({ value }) => value)
   return effectiveLayout(object, defaults)
 }
 
 // The defaults
-
-const setting = { key: "noteLayouts", scope: "space" } as const
 
 const layoutDefaults = (
   system: NoteLayout | undefined,
@@ -91,30 +78,11 @@ export const parseNoteLayouts = (text: string | null): NoteLayoutDefaults => {
   )
 }
 
-/** Reads again when something changed meanwhile, as the answer may be older than that. */
-export const loadNoteLayoutDefaults = async (): Promise<void> => {
-  const before = noteLayoutDefaultsStore.getState().defaults
-  const { value } = await dataStore.getSetting(setting)
-  if (noteLayoutDefaultsStore.getState().defaults !== before) return loadNoteLayoutDefaults()
-  noteLayoutDefaultsStore.setState({ defaults: parseNoteLayouts(value), ready: true })
-}
-
-export const saveNoteLayoutDefaults = async (defaults: NoteLayoutDefaults): Promise<void> => {
-  const before = noteLayoutDefaultsStore.getState().defaults
-  noteLayoutDefaultsStore.setState({ defaults })
-  try {
-    await dataStore.setSetting({
-      ...setting,
-      value: JSON.stringify(defaults),
-      seen: JSON.stringify(before),
-    })
-  } catch (error) {
-    if (noteLayoutDefaultsStore.getState().defaults === defaults) {
-      noteLayoutDefaultsStore.setState({ defaults: before })
-    }
-    showSaveFailure(error)
-  }
-}
+export const noteLayoutDefaults = sharedSetting({
+  key: "noteLayouts",
+  scope: "space",
+  parse: parseNoteLayouts,
+})
 
 export const withSystemLayout = (
   defaults: NoteLayoutDefaults,

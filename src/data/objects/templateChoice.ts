@@ -13,15 +13,16 @@ import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
 import { isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { sharedSetting } from "../prefs/sharedSetting.ts"
 import {
-  defaultTemplatesStore,
   officialTemplateFor,
   resolveTemplateChoice,
   type TemplateChoice,
 } from "../rows/definitionStores.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { liveObjectsOf } from "./findObjects.ts"
-import { showSaveFailure } from "./recordChanges.ts"
 
 export const byCreation = (a: ObjectRecord, b: ObjectRecord): number =>
   a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1)
@@ -35,28 +36,29 @@ export const ownTemplates = (key: string): ObjectRecord[] =>
 export const blockTemplates = (): ObjectRecord[] =>
   liveObjectsOf(classIds.template).filter(isBlockTemplate).sort(byCreation)
 
+/** The user's choices by template key. */
+export const defaultTemplates = sharedSetting<ReadonlyMap<string, TemplateChoice>>({
+  key: "defaultTemplates",
+  scope: "space",
+  parse: text => {
+    const stored = parseJsonText(text)
+    const choices = Object.entries(isRecord(stored) ? stored : {})
+    return new Map(
+      choices.filter((entry): entry is [string, string] => typeof entry[1] === "string"),
+    )
+  },
+  serialize: choices => JSON.stringify(Object.fromEntries(choices)),
+})
+
 export const defaultTemplateChoice = (key: string): TemplateChoice =>
   resolveTemplateChoice(
     key,
-    defaultTemplatesStore.getState().defaults.get(key),
+    defaultTemplates.get().get(key),
     ownTemplates(key).map(({ id }) => id),
   )
 
-export const setDefaultTemplate = async (key: string, choice: TemplateChoice): Promise<void> => {
-  const { defaults: before } = defaultTemplatesStore.getState()
-  const defaults = new Map(before).set(key, choice)
-  defaultTemplatesStore.setState({ defaults })
-  try {
-    await dataStore.setSetting({
-      key: "defaultTemplates",
-      scope: "space",
-      value: JSON.stringify(Object.fromEntries(defaults)),
-      seen: JSON.stringify(Object.fromEntries(before)),
-    })
-  } catch (error) {
-    showSaveFailure(error)
-  }
-}
+export const setDefaultTemplate = (key: string, choice: TemplateChoice): Promise<void> =>
+  defaultTemplates.set(new Map(defaultTemplates.get()).set(key, choice))
 
 const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
   // The wait comes first, since a read that waits would hold up every write behind it.

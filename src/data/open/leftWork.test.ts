@@ -141,6 +141,7 @@ test("whatever goes through the data store in the last moment is there on the ne
   const { data } = client
   const old = data.newObjectRecord("Old plan", classIds.concept)
   await data.persistNewObject(old)
+  await data.noteLayoutDefaults.load()
   const note = data.newObjectRecord("Untitled", classIds.concept)
   data.createInBackground(note)
   void data.updateObjectFields(note.id, { title: "Plan" })
@@ -150,7 +151,7 @@ test("whatever goes through the data store in the last moment is there on the ne
   write(client, note.id, "line", "typed")
   void data.createClass("Recipe")
   void data.toggleFavoriteObject(note.id)
-  void data.saveNoteLayoutDefaults({ system: "document" })
+  void data.noteLayoutDefaults.set({ system: "document" })
   const log = ["log", data.currentSpaceId(), note.id, "2024-05-01", "done", "10:00"]
   void data.queuedSql.execute(
     "INSERT INTO task_log (id, space_id, task_id, day, action, at) VALUES (?, ?, ?, ?, ?, ?)",

@@ -15,10 +15,11 @@ import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { openNote } from "../notes/bodyLoading.ts"
-import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
+import { loadClasses } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"
 import { loadFavorites } from "../objects/favorites.ts"
-import { loadNoteLayoutDefaults } from "../objects/noteLayouts.ts"
+import { noteLayoutDefaults } from "../objects/noteLayouts.ts"
+import { defaultTemplates } from "../objects/templateChoice.ts"
 import { redirectsForNow } from "../remote/mergedNotes.ts"
 import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
@@ -63,7 +64,7 @@ export const runLayoutHooks = async (): Promise<void> => {
   const { beforeLayouts, afterLayouts } = layoutHooks
   await loadFavorites()
   for (const load of beforeLayouts) await load()
-  await loadNoteLayoutDefaults()
+  await noteLayoutDefaults.load()
   for (const load of afterLayouts) await load()
 }
 
@@ -126,7 +127,7 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
   const change = await lastObjectChange()
   const { objects: rows } = await dataStore.listObjects()
   await loadClasses()
-  await loadDefaultTemplates()
+  await defaultTemplates.load()
   await loadRedirects()
   await runLayoutHooks()
   // Last, as every change draws anew what shows of them all. What was made meanwhile is newer.

@@ -3,7 +3,8 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
+import { accountPref } from "./accountPrefs.ts"
+import { onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
 
 export type LinkStyle = "chip" | "link"
 
@@ -30,8 +31,7 @@ const parseEditorPrefs = (text: string | null): EditorPrefs => {
 }
 
 export const editorPref = accountPref<EditorPrefs>(
-  "plenk-os:editor",
-  { item: "editor", followRemote: true },
+  "editor",
   textCodec({ parse: parseEditorPrefs, serialize: prefs => JSON.stringify(prefs) }),
 )
 

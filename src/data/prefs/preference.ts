@@ -47,12 +47,12 @@ export interface PrefDefinition<T> {
 // biome-ignore lint/suspicious/noExplicitAny: the value's type differs from entry to entry.
 export type AnyPref = PrefDefinition<any>
 
-const definePref = <T>(
-  key: string,
+/** For `devicePref` and `accountPref`. */
+export const definePref = <T>(
   codec: PrefCodec<T>,
-  place: Pick<PrefDefinition<T>, "scope" | "item" | "followRemote">,
+  place: Pick<PrefDefinition<T>, "key" | "scope" | "item" | "followRemote">,
 ): PrefDefinition<T> => {
-  const text = storedText(key)
+  const text = storedText(place.key)
   const tryRead: PrefDefinition<T>["tryRead"] = () => {
     const stored = text.tryRead()
     if (!stored.ok) return stored
@@ -63,7 +63,6 @@ const definePref = <T>(
     }
   }
   return {
-    key,
     ...place,
     readRaw: text.read,
     writeRaw: text.write,
@@ -84,13 +83,7 @@ const definePref = <T>(
 }
 
 export const devicePref = <T>(key: string, codec: PrefCodec<T>): PrefDefinition<T> =>
-  definePref(key, codec, { scope: "device", item: null, followRemote: false })
-
-export const accountPref = <T>(
-  key: string,
-  { item, followRemote }: { item: string; followRemote: boolean },
-  codec: PrefCodec<T>,
-): PrefDefinition<T> => definePref(key, codec, { scope: "account", item, followRemote })
+  definePref(codec, { key, scope: "device", item: null, followRemote: false })
 
 // Following other devices
 

@@ -1,5 +1,6 @@
 import { readIcon } from "#model/links/iconsAndCovers.ts"
-import { accountPref, jsonCodec, setPref } from "./preference.ts"
+import { accountPref } from "./accountPrefs.ts"
+import { jsonCodec, setPref } from "./preference.ts"
 
 const limit = 18
 
@@ -11,11 +12,7 @@ const readList = (value: unknown): readonly string[] => {
 }
 
 /** The emoji that were picked last, newest first. */
-export const recentEmojiPref = accountPref<readonly string[]>(
-  "plenk-os:recentEmoji",
-  { item: "recentEmoji", followRemote: false },
-  jsonCodec(readList),
-)
+export const recentEmojiPref = accountPref<readonly string[]>("recentEmoji", jsonCodec(readList))
 
 export const readRecentEmoji = (): readonly string[] => recentEmojiPref.read()
 

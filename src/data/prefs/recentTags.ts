@@ -1,4 +1,5 @@
-import { accountPref, jsonCodec, prefDerivedStore, setPref } from "./preference.ts"
+import { accountPref } from "./accountPrefs.ts"
+import { jsonCodec, prefDerivedStore, setPref } from "./preference.ts"
 
 const limit = 30
 
@@ -7,11 +8,7 @@ const readIds = (value: unknown): readonly string[] =>
     ? [...new Set(value.filter(id => typeof id === "string"))].slice(0, limit)
     : []
 
-export const recentTagsPref = accountPref<readonly string[]>(
-  "plenk-os:recent-tags",
-  { item: "recentTags", followRemote: true },
-  jsonCodec(readIds),
-)
+export const recentTagsPref = accountPref<readonly string[]>("recentTags", jsonCodec(readIds))
 
 /** The ids of the tags that were used last, newest first. Tags may have been deleted since. */
 export const recentTagsStore = prefDerivedStore(() => ({ ids: recentTagsPref.read() }), {

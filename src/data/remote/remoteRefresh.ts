@@ -4,7 +4,8 @@
  */
 import { bumpDataVersion, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import { loadClasses, loadDefaultTemplates } from "../objects/classes.ts"
+import { loadClasses } from "../objects/classes.ts"
+import { defaultTemplates } from "../objects/templateChoice.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
@@ -62,7 +63,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
 
 const refreshSettings = async (): Promise<void> => {
   await loadClasses()
-  await loadDefaultTemplates()
+  await defaultTemplates.load()
   await loadRedirects()
   await runLayoutHooks()
 }

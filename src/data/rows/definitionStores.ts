@@ -29,11 +29,6 @@ export const setStoredClasses = (stored: ReadonlyMap<string, ClassDefinition>): 
 /** `official`, `blank`, or the id of a template of the user's own. */
 export type TemplateChoice = string
 
-export const defaultTemplatesStore = createStateStore<{
-  /** The user's choices by template key. */
-  readonly defaults: ReadonlyMap<string, TemplateChoice>
-}>({ defaults: new Map() })
-
 export interface OfficialTemplate {
   readonly name: string
   /** The template keys that it serves. */

@@ -217,8 +217,16 @@ export const getSetting = async ({
   value: await readSetting(syncDatabase, key, scope),
 })
 
-export const setSetting = async (setting: NewSetting & WriteArgs) => {
+interface AskedSetting extends Omit<NewSetting, "seen">, WriteArgs {
+  /** A function answers for the moment of the write, after all writes that were asked for before. */
+  readonly seen?: string | (() => string)
+}
+
+export const setSetting = async ({ seen, ...setting }: AskedSetting) => {
   const ownerId = setting.scope === "user" ? currentUserId() : currentSpaceId()
-  await writeTransaction(tx => writeSettingRows(tx, { ...setting, ownerId }))
+  await writeTransaction(tx => {
+    const before = typeof seen === "function" ? seen() : seen
+    return writeSettingRows(tx, { ...setting, ownerId, ...(before && { seen: before }) })
+  })
   return {}
 }

@@ -38,10 +38,11 @@ const createRows = () => {
 const openPage = async () => {
   vi.resetModules()
   const prefs = await import("../prefs/preference.ts")
+  const { accountPref } = await import("../prefs/accountPrefs.ts")
   const sync = await import("./prefSync.ts")
   const text = prefs.textCodec({ parse: raw => raw ?? "default", serialize: (v: string) => v })
-  const theme = prefs.accountPref("plenk-os:theme", { item: "theme", followRemote: true }, text)
-  const font = prefs.accountPref("plenk-os:font", { item: "font", followRemote: false }, text)
+  const theme = accountPref("colorTheme", text)
+  const font = accountPref("recentEmoji", text)
   const width = prefs.devicePref("plenk-os:width", text)
   const all = [theme, font, width]
   return { ...prefs, ...sync, theme, font, width, all }
@@ -52,29 +53,29 @@ test("values set before the account is known are saved to it, and dropped for an
   const first = await openPage()
   first.setPref(first.theme, "dark")
   first.setPref(first.width, "wide")
-  await first.startPrefSync(rows, "ann", first.all)
-  expect([...texts]).toEqual([["theme", "dark"]])
+  await first.startPrefSync(rows, "ann")
+  expect([...texts]).toEqual([["colorTheme", "dark"]])
 
   const second = await openPage()
   second.setPref(second.font, "serif")
   const others = createRows()
-  others.texts.set("theme", "light")
-  await second.startPrefSync(others.rows, "bob", second.all)
+  others.texts.set("colorTheme", "light")
+  await second.startPrefSync(others.rows, "bob")
   expect(second.all.map(pref => pref.read())).toEqual(["light", "default", "wide"])
-  expect([...others.texts]).toEqual([["theme", "light"]])
+  expect([...others.texts]).toEqual([["colorTheme", "light"]])
 })
 
 test("changes from other devices show at once only where a preference follows them", async () => {
   const { rows, changeElsewhere } = createRows()
   const page = await openPage()
-  await page.startPrefSync(rows, "ann", page.all)
+  await page.startPrefSync(rows, "ann")
   const [theme, font] = [page.livePref(page.theme), page.livePref(page.font)]
   const derived = page.prefDerivedStore(() => ({ label: "" }), {
     prefs: page.all,
     refresh: store => store.setState({ label: page.theme.read() }),
   })
-  await changeElsewhere("theme", "dark")
-  await changeElsewhere("font", "serif")
+  await changeElsewhere("colorTheme", "dark")
+  await changeElsewhere("recentEmoji", "serif")
   expect([theme, font].map(store => store.getState().value)).toEqual(["dark", "default"])
   expect(derived.getState().label).toBe("dark")
   expect([page.currentPref(page.font), page.font.read()]).toEqual(["default", "serif"])
@@ -87,38 +88,38 @@ test("a change from another device shows in every tab, though they share what is
   vi.stubGlobal("addEventListener", events.addEventListener.bind(events))
   const { rows, changeElsewhere } = createRows()
   const tabs = [await openPage(), await openPage()]
-  for (const tab of tabs) await tab.startPrefSync(rows, "ann", tab.all)
+  for (const tab of tabs) await tab.startPrefSync(rows, "ann")
   const themes = tabs.map(tab => tab.livePref(tab.theme))
-  await changeElsewhere("theme", "dark")
+  await changeElsewhere("colorTheme", "dark")
   expect(themes.map(store => store.getState().value)).toEqual(["dark", "dark"])
 })
 
 test("a value that could not be saved holds against older rows until the next page", async () => {
   const { texts, rows, changeElsewhere } = createRows()
   const page = await openPage()
-  await page.startPrefSync(rows, "ann", page.all)
+  await page.startPrefSync(rows, "ann")
   rows.offline = true
   page.setPref(page.theme, "mine")
-  await changeElsewhere("theme", "old")
+  await changeElsewhere("colorTheme", "old")
   expect(page.theme.read()).toBe("mine")
 
   rows.offline = false
   const next = await openPage()
-  await next.startPrefSync(rows, "ann", next.all)
-  expect(texts.get("theme")).toBe("mine")
+  await next.startPrefSync(rows, "ann")
+  expect(texts.get("colorTheme")).toBe("mine")
   expect(localStorage.getItem("plenk-os:prefs-unsynced")).toBeNull()
 })
 
 test("a value set while rows are read is not overwritten by them", async () => {
   const { texts, rows } = createRows()
   const page = await openPage()
-  await page.startPrefSync(rows, "ann", page.all)
-  texts.set("theme", "old")
+  await page.startPrefSync(rows, "ann")
+  texts.set("colorTheme", "old")
   const { load } = rows
   rows.load = async () => {
     const read = await load()
     page.setPref(page.theme, "new")
-    await vi.waitFor(() => expect(texts.get("theme")).toBe("new"))
+    await vi.waitFor(() => expect(texts.get("colorTheme")).toBe("new"))
     return read
   }
   await page.pullAccountPrefs(true)

@@ -1,5 +1,6 @@
+import { accountPrefTexts } from "../prefs/accountPrefs.ts"
 import { storedText } from "../prefs/localValues.ts"
-import { type AnyPref, tellFollowers } from "../prefs/preference.ts"
+import { tellFollowers } from "../prefs/preference.ts"
 import {
   type AccountPrefRows,
   isUnsynced,
@@ -14,26 +15,25 @@ import { syncDatabase, watchTable } from "./syncDatabase.ts"
 const prefsOwner = storedText("plenk-os:prefs-owner")
 
 let accountRows: AccountPrefRows | null = null
-let accountPrefs: readonly AnyPref[] = []
 
 /** Pulls run one after another, so that rows read earlier never win over later ones. */
 let lastPull: Promise<void> = Promise.resolve()
 
 const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
-  const writesBefore = new Map(accountPrefs.map(pref => [pref.key, prefWriteCount(pref.key)]))
+  const writesBefore = new Map(accountPrefTexts.map(pref => [pref.key, prefWriteCount(pref.key)]))
   const texts = await rows.load()
   if (!texts) return
   const changed: string[] = []
   const saves: Promise<void>[] = []
-  for (const pref of accountPrefs) {
+  for (const pref of accountPrefTexts) {
     const { key, item } = pref
     // A value that was set here and has not arrived in the rows read is the newer one.
-    if (item === null || isUnsynced(key) || prefWriteCount(key) !== writesBefore.get(key)) continue
-    const local = pref.readRaw()
+    if (isUnsynced(key) || prefWriteCount(key) !== writesBefore.get(key)) continue
+    const local = pref.read()
     const remote = texts.get(item)
     if (remote === undefined && mayPush) {
       if (local !== null) saves.push(saveAccountPref(key, item, local))
-    } else if (local !== (remote ?? null) && pref.writeRaw(remote ?? null)) {
+    } else if (local !== (remote ?? null) && pref.write(remote ?? null)) {
       changed.push(key)
     }
   }
@@ -51,22 +51,17 @@ export const pullAccountPrefs = (mayPush: boolean): Promise<void> => {
 }
 
 /** Runs once per page. Values of another user are replaced by this user's own. */
-export const startPrefSync = async (
-  rows: AccountPrefRows,
-  userId: string,
-  prefs: readonly AnyPref[],
-): Promise<void> => {
+export const startPrefSync = async (rows: AccountPrefRows, userId: string): Promise<void> => {
   if (accountRows) return
   accountRows = rows
-  accountPrefs = prefs.filter(pref => pref.item !== null)
   setAccountPrefRows(rows)
   const owner = prefsOwner.read()
   const sameOwner = owner === null || owner === userId
   prefsOwner.write(userId)
   const unsynced = takeUnsyncedKeys()
   if (sameOwner) {
-    const waiting = accountPrefs.filter(pref => unsynced.includes(pref.key))
-    await Promise.all(waiting.map(pref => saveAccountPref(pref.key, pref.item!, pref.readRaw())))
+    const waiting = accountPrefTexts.filter(({ key }) => unsynced.includes(key))
+    await Promise.all(waiting.map(({ key, item, read }) => saveAccountPref(key, item, read())))
   }
   try {
     await pullAccountPrefs(sameOwner)

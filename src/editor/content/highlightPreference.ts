@@ -1,10 +1,10 @@
-import { accountPref, setPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { setPref, textCodec } from "#data/prefs/preference.ts"
 import { defaultHighlight, isPaletteHighlight } from "./colors.ts"
 
 /** The colour of new highlights: the one that was picked last. */
 export const highlightColorPref = accountPref<string>(
-  "plenk-os:highlight-color",
-  { item: "highlightColor", followRemote: false },
+  "highlightColor",
   textCodec({
     parse: raw => (isPaletteHighlight(raw) ? raw : defaultHighlight.value),
     serialize: value => value,

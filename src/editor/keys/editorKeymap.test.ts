@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
-import { noteLayoutDefaultsStore } from "#data/objects/noteLayouts.ts"
+import { noteLayoutDefaults } from "#data/objects/noteLayouts.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
 import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
@@ -13,7 +13,7 @@ import { keyHooks, setKeyHooks } from "./keyHooks.ts"
 const initialHooks = keyHooks
 
 afterEach(() => {
-  noteLayoutDefaultsStore.setState({ defaults: {} })
+  noteLayoutDefaults.store.setState({ value: {} })
   setOutlineCommands(() => false)
   setKeyHooks(initialHooks)
 })
@@ -155,7 +155,7 @@ test.each<Case>([
 ])("a caption belongs to its medium: %j, %s", expectCase)
 
 test("in a document, a bullet at its start becomes text", () => {
-  noteLayoutDefaultsStore.setState({ defaults: { system: "document" } })
+  noteLayoutDefaults.store.setState({ value: { system: "document" } })
   expectCase("bullet: up\nbullet: |one", "Backspace", "bullet: up\n|one")
   expectCase("bullet: |", "Enter", "|")
 })

@@ -1,4 +1,5 @@
-import { accountPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { textCodec } from "#data/prefs/preference.ts"
 import type { Issue } from "#model/errors/appError.ts"
 import { conversionClasses } from "#model/snapshots/convertBlocks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -25,8 +26,7 @@ export type ConversionClass = (typeof conversionClasses)[number]
 
 /** The class that was chosen last. */
 export const conversionClassPref = accountPref<ConversionClass>(
-  "plenk-os:conversion-class",
-  { item: "conversionClass", followRemote: false },
+  "conversionClass",
   textCodec({
     parse: raw => conversionClasses.find(classId => classId === raw) ?? conversionClasses[0]!,
     serialize: classId => classId,

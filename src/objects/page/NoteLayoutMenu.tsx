@@ -1,7 +1,7 @@
 import { Rows3 } from "lucide-react"
 import {
   type NoteLayout,
-  noteLayoutDefaultsStore,
+  noteLayoutDefaults,
   noteLayoutLabel,
   ownLayout,
   typeLayout,
@@ -22,7 +22,7 @@ const Muted = ({ layout }: { readonly layout: NoteLayout }) => (
 )
 
 export const NoteLayoutMenu = ({ object }: { readonly object: ObjectRecord }) => {
-  const defaults = useStateStore(noteLayoutDefaultsStore, state => state.defaults)
+  const defaults = useStateStore(noteLayoutDefaults.store, ({ value }) => value)
   return (
     <MenuSub>
       <MenuSubTrigger>

@@ -1,7 +1,11 @@
 /** On the page of a template: what it is for, and how to change that. */
 import { useState } from "react"
-import { defaultTemplateChoice, setDefaultTemplate } from "#data/objects/templateChoice.ts"
-import { defaultTemplatesStore, officialTemplateFor } from "#data/rows/definitionStores.ts"
+import {
+  defaultTemplateChoice,
+  defaultTemplates,
+  setDefaultTemplate,
+} from "#data/objects/templateChoice.ts"
+import { officialTemplateFor } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -48,7 +52,7 @@ const BlockTemplateBanner = ({ id }: ObjectRecord) => {
 const PageTemplateBanner = ({ id, properties }: ObjectRecord) => {
   const [isAsking, setAsking] = useState(false)
   const key = String(properties.templateFor ?? "")
-  const isDefault = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key) === id)
+  const isDefault = useStateStore(defaultTemplates.store, () => defaultTemplateChoice(key) === id)
   const type = classLabelWithUnit(key)
   const makeBlockTemplate = async () => {
     if (await setTemplateFor(id, "block")) showToast(translate("templateBanner.nowBlock"))

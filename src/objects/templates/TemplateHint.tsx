@@ -4,11 +4,11 @@ import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { isBodyLoading, useIsBodyLoading } from "#data/notes/bodyMarks.ts"
 import {
   defaultTemplateChoice,
+  defaultTemplates,
   loadTemplateBody,
   ownTemplates,
 } from "#data/objects/templateChoice.ts"
 import {
-  defaultTemplatesStore,
   officialTemplateFor,
   officialTemplatesStore,
   type TemplateChoice,
@@ -65,7 +65,7 @@ const applyTemplate = async (pane: string, object: ObjectRecord, choice: Templat
 
 const Entries = ({ pane, object }: { readonly pane: string; readonly object: ObjectRecord }) => {
   const key = templateKeyOf(object.objectClassId, object.properties)
-  const usual = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key))
+  const usual = useStateStore(defaultTemplates.store, () => defaultTemplateChoice(key))
   useStateStore(officialTemplatesStore, ({ templates }) => templates)
   const entries = entriesFor(key)
   if (!entries.length) return null

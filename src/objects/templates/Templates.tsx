@@ -8,14 +8,11 @@ import { trashObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import {
   defaultTemplateChoice,
+  defaultTemplates,
   ownTemplates,
   setDefaultTemplate,
 } from "#data/objects/templateChoice.ts"
-import {
-  defaultTemplatesStore,
-  officialTemplateFor,
-  type TemplateChoice,
-} from "#data/rows/definitionStores.ts"
+import { officialTemplateFor, type TemplateChoice } from "#data/rows/definitionStores.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
@@ -113,7 +110,7 @@ const NewTemplateButton = ({ templateKey }: { readonly templateKey: string }) =>
 
 export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
   useOutlineStore(({ objects }) => objects)
-  const usual = useStateStore(defaultTemplatesStore, () => defaultTemplateChoice(key))
+  const usual = useStateStore(defaultTemplates.store, () => defaultTemplateChoice(key))
   const [isOfficialShown, setOfficialShown] = useState(false)
   const [pending, setPending] = useState<{ id: string; title: string } | null>(null)
   const official = officialTemplateFor(key)

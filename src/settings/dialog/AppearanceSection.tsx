@@ -29,7 +29,7 @@ import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrix
 import { ThemeSwatch } from "../themes/ThemeSwatch.tsx"
 import { themeLabel } from "../themes/themeLabel.ts"
 import { UserThemeActions } from "../themes/UserThemeActions.tsx"
-import { userThemesStore } from "../themes/userThemes.ts"
+import { userThemes } from "../themes/userThemes.ts"
 import { SwitchRow } from "./SwitchRow.tsx"
 
 const ReadingFontSettingHost = lazyComponent(
@@ -54,7 +54,7 @@ const MatrixSettings = () => (
 )
 
 export const AppearanceSection = () => {
-  useStateStore(userThemesStore, ({ list }) => list)
+  useStateStore(userThemes.store, ({ value: list }) => list)
   const { mode, contrast, theme } = useStateStore(themeStore, state => state)
   const themes = allThemes()
   const scheme = fixedScheme(themeById(theme, themes))

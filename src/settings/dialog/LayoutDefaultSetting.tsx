@@ -4,9 +4,8 @@ import {
   countLayoutChanges,
   type NoteLayout,
   type NoteLayoutDefaults,
-  noteLayoutDefaultsStore,
+  noteLayoutDefaults,
   noteLayoutLabel,
-  saveNoteLayoutDefaults,
   systemLayout,
   withSystemLayout,
   withTypeLayout,
@@ -27,7 +26,7 @@ interface Pending {
 }
 
 export const LayoutDefaultSetting = ({ classId }: { readonly classId?: string }) => {
-  const { defaults, ready } = useStateStore(noteLayoutDefaultsStore, state => state)
+  const { value: defaults, ready } = useStateStore(noteLayoutDefaults.store, state => state)
   const [pending, setPending] = useState<Pending | null>(null)
   if (!ready) return null
   const system = systemLayout(defaults)
@@ -40,7 +39,7 @@ export const LayoutDefaultSetting = ({ classId }: { readonly classId?: string })
       : withSystemLayout(defaults, layout ?? system)
     const count = countLayoutChanges(outlineStore.getState().objects.values(), defaults, next)
     if (count) setPending({ next, count, layout: layout ?? system })
-    else void saveNoteLayoutDefaults(next)
+    else void noteLayoutDefaults.set(next)
   }
   return (
     <>
@@ -72,7 +71,7 @@ export const LayoutDefaultSetting = ({ classId }: { readonly classId?: string })
           })}
         >
           <AlertDialogCancel>{translate("noteLayout.cancel")}</AlertDialogCancel>
-          <AlertDialogAction onClick={() => void saveNoteLayoutDefaults(pending.next)}>
+          <AlertDialogAction onClick={() => void noteLayoutDefaults.set(pending.next)}>
             {translate("noteLayout.confirm")}
           </AlertDialogAction>
         </AlertDialog>

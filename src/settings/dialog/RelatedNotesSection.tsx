@@ -1,4 +1,4 @@
-import { setAiRelated, useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
+import { relatedNotes, useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
 import { SwitchRow } from "./SwitchRow.tsx"
@@ -22,7 +22,7 @@ export const RelatedNotesSection = () => {
             </>
           }
           checked={useRelatedNotesOn()}
-          onChange={setAiRelated}
+          onChange={on => void relatedNotes.set(on)}
         />
       </section>
     </>

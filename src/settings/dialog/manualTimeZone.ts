@@ -1,5 +1,6 @@
 /** The time zone that the user chose in place of the device's. */
-import { accountPref, onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
 import { isValidTimeZone, setTimeZone } from "#model/dates/timeZone.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { inAppShell, shellApiLevel } from "#shared/lib/platform.ts"
@@ -10,11 +11,7 @@ export const zoneCodec = textCodec<string | null>({
 })
 
 /** The zone that the user chose; null follows the device. */
-export const timeZonePref = accountPref(
-  "plenk-os:time-zone",
-  { item: "timeZone", followRemote: true },
-  zoneCodec,
-)
+export const timeZonePref = accountPref("timeZone", zoneCodec)
 
 /** Older shells draw dates of their own, in the zone of the device. */
 export const manualTimeZoneAllowed = (): boolean => !inAppShell() || shellApiLevel() >= 6

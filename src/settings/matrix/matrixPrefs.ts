@@ -1,20 +1,19 @@
 /** Which effects of the matrix theme the user wants to see. */
 import { colorThemePref } from "#core/navigation/theme/themeStore.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { storedText } from "#data/prefs/localValues.ts"
-import { accountPref, textCodec } from "#data/prefs/preference.ts"
+import { textCodec } from "#data/prefs/preference.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 
 export const matrixThemeId = "matrix"
 
-const effectPref = (key: string, item: string) =>
-  accountPref<boolean>(
-    key,
-    { item, followRemote: true },
-    textCodec({ parse: raw => raw !== "off", serialize: on => (on ? "on" : "off") }),
-  )
+const effectCodec = textCodec<boolean>({
+  parse: raw => raw !== "off",
+  serialize: on => (on ? "on" : "off"),
+})
 
-export const matrixRainPref = effectPref("plenk-os:matrix-rain", "matrixRain")
-export const matrixIntroPref = effectPref("plenk-os:matrix-intro", "matrixIntro")
+export const matrixRainPref = accountPref("matrixRain", effectCodec)
+export const matrixIntroPref = accountPref("matrixIntro", effectCodec)
 
 /** The intro belongs to the start: who picks the theme later on doesn't see it. */
 const startedInMatrix = colorThemePref.read() === matrixThemeId

@@ -9,7 +9,7 @@ import {
   type ChineseFont,
   latinChoices,
   type ReadingFontChoice,
-  readingFontStore,
+  readingFont,
   readingFontsLatin,
   readingFontsZh,
   setReadingFont,
@@ -92,7 +92,7 @@ const latinOption = (
 }
 
 export const ReadingFontSetting = () => {
-  const { zh, latin } = useStateStore(readingFontStore, choice => choice)
+  const { zh, latin } = useStateStore(readingFont.store, ({ value }) => value)
   const theme = themeById(
     useStateStore(themeStore, state => state.theme),
     allThemes(),

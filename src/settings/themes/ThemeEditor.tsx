@@ -27,7 +27,7 @@ import {
 import { editThemeToken, themeContrastIssues, type UserTheme } from "#shared/lib/theme/userTheme.ts"
 import { ThemeColorRow } from "./ThemeColorRow.tsx"
 import { longestThemeName } from "./themeFile.ts"
-import { exportThemeFile, updateUserTheme, userThemesStore } from "./userThemes.ts"
+import { exportThemeFile, updateUserTheme, userThemes } from "./userThemes.ts"
 
 type KeyToken = (typeof keyTokenNames)[number]
 
@@ -213,6 +213,8 @@ const Editor = ({ theme }: { readonly theme: UserTheme }) => {
 
 export const ThemeEditor = () => {
   const { themeId } = useStateStore(themeEditor.store, state => state)
-  const theme = useStateStore(userThemesStore, ({ list }) => list.find(({ id }) => id === themeId))
+  const theme = useStateStore(userThemes.store, ({ value: list }) =>
+    list.find(({ id }) => id === themeId),
+  )
   return theme ? <Editor theme={theme} /> : null
 }

@@ -11,13 +11,13 @@ import {
   exportThemeFile,
   importThemeFile,
   openThemeEditor,
-  userThemesStore,
+  userThemes,
 } from "./userThemes.ts"
 
 /** What can be done with the shown theme, when it is the user's own, and how to get another one. */
 export const UserThemeActions = ({ themeId }: { readonly themeId: string }) => {
   const picker = useRef<HTMLInputElement>(null)
-  const own = useStateStore(userThemesStore, ({ list }) =>
+  const own = useStateStore(userThemes.store, ({ value: list }) =>
     list.find(theme => userThemeId(theme) === themeId),
   )
   const take = async (file: File) => {

@@ -2,10 +2,9 @@
 import { expect, test, vi } from "vitest"
 import { dataStore } from "#data/store/dataStore.ts"
 import {
-  applyCachedReadingFont,
-  loadReadingFont,
+  followReadingFont,
   parseReadingFontChoice,
-  readingFontStore,
+  readingFont,
   setReadingFont,
 } from "./readingFonts.ts"
 
@@ -25,25 +24,18 @@ test.each([
 
 test("a choice shows at once, is kept for the next visit, and gives way to that of another device", async () => {
   const written = vi.spyOn(dataStore, "setSetting").mockResolvedValue({} as never)
-  const stored = vi.spyOn(dataStore, "getSetting")
-  setReadingFont({ zh: "wenkai" })
+  const stored = vi.spyOn(dataStore, "getSetting").mockResolvedValue({ value: null })
+  followReadingFont()
+  await readingFont.load()
+  void setReadingFont({ zh: "wenkai" })
   expect(look()).toEqual(["wenkai", undefined])
   const text = '{"zh":"wenkai","latin":"auto"}'
   expect(written.mock.lastCall![0]).toMatchObject({ key: "readingFont", value: text })
   expect(localStorage.getItem("plenk-os:reading-font")).toBe(text)
-  applyCachedReadingFont()
-  expect(look()).toEqual(["wenkai", undefined])
 
-  stored.mockResolvedValue({ value: null })
-  await loadReadingFont()
+  await readingFont.load()
   expect(look()).toEqual(["wenkai", undefined])
   stored.mockResolvedValue({ value: '{"zh":"system","latin":"follow"}' })
-  await loadReadingFont()
+  await readingFont.load()
   expect(look()).toEqual([undefined, "follow"])
-
-  // An answer from before the user's next choice
-  const late = loadReadingFont()
-  setReadingFont({ latin: "garamond" })
-  await late
-  expect(readingFontStore.getState()).toEqual({ zh: "system", latin: "garamond" })
 })

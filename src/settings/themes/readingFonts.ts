@@ -1,9 +1,7 @@
 /** The fonts of what the user writes: one for Chinese, one for Latin letters. They follow the user. */
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
-import { dataStore } from "#data/store/dataStore.ts"
-import { watchTable } from "#data/sync/syncDatabase.ts"
+import { type SharedSetting, sharedSetting } from "#data/prefs/sharedSetting.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
@@ -104,17 +102,24 @@ export const parseReadingFontChoice = (text: string | null): ReadingFontChoice =
   }
 }
 
-const sameReadingFont = (a: ReadingFontChoice, b: ReadingFontChoice): boolean =>
-  a.zh === b.zh && a.latin === b.latin
+export const readingFont: SharedSetting<ReadingFontChoice> = sharedSetting({
+  key: "readingFont",
+  scope: "user",
+  // As long as the account has none, each device keeps its own.
+  parse: text => (text ? parseReadingFontChoice(text) : readingFont.get()),
+  copy: devicePref(
+    "plenk-os:reading-font",
+    textCodec({ parse: parseReadingFontChoice, serialize: choice => JSON.stringify(choice) }),
+  ),
+  keepsUnsaved: true,
+  onFailure: () => {},
+})
 
-const readingFontPref = devicePref<ReadingFontChoice>(
-  "plenk-os:reading-font",
-  textCodec({ parse: parseReadingFontChoice, serialize: choice => JSON.stringify(choice) }),
-)
+export const setReadingFont = (change: Partial<ReadingFontChoice>): Promise<void> =>
+  readingFont.set({ ...readingFont.get(), ...change })
 
-export const readingFontStore = createStateStore(readingFontPref.read())
-
-const applyReadingFontAttributes = ({ zh, latin }: ReadingFontChoice): void => {
+const applyReadingFont = (): void => {
+  const { zh, latin } = readingFont.get()
   const root = document.documentElement
   if (zh === "system") root.removeAttribute("data-reading-font")
   else root.setAttribute("data-reading-font", zh)
@@ -122,33 +127,8 @@ const applyReadingFontAttributes = ({ zh, latin }: ReadingFontChoice): void => {
   else root.setAttribute("data-reading-latin", latin)
 }
 
-/** As this device last knew it, before anything is drawn. */
-export const applyCachedReadingFont = (): void =>
-  applyReadingFontAttributes(readingFontStore.getState())
-
-const applyReadingFont = (choice: ReadingFontChoice): void => {
-  readingFontStore.setState(choice)
-  applyReadingFontAttributes(choice)
-  readingFontPref.write(choice)
+/** For start-up, before anything is drawn. */
+export const followReadingFont = (): void => {
+  applyReadingFont()
+  readingFont.store.subscribe(applyReadingFont)
 }
-
-const setting = { key: "readingFont", scope: "user" } as const
-
-export const setReadingFont = (change: Partial<ReadingFontChoice>): void => {
-  const choice = { ...readingFontStore.getState(), ...change }
-  applyReadingFont(choice)
-  // This device keeps the choice all the same.
-  dataStore.setSetting({ ...setting, value: JSON.stringify(choice) }).catch(() => {})
-}
-
-export const loadReadingFont = async (): Promise<void> => {
-  const before = readingFontStore.getState()
-  const { value } = await dataStore.getSetting(setting)
-  // What was chosen meanwhile is newer, and its own writing brings the next reading.
-  if (!value || readingFontStore.getState() !== before) return
-  const choice = parseReadingFontChoice(value)
-  if (!sameReadingFont(choice, before)) applyReadingFont(choice)
-}
-
-export const watchReadingFont = (): (() => void) =>
-  watchTable("user_settings", loadReadingFont, 300)

@@ -7,10 +7,8 @@ import {
   themeStore,
 } from "#core/navigation/theme/themeStore.ts"
 import { showUserThemes } from "#core/navigation/theme/userThemeCache.ts"
-import { dataStore } from "#data/store/dataStore.ts"
-import { watchTable } from "#data/sync/syncDatabase.ts"
+import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -28,11 +26,28 @@ import {
 } from "./themeFile.ts"
 import { defaultThemeColors, readThemeTokens } from "./themeOnScreen.ts"
 
-export const userThemesStore = createStateStore<{ readonly list: readonly UserTheme[] }>({
-  list: [],
-})
+const idPattern = /^[a-z0-9]{1,24}$/
 
-const setting = { key: "userThemes", scope: "user" } as const
+const readStored = (stored: unknown): UserTheme[] => {
+  if (!isRecord(stored) || typeof stored.id !== "string" || !idPattern.test(stored.id)) return []
+  const read = validateThemeFile(stored, defaultThemeColors)
+  if (!read.ok) return []
+  const name = read.theme.name || translate("themeMenu.myTheme")
+  return [{ ...read.theme, name, id: stored.id }]
+}
+
+/** Those that this version cannot read stay where they are stored, for the one that can. */
+export const userThemes = sharedSetting<readonly UserTheme[]>({
+  key: "userThemes",
+  scope: "user",
+  parse: text => {
+    const stored = parseJsonText(text)
+    return Array.isArray(stored) ? stored.flatMap(readStored) : []
+  },
+  serialize: list => JSON.stringify(list.map(theme => ({ ...toThemeFile(theme), id: theme.id }))),
+  delay: 300,
+  keepsUnsaved: true,
+})
 
 const defOf = (theme: UserTheme): UserThemeDef => ({
   id: userThemeId(theme),
@@ -41,113 +56,17 @@ const defOf = (theme: UserTheme): UserThemeDef => ({
   fonts: hasOwnFonts(theme.fonts),
 })
 
-const applyUserThemes = (list: readonly UserTheme[]): void => {
-  userThemesStore.setState({ list })
-  const defs = list.map(defOf)
-  showUserThemes({ css: list.map(userThemeCss).join("\n"), defs })
+// Also when there are none: the device may still show themes that were deleted elsewhere.
+userThemes.store.subscribe(({ value }) => {
+  const defs = value.map(defOf)
+  showUserThemes({ css: value.map(userThemeCss).join("\n"), defs })
   setUserThemeDefs(defs)
-}
-
-// Saving
-
-/** A stored theme that this version cannot read. It stays where it was, for the one that can. */
-interface UnreadTheme {
-  readonly index: number
-  readonly entry: unknown
-}
-
-let unread: readonly UnreadTheme[] = []
-
-/** Before the first reading nobody knows what there is, so nothing is written over it. */
-let isLoaded = false
-
-/** What the list was read from; undefined once it was changed here. */
-let readFrom: string | null | undefined
-
-/** What this page has last read or written. Other devices may have added to it since. */
-let known = "[]"
-
-const saveDelay = 300
-let timer: ReturnType<typeof setTimeout> | undefined
-/** Quick changes may be written one behind the other. */
-let writing = 0
-
-const write = async (): Promise<void> => {
-  clearTimeout(timer)
-  timer = undefined
-  if (!isLoaded) return
-  const stored: unknown[] = userThemesStore
-    .getState()
-    .list.map(theme => ({ ...toThemeFile(theme), id: theme.id }))
-  for (const { index, entry } of unread) stored.splice(index, 0, entry)
-  const value = JSON.stringify(stored)
-  const seen = known
-  // The next write follows this one, also when it begins before this one has ended.
-  known = value
-  writing += 1
-  try {
-    await dataStore.setSetting({ ...setting, value, seen })
-  } catch (error) {
-    if (known === value) known = seen
-    throw error
-  } finally {
-    writing -= 1
-  }
-}
-
-globalThis.addEventListener?.("pagehide", () => {
-  if (timer !== undefined) void write()
 })
-
-export const saveUserThemes = (list: readonly UserTheme[]): void => {
-  readFrom = undefined
-  applyUserThemes(list)
-  clearTimeout(timer)
-  timer = setTimeout(() => void write(), saveDelay)
-}
-
-// Loading
-
-const idPattern = /^[a-z0-9]{1,24}$/
-
-const readStored = (stored: unknown): UserTheme | null => {
-  if (!isRecord(stored) || typeof stored.id !== "string" || !idPattern.test(stored.id)) return null
-  const read = validateThemeFile(stored, defaultThemeColors)
-  if (!read.ok) return null
-  const name = read.theme.name || translate("themeMenu.myTheme")
-  return { ...read.theme, name, id: stored.id }
-}
-
-export const loadUserThemes = async (): Promise<void> => {
-  const { value } = await dataStore.getSetting(setting)
-  // What was changed meanwhile is newer, and its own writing brings the next reading. Most changes
-  // of the account's settings are about something else.
-  if (isLoaded && (timer !== undefined || writing > 0 || value === readFrom)) return
-  const stored = parseJsonText(value)
-  const entries: readonly unknown[] = Array.isArray(stored) ? stored : []
-  const themes = entries.map(readStored)
-  unread = entries.flatMap((entry, index) => (themes[index] ? [] : { index, entry }))
-  const list = themes.filter(theme => theme !== null)
-  const madeBefore = isLoaded ? [] : userThemesStore.getState().list
-  isLoaded = true
-  known = value ?? "[]"
-  if (madeBefore.length) {
-    saveUserThemes([...list, ...madeBefore])
-    return
-  }
-  readFrom = value
-  // Also when there are none: the device may still show themes that were deleted elsewhere.
-  applyUserThemes(list)
-}
-
-export const watchUserThemes = (): (() => void) => watchTable("user_settings", loadUserThemes, 300)
 
 // Editing
 
 export const updateUserTheme = (id: string, change: (theme: UserTheme) => UserTheme): void =>
-  saveUserThemes(
-    userThemesStore.getState().list.map(theme => (theme.id === id ? change(theme) : theme)),
-  )
+  void userThemes.set(userThemes.get().map(theme => (theme.id === id ? change(theme) : theme)))
 
 const newThemeId = (): string => {
   const random = [...crypto.getRandomValues(new Uint8Array(8))].map(byte =>
@@ -157,10 +76,10 @@ const newThemeId = (): string => {
 }
 
 const add = (theme: Omit<UserTheme, "id">, name: string): UserTheme => {
-  const { list } = userThemesStore.getState()
+  const list = userThemes.get()
   const taken = list.map(other => other.name)
   const added = { ...theme, id: newThemeId(), name: uniqueThemeName(name, taken) }
-  saveUserThemes([...list, added])
+  void userThemes.set([...list, added])
   setColorTheme(userThemeId(added))
   return added
 }
@@ -193,19 +112,19 @@ export const openThemeEditor = (id: string): void => {
 }
 
 export const deleteUserTheme = (id: string): void => {
-  const { list } = userThemesStore.getState()
+  const list = userThemes.get()
   const index = list.findIndex(theme => theme.id === id)
   const theme = list[index]
   if (!theme) return
   const wasActive = themeStore.getState().theme === userThemeId(theme)
   if (themeEditor.store.getState().themeId === id) themeEditor.close()
-  saveUserThemes(list.toSpliced(index, 1))
+  void userThemes.set(list.toSpliced(index, 1))
   if (wasActive) setColorTheme("default")
   showToast(translate("themeMenu.themeDeleted", { name: theme.name }), {
     action: {
       label: translate("themeMenu.undo"),
       run: () => {
-        saveUserThemes(userThemesStore.getState().list.toSpliced(index, 0, theme))
+        void userThemes.set(userThemes.get().toSpliced(index, 0, theme))
         if (wasActive) setColorTheme(userThemeId(theme))
       },
     },

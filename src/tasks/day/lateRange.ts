@@ -1,9 +1,9 @@
-import { accountPref, prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
 import type { LateWindow } from "#model/tasks/taskSections.ts"
 
 export const lateRangePref = accountPref<LateWindow>(
-  "plenk-os:day-tasks-late-range",
-  { item: "dayTasksLateRange", followRemote: true },
+  "dayTasksLateRange",
   textCodec({
     parse: text => (text === "3" || text === "all" ? text : "7"),
     serialize: range => range,

@@ -2,7 +2,7 @@ import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import {
   effectiveLayout,
   type NoteLayout,
-  noteLayoutDefaultsStore,
+  noteLayoutDefaults,
   ownLayout,
   typeLayout,
 } from "#data/objects/noteLayouts.ts"
@@ -37,7 +37,7 @@ export const canRunNoteAction = (object: ObjectRecord, id: NoteMenuActionId): bo
 }
 
 export const shellPageInfo = (object: ObjectRecord): ShellPageInfo => {
-  const { defaults } = noteLayoutDefaultsStore.getState()
+  const defaults = noteLayoutDefaults.get()
   return {
     title: object.title,
     date: dailyNoteDay(object),

@@ -1,12 +1,7 @@
 /** How the user last looked at structure trees and graphs. */
 
-import {
-  accountPref,
-  type PrefCodec,
-  prefDerivedStore,
-  setPref,
-  textCodec,
-} from "#data/prefs/preference.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { type PrefCodec, prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { openPanelTool } from "../tabs/panel.ts"
@@ -25,16 +20,14 @@ const choiceCodec = <Choice extends string>(
 export type GraphShape = "classic" | "brain" | "3d"
 
 export const graphShapePref = accountPref<GraphShape>(
-  "plenk-os:graph-shape",
-  { item: "graphShape", followRemote: true },
+  "graphShape",
   choiceCodec(["classic", "brain", "3d"]),
 )
 
 export const setGraphShape = (shape: GraphShape): void => setPref(graphShapePref, shape)
 
 export const graphSoundPref = accountPref<boolean>(
-  "plenk-os:graph-sound",
-  { item: "graphSound", followRemote: true },
+  "graphSound",
   textCodec({ parse: raw => raw !== "off", serialize: on => (on ? "on" : "off") }),
 )
 
@@ -44,8 +37,7 @@ export const graphPaceSpeeds = { normal: 3, fast: 10, ultrafast: 30 } as const
 export type GraphPace = keyof typeof graphPaceSpeeds
 
 export const graphPacePref = accountPref<GraphPace>(
-  "plenk-os:graph-pace",
-  { item: "graphPace", followRemote: false },
+  "graphPace",
   choiceCodec(["normal", "fast", "ultrafast"]),
 )
 
@@ -80,8 +72,7 @@ export const parseGraphFilters = (text: string | null): GraphFilters => {
 }
 
 export const graphFiltersPref = accountPref<GraphFilters>(
-  "plenk-os:graph-filters",
-  { item: "graphFilters", followRemote: true },
+  "graphFilters",
   textCodec({ parse: parseGraphFilters, serialize: filters => JSON.stringify(filters) }),
 )
 
@@ -89,11 +80,7 @@ export const graphFiltersPref = accountPref<GraphFilters>(
 
 export type TreeForm = "outline" | "mindmap"
 
-export const treeFormPref = accountPref<TreeForm>(
-  "plenk-os:tree-form",
-  { item: "treeForm", followRemote: true },
-  choiceCodec(["outline", "mindmap"]),
-)
+export const treeFormPref = accountPref<TreeForm>("treeForm", choiceCodec(["outline", "mindmap"]))
 
 /** How many levels are unfolded, 0 for all of them; null as long as the user hasn't chosen. */
 type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
@@ -101,8 +88,7 @@ type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
 const treeLevels = [0, 1, 2, 3, 4] as const
 
 export const treeLevelPref = accountPref<TreeLevel>(
-  "plenk-os:tree-level",
-  { item: "treeLevel", followRemote: false },
+  "treeLevel",
   textCodec<TreeLevel>({
     parse: raw => treeLevels.find(level => String(level) === raw) ?? null,
     serialize: level => (level === null ? null : String(level)),

@@ -1,6 +1,6 @@
+import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import {
-  accountPref,
   devicePref,
   type PrefDefinition,
   prefDerivedStore,
@@ -28,15 +28,13 @@ const colorModePref = devicePref<ColorMode>(
 )
 
 export const contrastPref = accountPref<ContrastChoice>(
-  themeKeys.contrast,
-  { item: "contrast", followRemote: true },
+  "contrast",
   textCodec({ parse: normalizeContrast, serialize: contrast => contrast }),
 )
 
 /** Keeps the id of a user theme that is not here yet; until it comes the default theme shows. */
 export const colorThemePref = accountPref<string>(
-  themeKeys.theme,
-  { item: "colorTheme", followRemote: true },
+  "colorTheme",
   textCodec({
     parse: id => (id !== null && isUserThemeId(id) ? id : validBuiltInThemeId(id)),
     serialize: id => id,
