@@ -113,6 +113,37 @@ test.each<[text: string, title: string, found: object]>([
   ["10点前到公司", "到公司", at("10:00")],
   ["Call Tom tomorrow morning", "Call Tom", day("03-06")],
   ["Pay bill before Friday", "Pay bill", { deadline: { day: "2026-03-06" } }],
+  ["Dentist March 12 at 2pm", "Dentist", at("14:00", "03-12")],
+  ["Flight to Berlin 14 March 6:45am", "Flight to Berlin", at("06:45", "03-14")],
+  ["Friday, March 13 dinner with Ann", "dinner with Ann", day("03-13")],
+  ["Order 2 pizzas for Friday 8pm", "Order 2 pizzas", at("20:00", "03-06")],
+  ["Pay electricity bill by the 2nd", "Pay electricity bill", { deadline: { day: "2026-04-02" } }],
+  [
+    "Submit the report by Friday 5pm",
+    "Submit the report",
+    { ...at("17:00", "03-06"), deadline: { day: "2026-03-06" } },
+  ],
+  [
+    "Meeting with accountant tomorrow 11-1pm",
+    "Meeting with accountant",
+    { date: { day: "2026-03-06", time: "11:00", endDay: "2026-03-06", endTime: "13:00" } },
+  ],
+  ["Call Tom tomorrow morning about the car", "Call Tom about the car", day("03-06")],
+  [
+    "Take out the trash every Tuesday night",
+    "Take out the trash",
+    { ...repeat("week", { weekdays: [1] }), ...day("03-10") },
+  ],
+  ["15号下午3点 面试", "面试", at("15:00", "03-15")],
+  ["3号交房租", "交房租", day("04-03")],
+  ["下個月31號 對帳", "下個月31號 對帳", {}],
+  ["下個月3號繳電話費", "繳電話費", day("04-03")],
+  ["明年5月10日 体检", "体检", { date: { day: "2027-05-10" } }],
+  ["3月10日（周二）开会", "开会", day("03-10")],
+  ["记得明天带伞", "记得带伞", day("03-06")],
+  ["2026/12/31 前 用完年假", "用完年假", { deadline: { day: "2026-12-31" } }],
+  ["每月底对账", "对账", { ...repeat("month", { monthDay: "last" }), ...day("03-31") }],
+  ["今晚12点抢票", "12点抢票", day("03-05")],
 ])("understands %j", (text, title, found) => {
   const { tokens, ...parse } = parseTaskInput(text, today)
   expect(parse).toEqual({ title, ...found })
@@ -146,6 +177,19 @@ test.each([
   "2-3天内回复客户",
   "5-10 minutes of meditation",
   "7-11取貨",
+  "Move the meeting to Friday 3pm",
+  "Lunch with Jo Monday or Tuesday 1pm",
+  "Ask Dave about the May 5 deadline",
+  "Meet Jo on the 4th floor",
+  "Get food for Friday dinner",
+  "Call Tom next week 3pm",
+  "周末 3点 打球",
+  "中秋節晚上8點賞月",
+  "周六日加班",
+  "坐5號線去機場",
+  "中山路15号取件",
+  "订明天晚上的餐厅",
+  "后天是妈妈生日",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

@@ -12,16 +12,9 @@ import {
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
-import {
-  matchAt,
-  readDay,
-  readDayRange,
-  readRepeat,
-  readTime,
-  type TimeSpan,
-  toPlainSigns,
-} from "./taskPhrases.ts"
+import { matchAt, readDay, readSeveralDays, toPlainSigns } from "./dayPhrases.ts"
 import type { TaskPreviewChip, TypedTaskParts } from "./taskPreviewChips.ts"
+import { readRepeat, readTime, type TimeSpan } from "./timePhrases.ts"
 
 /** A phrase that was understood, as a range of the text. */
 export interface TaskToken {
@@ -35,27 +28,39 @@ interface TaskQuickParse extends TypedTaskParts {
   readonly tokens: readonly TaskToken[]
 }
 
-const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due|before)\s+/iy
+const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due(?:\s+(?:by|on))?|before|by)\s+/iy
 
 /** "周五前交", but not "周五前往北京". */
-const deadlineSuffix = /之前|以前|前(?![往台端去面后期夕天])/y
+const deadlineSuffix = /\s*(?:之前|以前)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
 
 /** "10点前到公司": the hour is what is said. */
 const timeSuffix = /之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
-const datePrefix = /在|(?:by|from)\s+|on\s+(?=\d|(?:next |this )?(?:[a-z]{3}|[a-z]+(?<!to)day)\b)/iy
+const datePrefix = /在|(?:from|for)\s+|on\s+(?!to(?:day|night|morrow))/iy
 const timePrefix = /(?:at|by|from)\s+/iy
 
 /** "Move the meeting to Friday" and "改到周五": without the day nothing would be said. */
 const needsWhatFollows =
   /(?:[到至从]|\b(?:for|to|until|till|since|after|about|of)\s+(?:(?:next|this|every)\s+)?)$/i
 
-/** "Tomorrow morning" is the day, where the morning isn't a part of the title. */
 const partOfDay = /\s+(?:morning|afternoon|evening|night)\b/iy
 
-/** What stands in quotation marks is a name. */
-const quotation = /《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
+/** "Tomorrow's slides", "明天的演讲" and "明天晚上的餐厅" are names, "明天是妈妈生日" is a sentence. */
+const ownsWhatFollows = /^(?:['’]s\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
+
+/** Days that aren't read. A time beside one is meant for it, and not for today. */
+const otherDay =
+  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester)days?|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[昨前]天|\\d[日号]"
+const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
+const beginsWithOtherDay = new RegExp(
+  `^\\s*(?:(?:on|in|the|next|this|last)\\s+)*(?:${otherDay})`,
+  "i",
+)
+
+/** What stands in quotation marks is a name. In "今晚12点" the hour is none of that day. */
+const keptWords =
+  /(?<=晚上?\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
 
 /** Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>
@@ -70,26 +75,49 @@ const firstDay = (written: RepeatRule, today: string): string => {
 }
 
 const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
-  let title = ""
-  let at = 0
-  for (const { start, end } of tokens) {
-    title += `${text.slice(at, start)} `
-    at = end
-  }
-  title = collapseSpace(title + text.slice(at))
+  if (!tokens.length) return collapseSpace(text)
+  const pieces = [0, ...tokens.map(({ end }) => end)].map((start, index) =>
+    text.slice(start, tokens[index]?.start),
+  )
+  // Chinese has no blanks between words: "记得明天带伞".
+  const joined = pieces
+    .filter(piece => piece.trim())
+    .reduce((before, after) => {
+      const isChinese = /\p{Script=Han}$/u.test(before) && /^\p{Script=Han}/u.test(after)
+      return `${before}${isChinese ? "" : " "}${after}`
+    }, "")
   // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice".
-  return tokens.length > 0 ? title.replace(/^[,:;，：；、]\s*|\s*[,，、]$/g, "") : title
+  return collapseSpace(joined).replace(/^[,:;，：；、]\s*|\s*[,，、]$/g, "")
 }
 
 type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } & {
   time?: TimeSpan
+  /** The day of a time that stands behind a deadline. */
+  dueDay?: string
+}
+
+/** A text on the way from left to right. */
+interface Scan {
+  /** With the signs that the patterns know. */
+  readonly text: string
+  readonly today: string
+  readonly tokens: TaskToken[]
+  readonly found: Found
+}
+
+const partLength = (part: RegExp, text: string, at: number): number =>
+  matchAt(part, text, at)?.[0].length ?? 0
+
+const readQuadrant = (text: string, at: number): { value: TaskQuadrant; end: number } | null => {
+  const match = matchAt(/[!！]([1-4])(?!\d)/y, text, at)
+  return match && { value: `q${match[1]}` as TaskQuadrant, end: at + match[0].length }
 }
 
 /** What stands behind all phrases that follow each other from the place on. */
-const textBehind = (text: string, from: number, today: string): string => {
+const textBehind = ({ text, today }: Scan, from: number): string => {
   let at = from
   for (;;) {
-    const start = at + matchAt(/\s*/y, text, at)![0].length
+    const start = at + partLength(/[\s,，]*/y, text, at)
     const phrase =
       readRepeat(text, start) ??
       readDay(text, start + partLength(deadlinePrefix, text, start), today) ??
@@ -100,59 +128,92 @@ const textBehind = (text: string, from: number, today: string): string => {
   }
 }
 
-/** "Tomorrow's slides" and "明天的演讲" are names. */
-const ownsWhatFollows = (text: string, from: number, today: string): boolean =>
-  /^(?:['’]s\b|的)/.test(textBehind(text, from, today))
+const titleBefore = ({ text, tokens }: Scan, at: number): string =>
+  titleWithout(text.slice(0, at), tokens)
 
-const partLength = (part: RegExp, text: string, at: number): number =>
-  matchAt(part, text, at)?.[0].length ?? 0
+/** Nothing follows, or only another phrase. */
+const isLastBefore = (scan: Scan, end: number): boolean => {
+  const behind = textBehind(scan, end)
+  return !behind.trim() || behind.length < scan.text.length - end
+}
 
-const readQuadrant = (text: string, at: number): { value: TaskQuadrant; end: number } | null => {
-  const match = matchAt(/[!！]([1-4])(?!\d)/y, text, at)
-  return match && { value: `q${match[1]}` as TaskQuadrant, end: at + match[0].length }
+/** What stays in the title as a whole, or null. */
+const readName = (scan: Scan, at: number): number | null => {
+  const { text, today, found } = scan
+  const quoted = partLength(keptWords, text, at)
+  if (quoted) return at + quoted
+  if (!isWordStart(text, at)) return null
+  const days = readSeveralDays(text, at, today)
+  if (days) return days
+  const time = found.date || found.repeat ? null : readTime(text, at)
+  const isOfOtherDay =
+    time !== null &&
+    (endsWithOtherDay.test(titleBefore(scan, at).replace(/\s+(?:at|from|by)$/i, "")) ||
+      beginsWithOtherDay.test(textBehind(scan, time.end)))
+  return isOfOtherDay ? time.end : null
+}
+
+type Read = Omit<TaskToken, "start"> | null
+
+const readRepeatPhrase = (scan: Scan, at: number): Read => {
+  const { text, found } = scan
+  if (found.repeat) return null
+  const repeat = readRepeat(text, at, end => ({
+    before: titleBefore(scan, at),
+    prefix: "",
+    isLast: isLastBefore(scan, end),
+  }))
+  if (!repeat || ownsWhatFollows.test(textBehind(scan, repeat.end))) return null
+  found.repeat = repeat.value
+  return { end: repeat.end + partLength(partOfDay, text, repeat.end), kind: "repeat" }
+}
+
+const readDayPhrase = (scan: Scan, at: number): Read => {
+  const { text, today, found } = scan
+  const due = partLength(deadlinePrefix, text, at)
+  const dayAt = at + (due || partLength(datePrefix, text, at))
+  const prefix = text.slice(at, dayAt)
+  const day = readDay(text, dayAt, today, end => ({
+    before: titleBefore(scan, at),
+    prefix,
+    isLast: isLastBefore(scan, end),
+  }))
+  if (!day || ownsWhatFollows.test(textBehind(scan, day.end))) return null
+  const hours = matchAt(partOfDay, text, day.end)?.[0] ?? ""
+  const dayEnd = day.end + hours.length
+  // "Watch Monday Night Football", but not "Call Tom tomorrow morning about the car"
+  const isTitled =
+    hours !== "" &&
+    !/^to/i.test(text.slice(dayAt, day.end)) &&
+    (titleBefore(scan, at) !== "" || /[A-Z]/.test(hours))
+  // "Food for Friday dinner"
+  const canBeName = isTitled || /^for/i.test(prefix)
+  if (canBeName && !isLastBefore(scan, dayEnd)) return null
+  const end = dayEnd + partLength(deadlineSuffix, text, dayEnd)
+  const kind = due || end > dayEnd ? "deadline" : "date"
+  if (found[kind]) return null
+  found[kind] = { day: day.value }
+  return { end, kind }
+}
+
+const readTimePhrase = (scan: Scan, at: number): Read => {
+  const { text, tokens, found } = scan
+  const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
+  if (!time || ownsWhatFollows.test(textBehind(scan, time.end))) return null
+  found.time = time.value
+  const last = tokens.at(-1)
+  if (last?.kind === "deadline" && /^[\s,，]*$/.test(text.slice(last.end, at))) {
+    found.dueDay = found.deadline!.day
+  }
+  return { end: time.end + partLength(timeSuffix, text, time.end), kind: "time" }
 }
 
 /** Reads the phrase that begins at the place, unless there has been one of its kind. */
-const readPhrase = (
-  text: string,
-  at: number,
-  today: string,
-  found: Found,
-  titleBefore: () => string,
-): Omit<TaskToken, "start"> | null => {
+const readPhrase = (scan: Scan, at: number): Read => {
+  const { text, found } = scan
   if (isWordStart(text, at) && !needsWhatFollows.test(text.slice(0, at))) {
-    const placeFrom = (start: number) => (end: number) => {
-      const behind = textBehind(text, end, today)
-      const isLast = !behind.trim() || behind.length < text.length - end
-      return { before: titleBefore(), prefix: text.slice(at, start), isLast }
-    }
-    const isName = (end: number) => ownsWhatFollows(text, end, today)
-    const repeat = found.repeat ? null : readRepeat(text, at, placeFrom(at))
-    if (repeat && !isName(repeat.end)) {
-      found.repeat = repeat.value
-      return { end: repeat.end, kind: "repeat" }
-    }
-    const deadlineAt = at + partLength(deadlinePrefix, text, at)
-    const dayAt = deadlineAt > at ? deadlineAt : at + partLength(datePrefix, text, at)
-    const day = readDay(text, dayAt, today, placeFrom(dayAt))
-    const hours = day ? partLength(partOfDay, text, day.end) : 0
-    const place = day && hours > 0 ? placeFrom(dayAt)(day.end + hours) : null
-    // "Watch Monday Night Football"
-    const isPartOfName = place !== null && place.before !== "" && !place.isLast
-    if (day && !isPartOfName && !isName(day.end)) {
-      const dayEnd = day.end + (place?.isLast ? hours : 0)
-      const end = dayEnd + partLength(deadlineSuffix, text, dayEnd)
-      const kind = deadlineAt > at || end > dayEnd ? "deadline" : "date"
-      if (!found[kind]) {
-        found[kind] = { day: day.value }
-        return { end, kind }
-      }
-    }
-    const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
-    if (time && !isName(time.end)) {
-      found.time = time.value
-      return { end: time.end + partLength(timeSuffix, text, time.end), kind: "time" }
-    }
+    const phrase = readRepeatPhrase(scan, at) ?? readDayPhrase(scan, at) ?? readTimePhrase(scan, at)
+    if (phrase) return phrase
   }
   const quadrant = found.quadrant ? null : readQuadrant(text, at)
   if (!quadrant) return null
@@ -164,27 +225,23 @@ const readPhrase = (
  * Goes through the text once from left to right. Of each kind the first phrase counts, and a second
  * one stays in the title. With `literal` all of the text is the title.
  */
-export const parseTaskInput = (text: string, today: string, literal = false): TaskQuickParse => {
-  if (literal) return { title: text.trim(), tokens: [] }
-  const tokens: TaskToken[] = []
-  const found: Found = {}
-  const plain = toPlainSigns(text)
-  for (let at = 0; at < text.length; ) {
-    const quoted = matchAt(quotation, text, at)
-    const range = quoted
-      ? at + quoted[0].length
-      : isWordStart(plain, at)
-        ? readDayRange(plain, at, today)
-        : null
-    const before = () => titleWithout(text.slice(0, at), tokens)
-    const phrase = range ? null : readPhrase(plain, at, today, found, before)
+export const parseTaskInput = (typed: string, today: string, literal = false): TaskQuickParse => {
+  if (literal) return { title: typed.trim(), tokens: [] }
+  const scan: Scan = { text: toPlainSigns(typed), today, tokens: [], found: {} }
+  const { tokens, found } = scan
+  for (let at = 0; at < typed.length; ) {
+    const nameEnd = readName(scan, at)
+    const phrase = nameEnd ? null : readPhrase(scan, at)
     if (phrase) tokens.push({ start: at, ...phrase })
-    at = range ?? phrase?.end ?? at + 1
+    at = nameEnd ?? phrase?.end ?? at + 1
   }
-  const { time: span, ...parts } = found
-  const day = parts.date?.day ?? (parts.repeat && firstDay(parts.repeat, today)) ?? (span && today)
+  const { time: span, dueDay, ...parts } = found
+  const day =
+    parts.date?.day ??
+    (parts.repeat && firstDay(parts.repeat, today)) ??
+    (span && (dueDay ?? today))
   const date = day && { day, ...span, ...(span?.endTime && { endDay: day }) }
-  return { title: titleWithout(text, tokens), ...parts, ...(date && { date }), tokens }
+  return { title: titleWithout(typed, tokens), ...parts, ...(date && { date }), tokens }
 }
 
 /** What was typed stands above the defaults. */

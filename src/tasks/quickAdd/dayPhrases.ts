@@ -1,0 +1,365 @@
+/**
+ * Days as people write them in Chinese and English, read at a place in a text. Where the words can also
+ * be part of a name ("2.5 kg", "sun cream", "15号楼"), they are no day.
+ */
+import { addDays, dayFromParts, dayParts, isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
+
+/** What was read, and where it ends. */
+export interface Phrase<Value> {
+  readonly value: Value
+  readonly end: number
+}
+
+/** All patterns are sticky: they match at the place or not at all. */
+export const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecArray | null => {
+  pattern.lastIndex = at
+  return pattern.exec(text)
+}
+
+const plainSigns: Readonly<Record<string, string>> = {
+  週: "周",
+  後: "后",
+  點: "点",
+  兩: "两",
+  號: "号",
+  禮: "礼",
+  這: "这",
+  個: "个",
+  時: "时",
+  間: "间",
+  鐘: "钟",
+  鍾: "钟",
+  節: "节",
+  線: "线",
+  樓: "楼",
+  門: "门",
+  診: "诊",
+  廳: "厅",
+  館: "馆",
+  機: "机",
+  場: "场",
+  車: "车",
+  電: "电",
+  遊: "游",
+  "：": ":",
+  "／": "/",
+  "－": "-",
+  "．": ".",
+  "～": "~",
+}
+
+const foreignSigns = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g")
+
+/** The patterns know Simplified Chinese and the signs of a Western keyboard. Every letter keeps its place. */
+export const toPlainSigns = (text: string): string =>
+  text
+    .replace(foreignSigns, sign => plainSigns[sign]!)
+    .replace(/[０-９]/g, digit => String.fromCharCode(digit.charCodeAt(0) - 0xfee0))
+
+// Numerals
+
+const chineseDigits: Readonly<Record<string, number>> = {
+  一: 1,
+  二: 2,
+  两: 2,
+  三: 3,
+  四: 4,
+  五: 5,
+  六: 6,
+  七: 7,
+  八: 8,
+  九: 9,
+}
+
+/** "12", "十二" and "二十一"; null for what is no number, such as "三四". */
+export const readNumeral = (text: string): number | null => {
+  if (/^\d+$/.test(text)) return Number(text)
+  const parts = /^([一二两三四五六七八九])?(十)?([一二三四五六七八九])?$/.exec(text)
+  if (!parts) return null
+  const [, first, ten, last] = parts
+  if (!ten) return first && !last ? chineseDigits[first]! : null
+  return (first ? chineseDigits[first]! : 1) * 10 + (last ? chineseDigits[last]! : 0)
+}
+
+// Days
+
+const chineseWeekdays = "一二三四五六日"
+
+export const chineseWeekday = (name: string): number =>
+  chineseWeekdays.indexOf(name === "天" ? "日" : name)
+
+export const englishWeekday = (name: string): number =>
+  ["mon", "tue", "wed", "thu", "fri", "sat", "sun"].indexOf(name.slice(0, 3).toLowerCase())
+
+type WeekChoice = "coming" | "this" | "next" | "afterNext"
+
+const weekChoices: Readonly<Record<string, WeekChoice>> = {
+  本: "this",
+  这: "this",
+  下: "next",
+  下下: "afterNext",
+}
+
+const weekdayFrom = (today: string, weekday: number, week: WeekChoice): string => {
+  const distance = weekday - weekdayIndex(today)
+  switch (week) {
+    case "coming":
+      return addDays(today, (distance + 7) % 7)
+    case "this":
+      return addDays(today, distance)
+    case "next":
+      return addDays(today, distance + 7)
+    case "afterNext":
+      return addDays(today, distance + 14)
+  }
+}
+
+const readEnglishWeekday = ([, next, weekday]: RegExpExecArray, today: string): string =>
+  weekdayFrom(today, englishWeekday(weekday!), next ? "next" : "coming")
+
+/** In this year unless it is past, else in the next. */
+const comingMonthDay = (today: string, month: number, day: number): string | null => {
+  const year = Number(today.slice(0, 4))
+  const [now, next] = [year, year + 1].map(each => dayFromParts(each, month, day))
+  if (isDayString(now) && now >= today) return now
+  return isDayString(next) ? next : null
+}
+
+/** In the coming month that has such a day, or only in the next one. */
+const comingDayOfMonth = (today: string, day: number, isNextMonth: boolean): string | null => {
+  const [year, month] = dayParts(today)
+  const dayIn = (later: number) => {
+    const index = month - 1 + later
+    return dayFromParts(year + Math.floor(index / 12), (index % 12) + 1, day)
+  }
+  const days = isNextMonth ? [dayIn(1)] : [0, 1, 2].map(dayIn)
+  return days.find(each => isDayString(each) && each >= today) ?? null
+}
+
+const monthNames = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
+
+const englishMonth =
+  "(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:t|tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)"
+
+const readNamedMonthDay = (
+  today: string,
+  month: string | undefined,
+  day: string | undefined,
+  year: string | undefined,
+): string | null => {
+  const number = monthNames.indexOf(month!.slice(0, 3).toLowerCase()) + 1
+  if (!year) return comingMonthDay(today, number, Number(day))
+  const written = dayFromParts(Number(year), number, Number(day))
+  return isDayString(written) ? written : null
+}
+
+/** What stands around a phrase. */
+export interface PhrasePlace {
+  /** The words of the title before it. */
+  readonly before: string
+  /** Such as "on", when one belongs to it. */
+  readonly prefix: string
+  /** Nothing follows it, or only another phrase. */
+  readonly isLast: boolean
+}
+
+interface DayPattern {
+  readonly pattern: RegExp
+  readonly read: (match: RegExpExecArray, today: string) => string | null
+  /** Left out where it's always a day. */
+  readonly counts?: (place: PhrasePlace) => boolean
+}
+
+const clockAhead = String.raw`(?=[早晚]\s*(?!12|十二)(?:\d{1,2}|[一二两三四五六七八九十]{1,3})[点:])`
+
+const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
+  comingMonthDay(today, Number(month), Number(day))
+
+/** "2-3天内", "1.5小时" and "5-10 minutes" are amounts. */
+const unit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
+
+/** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"); "7-11" is a shop. */
+const monthDayPattern = (sign: string): RegExp =>
+  new RegExp(
+    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:]|[-/.]\d|${unit})`,
+    "iy",
+  )
+
+/** "March 12 presentation" and "3/10 report" can be names. */
+const standsApart = ({ before, prefix, isLast }: PhrasePlace): boolean =>
+  !before || prefix !== "" || isLast
+
+/** "15号楼", "5号电池" and "15日内" are no days. */
+const numbered =
+  "线(?![上下])|楼|门(?!诊)|房间|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公路|鞋|裤|裙|球衣|内|均|游(?!泳)"
+
+/** In the order in which they are tried. */
+const dayPatterns: readonly DayPattern[] = [
+  {
+    pattern: /(\d{4})(?:([-/.])(\d{1,2})\2(\d{1,2})(?!\d)|年(\d{1,2})月(\d{1,2})[日号]?)/y,
+    read: ([, year, , ...parts]) => {
+      const [month, day] = parts.filter(Boolean).map(Number)
+      const written = dayFromParts(Number(year), month!, day!)
+      return isDayString(written) ? written : null
+    },
+  },
+  {
+    pattern:
+      /(?<!\d年|[今明后去前]年)(?:([今明后])年)?([一二三四五六七八九十\d]{1,3})月([一二三四五六七八九十\d]{1,3})[日号]/y,
+    read: ([, year, ...parts], today) => {
+      const [month, day] = parts.map(part => readNumeral(part!) ?? 0)
+      if (!year) return comingMonthDay(today, month!, day!)
+      const written = dayFromParts(dayParts(today)[0] + "今明后".indexOf(year), month!, day!)
+      return isDayString(written) ? written : null
+    },
+  },
+  {
+    pattern: monthDayPattern("/"),
+    read: readMonthDay,
+    counts: standsApart,
+  },
+  {
+    pattern: new RegExp(
+      String.raw`(?<!\bthe )\b${englishMonth}\.?\s(\d{1,2})(?:st|nd|rd|th)?(?![\d:]|[-–/.]\d|\s?[ap]m\b|${unit})\b(?:,?\s(\d{4})\b)?`,
+      "iy",
+    ),
+    read: ([, month, day, year], today) => readNamedMonthDay(today, month, day, year),
+    counts: standsApart,
+  },
+  {
+    pattern: new RegExp(
+      String.raw`(?<![-–/.:]|\bthe )\b(?:the )?(\d{1,2})(?:st|nd|rd|th)?\s(?:of )?${englishMonth}\b(?:,?\s(\d{4})\b)?`,
+      "iy",
+    ),
+    read: ([, day, month, year], today) => readNamedMonthDay(today, month, day, year),
+    counts: standsApart,
+  },
+  {
+    // "On the 4th floor"
+    pattern: /\bthe (\d{1,2})(?:st|nd|rd|th)\b/iy,
+    read: ([, day], today) => comingDayOfMonth(today, Number(day), false),
+    counts: ({ prefix, isLast }) => prefix !== "" && isLast,
+  },
+  {
+    // Neither an address ("中山路15号") nor one of several days ("15、16号").
+    pattern: new RegExp(
+      String.raw`(?<![\d年月日号第路街道巷弄]|\d\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
+      "y",
+    ),
+    read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),
+  },
+  {
+    // "Read pages 10-12" and "upgrade to 2.5" are no days.
+    pattern: monthDayPattern("[-.]"),
+    read: readMonthDay,
+    counts: ({ before, prefix, isLast }) =>
+      !before || prefix !== "" || (isLast && !/[a-z]$/i.test(before)),
+  },
+  { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
+  { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
+  {
+    pattern: /(\d{1,3}|[一二两三四五六七八九十]{1,3})天后/y,
+    read: ([, count], today) => {
+      const days = readNumeral(count!)
+      return days === null ? null : addDays(today, days)
+    },
+  },
+  {
+    // Names are written with it: "看今日头条".
+    pattern: /[今明]日/y,
+    read: ([written], today) => addDays(today, written.startsWith("明") ? 1 : 0),
+    counts: ({ before, isLast }) => !before || isLast,
+  },
+  // In "今晚8点" the evening belongs to the time.
+  {
+    pattern: new RegExp(`明(?:天|${clockAhead}|[早晚])`, "y"),
+    read: (_, today) => addDays(today, 1),
+  },
+  { pattern: new RegExp(`今(?:天|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
+  {
+    pattern: /(?<!上|上个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
+    read: ([, week, weekday], today) =>
+      weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
+  },
+  { pattern: /\bto(?:day|night)\b/iy, read: (_, today) => today },
+  { pattern: /\b(?:the )?day after tomorrow\b/iy, read: (_, today) => addDays(today, 2) },
+  { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
+  {
+    pattern:
+      /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
+    read: readEnglishWeekday,
+  },
+  {
+    // "Buy sun cream"
+    pattern: /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
+    read: readEnglishWeekday,
+    counts: ({ prefix, isLast }) => isLast || (prefix !== "" && !/^on/i.test(prefix)),
+  },
+]
+
+const readOneDay = (
+  text: string,
+  at: number,
+  today: string,
+  place?: (end: number) => PhrasePlace,
+): Phrase<string> | null => {
+  for (const { pattern, read, counts } of dayPatterns) {
+    const match = matchAt(pattern, text, at)
+    const value = match && read(match, today)
+    if (!value) continue
+    const end = at + match[0].length
+    if (!counts || !place || counts(place(end))) return { value, end }
+  }
+  return null
+}
+
+const weekdayWord = /周|星期|礼拜|[a-z]day|\b(?:mon|tue|wed|thu|fri|sat|sun)/i
+
+/** "3月10日（周二）" and "Friday, March 13" name one day twice. */
+const readDayTwice = (text: string, at: number, today: string): Phrase<string> | null => {
+  const first = readOneDay(text, at, today)
+  const link = first && matchAt(/,?\s?([(（])?/y, text, first.end)
+  const secondAt = link ? first.end + link[0].length : at
+  const second = link && readOneDay(text, secondAt, today)
+  if (!second || weekdayIndex(second.value) !== weekdayIndex(first.value)) return null
+  if (
+    !weekdayWord.test(text.slice(at, first.end)) &&
+    !weekdayWord.test(text.slice(secondAt, second.end))
+  )
+    return null
+  const end = second.end + (link[1] && /[)）]/.test(text.charAt(second.end)) ? 1 : 0)
+  return { value: [first.value, second.value].sort()[1]!, end }
+}
+
+/** Null as well where the same words can mean something else. */
+export const readDay = (
+  text: string,
+  at: number,
+  today: string,
+  place?: (end: number) => PhrasePlace,
+): Phrase<string> | null => readDayTwice(text, at, today) ?? readOneDay(text, at, today, place)
+
+/** "周一三五" and "周六日", but not "周五日程". */
+const moreWeekdays =
+  /(?:、?[一二三四五六日天]){2,}|、[一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
+
+/**
+ * "周一到周五", "Monday to Friday" and "tomorrow or Friday": where it ends. A task has one day, so all of
+ * it is a name.
+ */
+export const readSeveralDays = (text: string, at: number, today: string): number | null => {
+  const start = readDay(text, at, today)
+  if (!start) return null
+  const more =
+    /周|星期|礼拜/.test(text.slice(at, start.end)) && matchAt(moreWeekdays, text, start.end)
+  if (more) return start.end + more[0].length
+  const link = matchAt(
+    /\s*(?:[-–~到至、和或]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
+    text,
+    start.end,
+  )
+  if (!link) return null
+  const from = start.end + link[0].length
+  const day = matchAt(/\d{1,2}[日号]/y, text, from)
+  return day ? from + day[0].length : (readDay(text, from, today)?.end ?? null)
+}

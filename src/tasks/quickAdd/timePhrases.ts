@@ -1,0 +1,219 @@
+/** Times of the day and repeats as people write them in Chinese and English. */
+import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
+import {
+  chineseWeekday,
+  englishWeekday,
+  matchAt,
+  type Phrase,
+  type PhrasePlace,
+  readNumeral,
+} from "./dayPhrases.ts"
+
+// Times
+
+interface ClockTime {
+  readonly hour: number
+  readonly minute: number
+  /** "3点" without "下午", which behind a time in the afternoon is one as well. */
+  readonly isOpen?: boolean
+}
+
+/** Up to which hour a time of the afternoon or evening is meant. */
+const afternoonUntil: Readonly<Record<string, number>> = {
+  下午: 12,
+  傍晚: 12,
+  晚上: 12,
+  晚: 12,
+  中午: 5,
+}
+
+const quarters: Readonly<Record<string, number>> = { 半: 30, 一刻: 15, 三刻: 45 }
+
+/** "一点" is also "a bit" and "三点建议" three points: the clock is meant where nothing else can be. */
+const isHour = (match: RegExpExecArray): boolean => {
+  const [written, period, hour, exact, quarter, minutes] = match
+  if (exact || quarter || minutes || (period && period.length > 1)) return true
+  const before = match.input.slice(0, match.index)
+  const after = match.input.slice(match.index + written.length)
+  if (/^(?:建议|意见|要求|理由|原因|想法|内容|问题|总结|经验|感想|收获|注意)/.test(after))
+    return false
+  if (hour !== "一") return true
+  const isRange = /^\s*[-–~到至]\s*(?:\d|[一二两三四五六七八九十]+点)/.test(after)
+  return isRange || (!period && /(?:[天日号]|周[一二三四五六])\s*$/.test(before))
+}
+
+type TimePattern = readonly [pattern: RegExp, read: (match: RegExpExecArray) => ClockTime | null]
+
+const fromHalfDay = (hour: number, half: string): number =>
+  (hour % 12) + (half.toLowerCase() === "p" ? 12 : 0)
+
+/** The first that matches decides. */
+const timePatterns: readonly TimePattern[] = [
+  [
+    // In "9-10am" and "11-1pm" the end says which half of the day is meant.
+    /(\d{1,2})(?::(\d{2}))?(?=\s?(?:[-–~]|to\s)\s?(\d{1,2})(?::\d{2})?\s?([ap])m(?![a-z]))/iy,
+    ([, written, minute, end, half]) => {
+      const hours = [Number(written), Number(end)].map(hour => fromHalfDay(hour, half!))
+      const hour = hours[0]! > hours[1]! ? (hours[0]! + 12) % 24 : hours[0]!
+      return Number(written) > 12 ? null : { hour, minute: Number(minute ?? 0) }
+    },
+  ],
+  [
+    // Not the beginning of a word: "3 amps" is no time.
+    /(\d{1,2})(?::(\d{2}))?\s?([ap])m(?![a-z])/iy,
+    ([, written, minute, half]) => {
+      const hour = Number(written)
+      if (hour > 12) return null
+      return { hour: fromHalfDay(hour, half!), minute: Number(minute ?? 0) }
+    },
+  ],
+  [/(\d{1,2}):(\d{2})/y, ([, hour, minute]) => ({ hour: Number(hour), minute: Number(minute) })],
+  [
+    /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|(\d{1,2}|[一二三四五六七八九十]{1,3})分?)?/y,
+    match => {
+      const [, period, written, , quarter, minutes] = match
+      const hour = readNumeral(written!)
+      const minute = quarter ? quarters[quarter]! : minutes ? readNumeral(minutes) : 0
+      if (hour === null || minute === null || !isHour(match)) return null
+      // It's the next day already.
+      if (hour === 12 && period?.startsWith("晚")) return null
+      const isAfternoon = period !== undefined && hour < (afternoonUntil[period] ?? 0)
+      return { hour: hour + (isAfternoon ? 12 : 0), minute, isOpen: !period }
+    },
+  ],
+]
+
+const readClock = (text: string, at: number): Phrase<ClockTime> | null => {
+  for (const [pattern, read] of timePatterns) {
+    const match = matchAt(pattern, text, at)
+    if (!match) continue
+    const value = read(match)
+    return value && { value, end: at + match[0].length }
+  }
+  return null
+}
+
+/** Null when no clock shows it. */
+const clockText = ({ hour, minute }: ClockTime): string | null =>
+  hour <= 23 && minute <= 59
+    ? `${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}`
+    : null
+
+export interface TimeSpan {
+  readonly time: string
+  readonly endTime?: string
+}
+
+/** A time, or two of them when the second is the later one. */
+export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
+  const start = readClock(text, at)
+  const time = start && clockText(start.value)
+  if (!time) return null
+  const link = matchAt(/\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy, text, start.end)
+  const last = link && readClock(text, start.end + link[0].length)
+  if (last) {
+    const { hour, isOpen } = last.value
+    const follows = isOpen && start.value.hour >= 12 && hour < 12
+    const endTime = clockText({ ...last.value, hour: follows ? hour + 12 : hour })
+    if (endTime && endTime > time) return { value: { time, endTime }, end: last.end }
+  }
+  return { value: { time }, end: start.end }
+}
+
+// Repeats
+
+const workdays = [0, 1, 2, 3, 4]
+
+/** "整理每月账单": bills of that kind. Who means the repeat sets it apart, or writes "每天". */
+const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean =>
+  /^每[日周月年]$/.test(written) &&
+  /\p{Script=Han}$/u.test(input.slice(0, index)) &&
+  /^\p{Script=Han}/u.test(input.slice(index + written.length))
+
+/** "每周一次" is once a week, not on Mondays. */
+const chineseRepeat =
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?!初)|年(?![初底末]))(?:一次)?/y
+
+/** The days may come in any order, and twice. */
+const weekly = (
+  every: number,
+  basis: RepeatRule["basis"],
+  days: readonly number[] = [],
+): RepeatRule => {
+  const weekdays = [...new Set(days)].sort((a, b) => a - b)
+  return { unit: "week", every, basis, ...(weekdays.length > 0 && { weekdays }) }
+}
+
+const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
+  const [, after, count, workday, day, first, last, weekend, weekdays, month, monthDay, lastDay] =
+    match
+  const basis = after ? "completion" : "calendar"
+  if (workday) return weekly(1, basis, workdays)
+  const every = (count ? readNumeral(count) : null) ?? 1
+  if (day !== undefined) return { unit: "day", every, basis }
+  if (weekend) return weekly(every, basis, [5])
+  if (first && last) {
+    const [from, to] = [chineseWeekday(first), chineseWeekday(last)]
+    const between = [0, 1, 2, 3, 4, 5, 6].filter(each => each >= from && each <= to)
+    return weekly(every, basis, between)
+  }
+  if (weekdays !== undefined) {
+    return weekly(every, basis, weekdays.match(/[一二三四五六日天]/g)?.map(chineseWeekday))
+  }
+  if (!month) return { unit: "year", every, basis }
+  if (lastDay) return { unit: "month", every, basis, monthDay: "last" }
+  const wanted = monthDay ? readNumeral(monthDay) : null
+  return { unit: "month", every, basis, ...(wanted && wanted <= 31 && { monthDay: wanted }) }
+}
+
+const weekdayName =
+  "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
+
+const englishRepeat = new RegExp(
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other)\s+)?(?:(weekday|day|week|month|year)s?|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  "iy",
+)
+
+const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): RepeatRule => {
+  const basis = after ? "completion" : "calendar"
+  const word = unit?.toLowerCase()
+  if (word === "weekday") return weekly(1, basis, workdays)
+  const every = count ? Number(count.replace(/other/i, "2")) : 1
+  if (word) return { unit: word as RepeatUnit, every, basis }
+  return weekly(every, basis, days!.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
+}
+
+const repeatWords: Readonly<Record<string, RepeatUnit>> = {
+  daily: "day",
+  weekly: "week",
+  monthly: "month",
+  yearly: "year",
+}
+
+/** "Pay the rent monthly" repeats, a "Monthly report" has that name. */
+const readRepeatWord = (
+  text: string,
+  at: number,
+  place?: (end: number) => PhrasePlace,
+): Phrase<RepeatRule> | null => {
+  const match = matchAt(/(?:daily|weekly|monthly|yearly)\b/iy, text, at)
+  if (!match) return null
+  const end = at + match[0].length
+  const around = place?.(end)
+  if (around && !(around.before && around.isLast)) return null
+  const unit = repeatWords[match[0].toLowerCase()]!
+  return { value: { unit, every: 1, basis: "calendar" }, end }
+}
+
+export const readRepeat = (
+  text: string,
+  at: number,
+  place?: (end: number) => PhrasePlace,
+): Phrase<RepeatRule> | null => {
+  const chinese = matchAt(chineseRepeat, text, at)
+  if (chinese && isRepeatInName(chinese)) return null
+  if (chinese) return { value: readChineseRepeat(chinese), end: at + chinese[0].length }
+  const english = matchAt(englishRepeat, text, at)
+  if (english) return { value: readEnglishRepeat(english), end: at + english[0].length }
+  return readRepeatWord(text, at, place)
+}
