@@ -6,7 +6,7 @@ import { datePickKey } from "./menus/DatePickPopup.tsx"
 import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
 import { closeSuggestions } from "./menus/suggestState.ts"
 import { setEditorHooks } from "./surface/editorHooks.ts"
-import { syncEditorKind } from "./surface/syncEditorKind.ts"
+import { syncEditorKind } from "./surface/sharedEditor.ts"
 
 /** Puts the editor together from its parts. Called once, before any block is edited. */
 export const installEditor = (): void => {

@@ -1,6 +1,5 @@
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
-import { expectCaret } from "#editor/surface/typeAhead.ts"
-import { writeTypedText } from "#editor/surface/typedText.ts"
+import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
 import { openAndWrite } from "#objects/page/openAndWrite.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 

@@ -18,8 +18,13 @@ import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { highlightCssColor, isTextColor, textColorFromCss } from "./colors.ts"
-import { blockRefClass, linkClass, linkElementAttributes } from "./linkElement.ts"
-import { blockRefText, objectTitleOrMissing } from "./referenceText.ts"
+import {
+  blockRefClass,
+  blockRefText,
+  linkClass,
+  linkElementAttributes,
+  objectTitleOrMissing,
+} from "./linkLooks.ts"
 
 const { wikiLink, wikiLabel, blockRef } = domAttributes
 

@@ -4,11 +4,10 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
-import { createCaretPick } from "../menus/caretPick.ts"
-import { belowCaret, EditorPopup } from "../menus/EditorPopup.tsx"
+import { belowCaret, createCaretPick, EditorPopup } from "../menus/EditorPopup.tsx"
+import { insertEmoji } from "../menus/linkInsertion.ts"
 import type { CaretAnchor } from "../menus/suggestState.ts"
-import { insertEmoji } from "./insertEmoji.ts"
-import { LazyEmojiPicker } from "./LazyEmojiPicker.tsx"
+import { LazyEmojiPicker } from "./EmojiPopover.tsx"
 
 const emojiPickState = createCaretPick()
 

@@ -15,7 +15,7 @@ import {
   type EmojiRecord,
   emojiLocales,
   fetchEmojiFile,
-} from "./emojiFiles.ts"
+} from "./emojiLookup.ts"
 import "./emojiPicker.css"
 
 interface EmojiMessages {

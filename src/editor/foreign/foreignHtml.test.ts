@@ -10,8 +10,8 @@ import {
   readClipboardBlocks,
 } from "../content/blockClipboard.ts"
 import { editorSchema } from "../content/schema.ts"
+import { htmlFragmentToContent } from "./foreignTables.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
-import { htmlFragmentToContent } from "./htmlTables.ts"
 
 afterEach(() => setToaster(null))
 

@@ -11,7 +11,7 @@ import {
 } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { detectPastedTables } from "./pastedTables.ts"
+import { detectPastedTables } from "./foreignTables.ts"
 
 beforeAll(loadBareAddresses)
 

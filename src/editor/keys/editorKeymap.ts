@@ -2,9 +2,13 @@
  * What every key does in the block that is being edited. The first rule that matches decides and
  * takes the key, even if the outline then refuses the edit.
  */
+
+import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
+import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
@@ -28,11 +32,9 @@ import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
 import { editorHooks } from "../surface/editorHooks.ts"
 import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
-import { isInCode } from "../surface/markCommands.ts"
+import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markCommands.ts"
 import { flushPendingInput } from "../surface/viewInternals.ts"
 import { codeKeyRules } from "./codeKeys.ts"
-import { followLinkAtCaret } from "./followLink.ts"
-import { showInlineCodeHint, toggleInlineCode } from "./inlineCode.ts"
 import { keyHooks } from "./keyHooks.ts"
 import {
   commandOf,
@@ -48,6 +50,12 @@ import {
 } from "./keyPress.ts"
 import { tableCellRules } from "./tableCellKeys.ts"
 import { undoRedoKey } from "./undoRedoKey.ts"
+
+const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {
+  const content = contentBetween(state, 1, textEnd(state.doc))
+  const target = linkTargetAt(content, state.selection.from - 1)
+  void followLinkTarget(target, view.dom, { ...plainClick, shiftKey: right })
+}
 
 // Conditions
 

@@ -15,9 +15,9 @@ import {
   linkDisplayText,
   normalizeLinkInput,
 } from "#model/links/fileLinks.ts"
-import { objectTitleOrMissing } from "../content/referenceText.ts"
+import { objectTitleOrMissing } from "../content/linkLooks.ts"
+import { htmlCellToContent } from "../foreign/foreignTables.ts"
 import { parseClipboardHtml } from "../foreign/htmlReader.ts"
-import { htmlCellToContent } from "../foreign/htmlTables.ts"
 import { contentFragment } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import {
@@ -27,7 +27,7 @@ import {
   replaceByText,
   replaceSelected,
   surroundingMarks,
-} from "./pastedText.ts"
+} from "./paste.ts"
 
 /** Links that were pasted by their titles lead to their objects, which are made if need be. */
 export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] =>

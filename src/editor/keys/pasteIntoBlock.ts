@@ -7,6 +7,7 @@ import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import type { CellPlace, TableCells } from "#model/kinds/table.ts"
 import { imageUrl, isHttpUrl } from "#model/links/httpUrl.ts"
 import { currentPane, resolvePane } from "#model/store/outlineState.ts"
 import {
@@ -14,6 +15,7 @@ import {
   dispatch,
   dispatchAndFocus,
   outlineStore,
+  setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
@@ -25,24 +27,69 @@ import {
   htmlHasLines,
   isMultiBlockSpecs,
   pastedBlocks,
+  pastedCells,
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
 import { editorSchema } from "../content/schema.ts"
+import {
+  detectPastedTables,
+  htmlTableToCells,
+  showTablePasteCut,
+} from "../foreign/foreignTables.ts"
+import { parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { keyHooks } from "./keyHooks.ts"
-import { pasteCells } from "./pasteCells.ts"
 import {
   dispatchPaste,
   pastedFragment,
   plainTextOf,
   replaceByText,
   replaceSelected,
-} from "./pastedText.ts"
+} from "./paste.ts"
 import { pasteInline, resolvePastedLinks } from "./pasteInline.ts"
+
+// A range of cells from a spreadsheet or a page goes into the cells of a table, from the caret's on.
+
+const cellsOfHtml = (html: string, text: string): TableCells | null => {
+  const body = /<table/i.test(html) ? parseClipboardHtml(html, text) : null
+  for (const style of body?.querySelectorAll("style") ?? []) style.remove()
+  const table = body?.querySelector("table")
+  // A table among other text is text.
+  if (!body || table?.textContent.trim() !== body.textContent.trim()) return null
+  const read = htmlTableToCells(table, editorSchema)
+  if (read?.cut) showTablePasteCut(read.cells.length)
+  return read?.cells ?? null
+}
+
+/** Text among the rows, or the mark of a list item, makes it a text. */
+const cellsOfText = (text: string): TableCells | null => {
+  const [read, ...others] = detectPastedTables(text.replace(/\n$/, "")) ?? []
+  return read && typeof read !== "string" && !others.length ? pastedCells(read) : null
+}
+
+/** False when the clipboard holds no range, or only one cell, whose text goes in as text. */
+export const pasteCells = (id: string, [row, column]: CellPlace, clipboard: DataTransfer) => {
+  if (clipboard.getData(blocksFlavor)) return false
+  const text = plainTextOf(clipboard)
+  const read = cellsOfHtml(clipboard.getData("text/html"), text) ?? cellsOfText(text)
+  if (!read || (read.length === 1 && read[0]!.length === 1)) return false
+  const [table] = resolvePastedLinks([
+    { kind: "table", content: joinWithBreaks(read.flat()), props: { cells: read } },
+  ])
+  const cells = table!.props!.cells as TableCells
+  const last: CellPlace = [row + cells.length - 1, column + cells[0]!.length - 1]
+  flushSync(() => {
+    dispatch({ type: "fillTableCells", id, row, column, cells })
+    setEditing({ id, cell: last, caret: "end" })
+  })
+  return true
+}
+
+// Blocks
 
 /** The address becomes the picture that it leads to. */
 const pasteImage = (id: string, src: string): void =>

@@ -16,7 +16,7 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { objectTitleOrMissing } from "../content/referenceText.ts"
+import { objectTitleOrMissing } from "../content/linkLooks.ts"
 
 interface TreeChange {
   readonly before: BlockTree | undefined

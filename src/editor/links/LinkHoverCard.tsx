@@ -14,10 +14,9 @@ import { TextField } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { readTypedAddress } from "../content/typedAddress.ts"
-import { returnToText } from "../surface/returnToText.ts"
-import { editLinkRun } from "./editLinks.ts"
-import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
+import { returnToText } from "../surface/sharedEditor.ts"
+import { editLinkRun, readTypedAddress } from "./editLinks.ts"
+import { type CardMode, LinkCardShell, useHoverCard } from "./LinkCard.tsx"
 import {
   type CardAnchor,
   cardAnchorOf,
@@ -25,7 +24,6 @@ import {
   type LinkSpot,
   linkSpotFromElement,
 } from "./linkSpots.ts"
-import { useHoverCard } from "./useHoverCard.ts"
 
 interface LinkCard extends CardAnchor {
   readonly open: boolean

@@ -14,9 +14,9 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { returnToText } from "../surface/returnToText.ts"
+import { returnToText } from "../surface/sharedEditor.ts"
 import { editWikiLink } from "./editLinks.ts"
-import { type CardMode, LinkCardShell } from "./LinkCardShell.tsx"
+import { type CardMode, LinkCardShell, useHoverCard } from "./LinkCard.tsx"
 import {
   type CardAnchor,
   cardAnchorOf,
@@ -24,7 +24,6 @@ import {
   type WikiEditAtCaret,
   wikiLinkSpotFromElement,
 } from "./linkSpots.ts"
-import { useHoverCard } from "./useHoverCard.ts"
 
 interface WikiEdit extends CardAnchor {
   readonly open: boolean

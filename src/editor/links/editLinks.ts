@@ -1,9 +1,11 @@
 /** Changes links in the content of blocks, whether a block is being edited or only shown. */
-
 import { linkRuns, replaceLinkRun } from "#exchange/markdown/linkRuns.ts"
 import { withMarks } from "#exchange/markdown/markRuns.ts"
+import { findLinks } from "#exchange/markdown/textScanners.ts"
 import { contentLength, linkText } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { isOpenableHref, normalizeEditedLink } from "#model/links/fileLinks.ts"
 import { dispatch, historyGroup, outlineStore } from "#model/store/outlineStore.ts"
 import { editorDocToContent } from "../content/schema.ts"
 import { contentFragment, textStart } from "../surface/editorText.ts"
@@ -105,4 +107,22 @@ export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean =>
     })
   })
   return isDone
+}
+
+interface TypedAddress {
+  /** Empty when nothing was typed. */
+  readonly href: string
+  /** Why it can't be a link. */
+  readonly error: MessageKey | null
+}
+
+/** Reads the address field of a link, which showed the previous address at first. */
+export const readTypedAddress = (text: string, previous?: string | null): TypedAddress => {
+  const { href, error } = normalizeEditedLink(text, previous)
+  const isUsable: boolean = href === previous || isOpenableHref(href)
+  if (!href || error || isUsable) return { href, error }
+  const [link] = findLinks(href, true)
+  return link?.start === 0 && link.end === href.length
+    ? { href: link.href, error }
+    : { href, error: "formatToolbar.badAddress" }
 }

@@ -1,9 +1,16 @@
+import type { EditorView } from "prosemirror-view"
 import type { AriaRole, ComponentProps, CSSProperties, KeyboardEvent, MouseEvent } from "react"
 import { createPortal } from "react-dom"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore, onceState } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { keepPopupEvents } from "#shared/controls/popupEvents.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { placeListBelow } from "#shared/lib/placePopup.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
+import { textEnd } from "../surface/editorText.ts"
+import { activeEditor, locateBlock, returnToText } from "../surface/sharedEditor.ts"
+import { caretAnchorAt } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
 interface EditorPopupProps extends ComponentProps<"div"> {
@@ -67,4 +74,34 @@ export const belowCaret = (
   if ("bottom" in place) return { width, ...place, bottom: place.bottom + covered }
   const lowest = covered ? Math.max(0, viewport.height - need) : place.top
   return { width, ...place, top: Math.min(place.top, lowest) }
+}
+
+/** For popups that have the focus while one picks what is to come at the caret. */
+export const createCaretPick = () => {
+  const store = createStateStore<{ readonly pick: CaretAnchor | null }>({ pick: null })
+  const take = (): CaretAnchor | null => {
+    const { pick } = store.getState()
+    store.setState({ pick: null })
+    return pick
+  }
+  return {
+    open: (view: EditorView, from: number): void => {
+      store.setState({ pick: caretAnchorAt(view, from) })
+      // The back button leaves the text without a press beside the popup.
+      const id = outlineStore.getState().editing?.id
+      onceState(outlineStore, ({ editing }) => editing?.id !== id, take)
+    },
+    close: (): void => {
+      if (take()) returnToText()
+    },
+    /** Closes, and has what was picked put at the place. */
+    finish: (put: (view: EditorView, at: number) => void): void => {
+      const pick = take()
+      // The text may have been changed on another device meanwhile, or be gone.
+      if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return
+      const { view } = activeEditor
+      put(view, Math.min(pick.from, textEnd(view.state.doc)))
+    },
+    usePick: (): CaretAnchor | null => useStateStore(store, state => state.pick),
+  }
 }

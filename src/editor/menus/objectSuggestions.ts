@@ -1,15 +1,67 @@
+/** The notes in the list at the caret, and the ranking of names that the list of tags shares. */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag, objectsCalled } from "#model/titles/objectNames.ts"
+import { aliasesOf, isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
-import { compareOrders, firstOf, isNamed, matchName, type Order } from "./nameMatches.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
+
+// Every key ranks all names there are
+
+export interface NameMatch {
+  /** The key of the name that holds the text. */
+  readonly key: string
+  /** That name, when it isn't the title. */
+  readonly alias?: string
+}
+
+/** The text is given by its `titleKey`. */
+export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
+  const { title, aliases } = nameKeysOf(object)
+  if (title.includes(text)) return { key: title }
+  const at = aliases.findIndex(alias => alias.includes(text))
+  return at < 0 ? null : { key: aliases[at]!, alias: aliasesOf(object)[at]! }
+}
+
+export const isNamed = (object: ObjectRecord, key: string): boolean => {
+  const { title, aliases } = nameKeysOf(object)
+  return title === key || aliases.includes(key)
+}
+
+/** Criteria as numbers, the weightiest first; less is better. */
+export type Order = readonly number[]
+
+export const compareOrders = (a: Order, b: Order): number => {
+  for (const [index, value] of a.entries()) {
+    const difference = value - b[index]!
+    if (difference) return difference
+  }
+  return 0
+}
+
+/** The first ones in order, without sorting all the others. */
+export const firstOf = <T>(
+  items: Iterable<T>,
+  compare: (a: T, b: T) => number,
+  limit: number,
+): T[] => {
+  const first: T[] = []
+  for (const item of items) {
+    let at = first.length
+    while (at > 0 && compare(item, first[at - 1]!) < 0) at--
+    if (at === limit) continue
+    first.splice(at, 0, item)
+    if (first.length > limit) first.pop()
+  }
+  return first
+}
+
+// The rows
 
 const limit = 8
 

@@ -20,7 +20,6 @@ import {
   loadEmojiData,
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
-import { insertEmoji } from "../emoji/insertEmoji.ts"
 import type { MenuKey } from "../keys/keyHooks.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
@@ -31,7 +30,7 @@ import {
   wikiLinkTrigger,
 } from "../surface/triggerTracker.ts"
 import { startBlockSearch } from "./blockSearch.ts"
-import { caretAnchorAt, insertSuggestion } from "./linkInsertion.ts"
+import { caretAnchorAt, insertEmoji, insertSuggestion } from "./linkInsertion.ts"
 import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
 import { runSlashItem } from "./runSlashItem.ts"
 import { filterSlashItems } from "./slashItems.ts"

@@ -16,7 +16,7 @@ import {
   matchName,
   type NameMatch,
   type Order,
-} from "./nameMatches.ts"
+} from "./objectSuggestions.ts"
 import { closeSuggestions, type SuggestItem, type SuggestItemOf } from "./suggestState.ts"
 
 const limit = 8

@@ -16,13 +16,13 @@ import {
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
-import { blockRefClass } from "../content/linkElement.ts"
 import {
+  blockRefClass,
   blockRefText,
   missingReason,
   objectTitleOrMissing,
   refSourceTitle,
-} from "../content/referenceText.ts"
+} from "../content/linkLooks.ts"
 
 type ChipType = "wikiLink" | "blockRef"
 

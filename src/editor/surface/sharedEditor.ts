@@ -14,6 +14,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
+import { setCaretReader } from "#model/store/outlineHooks.ts"
 import {
   type CaretRequest,
   currentPane,
@@ -244,7 +245,7 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
  * The block being edited was changed by something else: by a command that made it code, or on
  * another device while the caret rested. A new `editing` mounts the editor anew anyway.
  */
-export const followStore: StateListener<OutlineState> = (state, previous, source) => {
+const followStore: StateListener<OutlineState> = (state, previous, source) => {
   const isOther = state.trees === previous.trees || state.editing !== previous.editing
   if (isOther || source === "editor") return
   showNews(state)
@@ -428,3 +429,23 @@ const createView = (): EditorView =>
       },
     },
   })
+
+/** Whoever wrote in the text before a popup took the focus goes on there. */
+export const returnToText = (): void => {
+  if (outlineStore.getState().editing) activeEditor?.view.focus()
+}
+
+let isInstalled = false
+
+/** Ties the editor to the store, once for the page. */
+export const syncEditorKind = (): void => {
+  if (isInstalled) return
+  isInstalled = true
+  setCaretReader(() => {
+    if (!activeEditor?.view.hasFocus()) return null
+    const { id, view } = activeEditor
+    const offset = readDomSelection(view).selection.from - 1
+    return { id, offset, isComposing: view.composing }
+  })
+  outlineStore.subscribe(followStore)
+}

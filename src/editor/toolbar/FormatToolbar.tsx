@@ -41,10 +41,12 @@ import {
   formatToolbarStore,
   isFocusInToolbar,
   type PressableItem,
+  placePicker,
+  placeToolbar,
+  type Size,
   setToolbarMode,
   toolbarAnchor,
 } from "./formatToolbarStore.ts"
-import { placePicker, placeToolbar, type Size } from "./placeToolbar.ts"
 import { SuperLinkPicker } from "./SuperLinkPicker.tsx"
 import { ColorPanel, KindMenu, LinkUrlForm } from "./toolbarPanels.tsx"
 import "./formatToolbar.css"

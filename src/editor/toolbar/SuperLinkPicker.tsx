@@ -17,16 +17,16 @@ import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
-import { returnToText } from "../surface/returnToText.ts"
+import { returnToText } from "../surface/sharedEditor.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
   isMailAddress,
   keepTyped,
   type SelectionLink,
+  superLinkItems,
   wikiLinkFromSelection,
 } from "./superLink.ts"
-import { superLinkItems } from "./titleScore.ts"
 
 const selectionLink = ({ state, from, to }: SuperLinkSnapshot): SelectionLink =>
   wikiLinkFromSelection(contentBetween(state, from, to), "")

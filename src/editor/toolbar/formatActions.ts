@@ -10,7 +10,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { rememberHighlightColor } from "../content/highlightPreference.ts"
 import { editorSchema } from "../content/schema.ts"
-import { readTypedAddress } from "../content/typedAddress.ts"
+import { readTypedAddress } from "../links/editLinks.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
 import { setLink, setTextColor, toggleMark } from "../surface/markCommands.ts"

@@ -1,11 +1,13 @@
 /** What the toolbar at selected text shows: where the text is, and how it looks already. */
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import type { CSSProperties } from "react"
 import type { Block } from "#model/blocks/block.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import type { TextColor } from "../content/colors.ts"
 import { holdsCode } from "../surface/editorText.ts"
@@ -39,7 +41,7 @@ export interface ActiveFormats {
   readonly textColor: TextColor | null
 }
 
-export interface ToolbarAnchor {
+interface ToolbarAnchor {
   readonly x: number
   /** The top of the selected text in the window. */
   readonly y: number
@@ -176,3 +178,59 @@ export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =
 /** The style of a picture's caption is that of the picture, and that of a cell the table's. */
 export const canChangeKind = ({ kind }: FormatToolbarState): boolean =>
   !hasCaption(kind) && kind !== "table"
+
+// Where it stands beside the text
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+const gap = 8
+const margin = 8
+
+/** The handles that phones draw at the ends of the selected text hang below it. */
+const handles = 40
+
+/** And above it they put a menu of their own, over the page. */
+const systemMenu = 56
+
+const leftFor = (x: number, { width }: Size, room: Size): number => {
+  const centre = room.width > 400 ? clamp(x, 200, room.width - 200) : room.width / 2
+  return clamp(centre - width / 2, margin, Math.max(margin, room.width - width - margin))
+}
+
+/**
+ * Above the text, or below it where there is no room. Under a finger it is the other way round, since
+ * the system's own menu stands above.
+ */
+export const placeToolbar = (
+  { x, y, bottom }: ToolbarAnchor,
+  size: Size,
+  room: Size,
+  isTouch: boolean,
+): CSSProperties => {
+  const lowest = Math.max(margin, room.height - size.height - margin)
+  const above = y - gap - size.height
+  const below = bottom + (isTouch ? handles : gap)
+  const fitsAbove = above >= margin
+  const fitsBelow = below <= lowest
+  const isBelow = isTouch ? fitsBelow || !fitsAbove : !fitsAbove && fitsBelow
+  const top = isBelow ? below : above - (isTouch ? systemMenu : 0)
+  return { left: leftFor(x, size, room), top: clamp(top, margin, lowest) }
+}
+
+/** The choice of notes grows and shrinks while one types, always away from the text. */
+export const placePicker = ({ x, y }: ToolbarAnchor, size: Size, room: Size): CSSProperties => {
+  const left = leftFor(x, size, room)
+  const top = Math.max(margin, y + 24)
+  const isHigh = top <= room.height * 0.4 - margin
+  const maxHeight = room.height * 0.6
+  return isHigh
+    ? { left, top, maxHeight }
+    : {
+        left,
+        bottom: `calc(100% - ${y - gap}px)`,
+        maxHeight: Math.min(maxHeight, y - gap - margin),
+      }
+}

@@ -2,10 +2,20 @@
  * Rich text that isn't being edited. Search and printing count in what is drawn here: characters of
  * text stay as they are, and a link, a reference or a line break is one element.
  */
-import { type CSSProperties, Fragment, type ReactElement, type ReactNode } from "react"
+import {
+  type ComponentType,
+  type CSSProperties,
+  Fragment,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+} from "react"
+import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
+import { showRefBlock } from "#data/store/refBlocks.ts"
 import { hasLongWord, longWordClass } from "#exchange/markdown/drawingLimits.ts"
 import { splitHighlightRuns } from "#exchange/markdown/markRuns.ts"
-import { linkLabel } from "#model/content/contentText.ts"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { contentDisplayText, linkLabel } from "#model/content/contentText.ts"
 import type {
   InlineContent,
   InlineMark,
@@ -13,12 +23,118 @@ import type {
   TextNode,
 } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/videoLinks.ts"
+import { objectClassToken } from "#model/objects/classRegistry.ts"
+import { knownBlock, objectIdOfBlock } from "#model/store/outlineState.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
+import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
-import { linkClass, linkElementAttributes } from "../content/linkElement.ts"
-import { BlockRefChip, WikiLinkChip } from "./LinkChips.tsx"
+import {
+  blockRefClass,
+  blockRefText,
+  linkClass,
+  linkElementAttributes,
+  missingReason,
+  objectTitleOrMissing,
+  refSourceTitle,
+} from "../content/linkLooks.ts"
 import { MathText } from "./mathTypesetter.tsx"
 import "./inlineContent.css"
+
+// Links to objects and to blocks
+
+interface ReferencePreviewProps {
+  readonly props: BlockProps | undefined
+  readonly caption: string
+}
+
+/** How a reference shows an image; only its caption until the view of image blocks is registered. */
+let ReferencePreview: ComponentType<ReferencePreviewProps> = ({ caption }) => caption
+
+export const registerReferencePreview = (view: ComponentType<ReferencePreviewProps>): void => {
+  ReferencePreview = view
+}
+
+interface WikiLinkChipProps {
+  readonly id: string
+  readonly label?: string | undefined
+}
+
+const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
+  useLanguage()
+  const object = useOutlineStore(state => state.objects.get(id))
+  const gone = missingReason(object)
+  return (
+    <a
+      href={hashLink(objectPath(id))}
+      data-wiki-link={id}
+      data-wiki-label={label || undefined}
+      data-class={objectClassToken(object)}
+      // A drag that begins on it selects, as everywhere in the text.
+      draggable={false}
+      className="wiki-link"
+      style={gone ? { textDecorationLine: "line-through" } : undefined}
+      title={gone}
+    >
+      {label || (object ? <PathTitle title={object.title} /> : objectTitleOrMissing(id))}
+    </a>
+  )
+}
+
+/** References within references are drawn as far as here, which also ends circles of them. */
+const deepestReference = 2
+
+interface BlockRefChipProps {
+  readonly id: string
+  /** How many references this one stands in. */
+  readonly depth: number
+  readonly renderInline: (content: InlineContent, depth: number) => ReactNode
+}
+
+const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
+  useLanguage()
+  const { objectId: here } = useOutlineContext()
+  const block = useOutlineStore(state => knownBlock(state, id))
+  const objectId = useOutlineStore(state => objectIdOfBlock(state, id))
+  const source = useOutlineStore(({ objects }) => refSourceTitle(objectId, here, objects))
+
+  const isUnknown = block === undefined
+  useEffect(() => {
+    if (isUnknown) showRefBlock(id)
+  }, [isUnknown, id])
+
+  if (block === null) {
+    return (
+      <span className="text-muted-foreground line-through">
+        {translate("refs.referencedBlockDeleted")}
+      </span>
+    )
+  }
+  const inside = () => {
+    if (!block) return "…"
+    if (block.kind === "image") {
+      const caption = contentDisplayText(block.content, objectTitleOrMissing)
+      return <ReferencePreview props={block.props} caption={caption} />
+    }
+    if (depth >= deepestReference) return "((…))"
+    // Without a text, as a video may be, there would be nothing to see.
+    return block.content.length ? renderInline(block.content, depth + 1) : blockRefText(id)
+  }
+  return (
+    // An anchor couldn't hold the links inside.
+    <span
+      data-block-ref={id}
+      data-ref-source={(depth === 0 && source) || undefined}
+      className={blockRefClass}
+    >
+      {inside()}
+    </span>
+  )
+}
+
+// Text and its marks
 
 /** The element of a mark around the children; for an unknown mark only the children. */
 const wrapMark = (children: ReactNode, mark: InlineMark, key?: string | number): ReactElement => {

@@ -1,5 +1,5 @@
 /** Drafts: what was typed for notes that could not be made, on a full disk for example. */
-import { writeTypedText } from "#editor/surface/typedText.ts"
+import { writeTypedText } from "#editor/surface/typeAhead.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 

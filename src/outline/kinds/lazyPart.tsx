@@ -1,7 +1,6 @@
 import { type ComponentType, useLayoutEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { expectCaret } from "#editor/surface/typeAhead.ts"
-import { writeTypedText } from "#editor/surface/typedText.ts"
+import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { isInScope } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -1,6 +1,6 @@
 import { fetchLinkMetadata, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
 import { targetAfterWait } from "#data/assets/selectUnlessWriting.ts"
-import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
+import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import type { Block } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { LinkDisplay } from "#model/links/linkBlocks.ts"

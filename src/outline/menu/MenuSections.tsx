@@ -1,5 +1,5 @@
 /** The entries of a block's menu that are more than an item or a list of choices. */
-import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
+import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { embedDisplayOf } from "#model/kinds/embedDisplay.ts"

@@ -6,8 +6,8 @@ import {
   sequencePending,
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
-import { showInlineCodeHint } from "#editor/keys/inlineCode.ts"
 import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
+import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"

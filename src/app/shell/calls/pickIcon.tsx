@@ -1,7 +1,7 @@
 /** The page has no button for it where a shell draws the head of a note. */
 import { createRoot, type Root } from "react-dom/client"
 import { loadedObject } from "#data/objects/findObjects.ts"
-import { LazyEmojiPicker } from "#editor/emoji/LazyEmojiPicker.tsx"
+import { LazyEmojiPicker } from "#editor/emoji/EmojiPopover.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { isLive } from "#model/objects/objectRecord.ts"

@@ -1,6 +1,6 @@
 import { Pencil } from "lucide-react"
 import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
-import { objectTitleOrMissing } from "#editor/content/referenceText.ts"
+import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"

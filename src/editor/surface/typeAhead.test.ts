@@ -4,7 +4,7 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { outlineStore, setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
-import { writeTypedText } from "./typedText.ts"
+import { writeTypedText } from "./typeAhead.ts"
 
 vi.mock("#data/notes/bodyLoading.ts", () => ({ loadPart: async () => {} }))
 

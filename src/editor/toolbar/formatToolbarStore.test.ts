@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { placePicker, placeToolbar } from "./placeToolbar.ts"
+import { placePicker, placeToolbar } from "./formatToolbarStore.ts"
 
 const size = { width: 400, height: 40 }
 const room = { width: 1280, height: 800 }

@@ -1,11 +1,13 @@
-/** How links and references read as text. */
+/** How links and references read and look, in the editor and outside of it. */
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { knownBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
 export const objectTitleOrMissing = (id: string): string =>
@@ -54,3 +56,27 @@ export const refSourceTitle = (
     ? `${title.slice(0, longestSource).join("")}…`
     : title.join("")
 }
+
+// Their elements
+
+export const linkClass =
+  "text-primary underline decoration-1 decoration-current/35 underline-offset-4 hover:decoration-current"
+
+export const blockRefClass =
+  "block-ref cursor-pointer border-b border-dashed border-muted-foreground/60 hover:bg-accent"
+
+/**
+ * The attributes of an anchor to an address outside the notes; null when it must not be one. The page
+ * opens such anchors by itself.
+ */
+export const linkElementAttributes = (href: unknown): Record<string, string> | null =>
+  isOpenableHref(href)
+    ? {
+        href,
+        target: linkWindowTarget(href),
+        rel: "noopener noreferrer",
+        [domAttributes.externalLink]: "",
+        ...(isFileLink(href) && { "data-file-link": "" }),
+        draggable: "false",
+      }
+    : null
