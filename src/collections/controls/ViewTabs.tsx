@@ -7,6 +7,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { LayoutIcon, layoutLabel, layouts, viewDisplayName } from "../views/viewLabels.tsx"
 import { ViewNameField } from "./ViewNameField.tsx"
 
@@ -99,7 +100,7 @@ const EditableTabs = ({
                     drag.start(event, view.id)
                   }}
                   onClick={event => {
-                    if (drag.suppressed()) return
+                    if (isDragClick(event)) return
                     // Not the event of a double click, which is lost when the list is drawn anew between.
                     if (event.detail === 2) {
                       setMenu(null)

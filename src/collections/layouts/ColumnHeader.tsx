@@ -6,6 +6,7 @@ import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 
 export interface ColumnActions {
@@ -46,27 +47,18 @@ export const ColumnHeader = ({
 
   const startResize = (event: PointerEvent<HTMLElement>) => {
     const start = event.currentTarget.parentElement!.offsetWidth
-    if (event.button !== 0 || !start) return
-    event.preventDefault()
-    const listening = new AbortController()
-    const options = { signal: listening.signal }
+    if (!start) return
     let next = start
-    const end = () => {
-      listening.abort()
-      setLiveWidth(null)
-    }
-    const move = ({ clientX }: globalThis.PointerEvent) => {
-      const wanted = Math.round(start + clientX - event.clientX)
-      next = clamp(wanted, widthRange.min, widthRange.max)
-      setLiveWidth(next)
-    }
-    const release = () => {
-      end()
-      if (next !== start) onWidth(column, next)
-    }
-    window.addEventListener("pointermove", move, options)
-    window.addEventListener("pointerup", release, options)
-    window.addEventListener("pointercancel", end, options)
+    startPointerDrag(event, {
+      move: (_, dx) => {
+        next = clamp(Math.round(start + dx), widthRange.min, widthRange.max)
+        setLiveWidth(next)
+      },
+      end: release => {
+        setLiveWidth(null)
+        if (release && next !== start) onWidth(column, next)
+      },
+    })
   }
 
   return (

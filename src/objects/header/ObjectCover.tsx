@@ -7,6 +7,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 import { coverRange, draggedCoverY } from "./coverDrag.ts"
 import { writeWhileLive } from "./writeWhileLive.ts"
@@ -54,13 +55,6 @@ const CoverMenu = ({ objectId }: { readonly objectId: string }) => {
 const pictureOf = (object: ObjectRecord, { y: _, ...source }: CoverValue): string =>
   [isLive(object), ...Object.values(source)].join()
 
-interface Drag {
-  readonly pointerId: number
-  readonly pointerY: number
-  readonly y: number
-  readonly range: number
-}
-
 /** The band at the head of a page. Its picture can be moved, but not its frame. */
 export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
   /** Where the picture stands while it is being moved. */
@@ -76,7 +70,6 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
     if (!isSaving) setDraftY(null)
   }
   const image = useRef<HTMLImageElement>(null)
-  const drag = useRef<Drag | null>(null)
   const asset = useAssetUrl("assetId" in cover ? { assetId: cover.assetId } : null, "image/png")
 
   const preset = "preset" in cover && coverPresets.find(({ name }) => name === cover.preset)
@@ -87,20 +80,12 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
 
   const startDrag = (event: PointerEvent<HTMLElement>) => {
     const isButton = event.target instanceof Element && event.target.closest("button")
-    if (!isAdjusting || isSaving || event.button !== 0 || isButton) return
-    const { currentTarget: band, pointerId, clientY } = event
+    if (!isAdjusting || isSaving || isButton) return
     const { naturalWidth: width = 0, naturalHeight: height = 0 } = image.current ?? {}
-    const range = coverRange(band.clientWidth, { width, height })
-    drag.current = { pointerId, pointerY: clientY, y, range }
-    band.setPointerCapture(pointerId)
-  }
-  const moveDrag = ({ pointerId, clientY }: PointerEvent) => {
-    const from = drag.current
-    if (from?.pointerId !== pointerId) return
-    setDraftY(draggedCoverY(from.y, clientY - from.pointerY, from.range))
-  }
-  const endDrag = () => {
-    drag.current = null
+    const range = coverRange(event.currentTarget.clientWidth, { width, height })
+    startPointerDrag(event, {
+      move: (_, _dx, dy) => setDraftY(draggedCoverY(y, dy, range)),
+    })
   }
   const savePlace = async () => {
     setSaving(true)
@@ -142,10 +127,6 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
       className={classNames("cover-band", preset && schemeBackgroundClass)}
       style={preset ? schemeBackground(preset.light, preset.dark) : undefined}
       onPointerDown={startDrag}
-      onPointerMove={moveDrag}
-      onPointerUp={endDrag}
-      onPointerCancel={endDrag}
-      onLostPointerCapture={endDrag}
     >
       {!preset && src && !isMissing && (
         <img

@@ -4,6 +4,8 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { displayWidthOf, minDisplayWidth } from "#model/links/mediaFiles.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { clamp } from "#shared/lib/clamp.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
 import "./mediaFrame.css"
 
@@ -24,18 +26,8 @@ interface MediaResize {
   readonly setWidth: (width: number | null) => void
   readonly handlers: {
     readonly onPointerDown: (event: PointerEvent) => void
-    readonly onPointerMove: (event: PointerEvent) => void
-    readonly onPointerUp: () => void
-    readonly onPointerCancel: () => void
     readonly onDoubleClick: () => void
   }
-}
-
-interface Drag {
-  readonly x: number
-  readonly start: number
-  readonly max: number
-  width: number
 }
 
 /** Without the id of a block nothing is stored. */
@@ -46,20 +38,12 @@ export const useMediaResize = (
   const { pane } = useOutlineContext()
   const box = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
-  const drag = useRef<Drag | null>(null)
   const [dragWidth, setDragWidth] = useState<number | null>(null)
   const saved = displayWidthOf(props)
 
   const setWidth = (width: number | null) => {
     if (blockId) dispatch({ type: "setImageWidth", id: blockId, width }, undefined, pane)
   }
-  const end = (): Drag | null => {
-    const ended = drag.current
-    drag.current = null
-    setDragWidth(null)
-    return ended
-  }
-
   return {
     box,
     frame,
@@ -71,30 +55,21 @@ export const useMediaResize = (
       onPointerDown: event => {
         const start = frame.current?.getBoundingClientRect().width
         const max = box.current?.getBoundingClientRect().width
-        if (event.button !== 0 || start === undefined || max === undefined) return
-        event.preventDefault()
+        if (start === undefined || max === undefined) return
         event.stopPropagation()
-        event.currentTarget.setPointerCapture(event.pointerId)
-        drag.current = {
-          x: event.clientX,
-          start,
-          max: Math.max(max, minDisplayWidth),
-          width: start,
-        }
-        setDragWidth(start)
+        let width = start
+        startPointerDrag(event, {
+          begin: () => setDragWidth(start),
+          move: (_, dx) => {
+            width = Math.round(clamp(start + dx, minDisplayWidth, Math.max(max, minDisplayWidth)))
+            setDragWidth(width)
+          },
+          end: release => {
+            setDragWidth(null)
+            if (release && Math.round(width) !== Math.round(start)) setWidth(width)
+          },
+        })
       },
-      onPointerMove: ({ clientX }) => {
-        const { current } = drag
-        if (!current) return
-        const wanted = Math.max(current.start + clientX - current.x, minDisplayWidth)
-        current.width = Math.round(Math.min(wanted, current.max))
-        setDragWidth(current.width)
-      },
-      onPointerUp: () => {
-        const ended = end()
-        if (ended && Math.round(ended.width) !== Math.round(ended.start)) setWidth(ended.width)
-      },
-      onPointerCancel: () => void end(),
       onDoubleClick: () => setWidth(null),
     },
   }

@@ -1,4 +1,5 @@
-import { type ComponentProps, type PointerEvent, useRef, useState } from "react"
+import { type ComponentProps, type PointerEvent, useState } from "react"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 interface ResizableFrameProps extends Omit<ComponentProps<"iframe">, "height"> {
   readonly height: number
@@ -9,12 +10,6 @@ interface ResizableFrameProps extends Omit<ComponentProps<"iframe">, "height"> {
   /** The attribute that marks the handle. */
   readonly resizeAttribute: `data-${string}`
   readonly title: string
-}
-
-interface Drag {
-  readonly y: number
-  readonly start: number
-  height: number
 }
 
 /**
@@ -30,28 +25,22 @@ export const ResizableFrame = ({
   title,
   ...frame
 }: ResizableFrameProps) => {
-  const drag = useRef<Drag | null>(null)
   const [dragHeight, setDragHeight] = useState<number | null>(null)
 
   const start = (event: PointerEvent) => {
-    if (event.button !== 0) return
-    event.preventDefault()
     event.stopPropagation()
-    event.currentTarget.setPointerCapture(event.pointerId)
-    drag.current = { y: event.clientY, start: height, height }
-    setDragHeight(height)
-  }
-  const move = ({ clientY }: PointerEvent) => {
-    const { current } = drag
-    if (!current) return
-    current.height = clamp(current.start + clientY - current.y)
-    setDragHeight(current.height)
-  }
-  const end = (isStored: boolean) => {
-    const ended = drag.current
-    drag.current = null
-    setDragHeight(null)
-    if (isStored && ended && ended.height !== ended.start) onHeight(ended.height)
+    let next = height
+    startPointerDrag(event, {
+      begin: () => setDragHeight(height),
+      move: (_, _dx, dy) => {
+        next = clamp(height + dy)
+        setDragHeight(next)
+      },
+      end: release => {
+        setDragHeight(null)
+        if (release && next !== height) onHeight(next)
+      },
+    })
   }
 
   const look = { className: "frame-page", style: { height: dragHeight ?? height } }
@@ -77,10 +66,6 @@ export const ResizableFrame = ({
         className="frame-resize"
         {...{ [resizeAttribute]: "" }}
         onPointerDown={start}
-        onPointerMove={move}
-        onPointerUp={() => end(true)}
-        onPointerCancel={() => end(false)}
-        onLostPointerCapture={() => end(false)}
         onDoubleClick={() => onHeight(null)}
       />
     </>

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import { act, type ReactNode } from "react"
 import { createPortal } from "react-dom"
 import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
+import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { Dialog, DialogContent } from "./Dialog.tsx"
 import { HintTooltip, TooltipProvider } from "./HintTooltip.tsx"
@@ -105,9 +107,8 @@ test("the drop marker is at the item under the pointer, before or behind its mid
   expect(at(141, 25)).toBeNull()
 })
 
-const List = (props: { moves: unknown[]; suppressed: { now: () => boolean } }) => {
+const List = (props: { moves: unknown[] }) => {
   const drag = useDragReorder<HTMLUListElement>((...move) => props.moves.push(move))
-  props.suppressed.now = drag.suppressed
   return (
     <ul ref={drag.list}>
       {["a", "b"].map(id => (
@@ -119,13 +120,11 @@ const List = (props: { moves: unknown[]; suppressed: { now: () => boolean } }) =
 
 test("a drag moves an item, Escape drops the drag, and a mere press is neither", async () => {
   const moves: unknown[] = []
-  const suppressed = { now: () => false }
-  await draw(<List moves={moves} suppressed={suppressed} />)
+  await draw(<List moves={moves} />)
   const place = (selector: string, top: number, bottom: number) => {
     const element = document.querySelector<HTMLElement>(selector)!
     element.getBoundingClientRect = () => box(top, bottom) as DOMRect
     element.setPointerCapture = () => {}
-    element.hasPointerCapture = () => false
     return element
   }
   place("ul", 0, 40)
@@ -133,20 +132,23 @@ test("a drag moves an item, Escape drops the drag, and a mere press is neither",
   place("[data-drag-id=b]", 20, 40)
   const pointer = (target: EventTarget, type: string, clientY: number) =>
     act(async () => {
-      const init = { pointerId: 1, isPrimary: true, button: 0, clientX: 50, clientY, bubbles: true }
+      const buttons = type === "pointerup" ? 0 : 1
+      const init = { pointerId: 1, button: 0, buttons, clientX: 50, clientY, bubbles: true }
       target.dispatchEvent(new PointerEvent(type, init))
     })
+
+  const isClick = () => !isDragClick(new MouseEvent("click"))
 
   await pointer(first, "pointerdown", 10)
   await pointer(window, "pointermove", 14)
   await pointer(window, "pointerup", 14)
-  expect([moves, suppressed.now()]).toEqual([[], false])
+  expect([moves, isClick()]).toEqual([[], true])
 
   await pointer(first, "pointerdown", 10)
   await pointer(window, "pointermove", 35)
   await act(async () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" })))
   await pointer(window, "pointerup", 35)
-  expect([moves, suppressed.now()]).toEqual([[], true])
+  expect([moves, isClick()]).toEqual([[], false])
 
   await pointer(first, "pointerdown", 10)
   await pointer(window, "pointermove", 35)

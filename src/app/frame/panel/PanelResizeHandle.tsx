@@ -4,6 +4,7 @@ import { dragPanelRatio, measurePanelSplit } from "#core/navigation/tabs/panelWi
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 interface Drag {
   /** Where equal columns meet. */
@@ -20,30 +21,26 @@ export const PanelResizeHandle = () => {
 
   const start = (event: PointerEvent) => {
     const split = measurePanelSplit()
-    if (event.button !== 0 || !split) return
-    event.preventDefault()
+    if (!split) return
     const { width, total, middle } = split
-    const startX = event.clientX
-    let snapped = false
     const page = document.documentElement
-    const end = new AbortController()
-    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
-      const next = dragPanelRatio(width + startX - clientX, total, snapped)
-      snapped = next.snapped
-      setPanelRatio(next.ratio)
-      setDrag({ middle, snapped, pointerY: clientY })
-    }
-    const stop = () => {
-      end.abort()
-      page.removeAttribute("data-resizing-columns")
-      setDrag(null)
-    }
-    page.setAttribute("data-resizing-columns", "")
-    setDrag({ middle, snapped, pointerY: event.clientY })
-    window.addEventListener("pointermove", move, { signal: end.signal })
-    for (const type of ["pointerup", "pointercancel", "blur"]) {
-      window.addEventListener(type, stop, { signal: end.signal })
-    }
+    let snapped = false
+    startPointerDrag(event, {
+      begin: () => {
+        page.setAttribute("data-resizing-columns", "")
+        setDrag({ middle, snapped, pointerY: event.clientY })
+      },
+      move: ({ clientY }, dx) => {
+        const next = dragPanelRatio(width - dx, total, snapped)
+        snapped = next.snapped
+        setPanelRatio(next.ratio)
+        setDrag({ middle, snapped, pointerY: clientY })
+      },
+      end: () => {
+        page.removeAttribute("data-resizing-columns")
+        setDrag(null)
+      },
+    })
   }
 
   const resizeBy = (change: number) => {

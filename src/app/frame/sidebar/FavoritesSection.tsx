@@ -19,7 +19,7 @@ const move = (draggedId: string, targetId: string, after: boolean): void => {
 export const FavoritesSection = () => {
   const favorites = useOutlineStore(state => state.favorites)
   const shownId = objectIdOfPath(useLocationPath())
-  const { list, marker, start, suppressed } = useDragReorder<HTMLDivElement>(move)
+  const { list, marker, start } = useDragReorder<HTMLDivElement>(move)
   if (!favorites.length) return null
   return (
     <SidebarSection id="favorites" label={translate("appSidebar.favorites")}>
@@ -29,7 +29,7 @@ export const FavoritesSection = () => {
             key={id}
             objectId={id}
             active={id === shownId}
-            drag={{ onPointerDown: event => start(event, id), isDragEnd: suppressed }}
+            onGrab={event => start(event, id)}
             marker={marker?.id === id ? (marker.after ? "after" : "before") : null}
           />
         ))}

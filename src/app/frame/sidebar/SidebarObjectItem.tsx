@@ -5,6 +5,7 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { sidebarRowClass } from "./SidebarRow.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
@@ -12,20 +13,16 @@ import { closeSidebarSheet } from "./sidebarState.ts"
 interface SidebarObjectItemProps {
   readonly objectId: string
   readonly active: boolean
-  readonly drag?: {
-    readonly onPointerDown: (event: PointerEvent) => void
-    /** The click that ends a drag is none. */
-    readonly isDragEnd: () => boolean
-  }
+  readonly onGrab?: (press: PointerEvent) => void
   /** Where a dragged item would land. */
   readonly marker?: "before" | "after" | null
 }
 
-export const SidebarObjectItem = ({ objectId, active, drag, marker }: SidebarObjectItemProps) => {
+export const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectItemProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
   if (!object || !isLive(object)) return null
   const open = (event: MouseEvent) => {
-    if (drag?.isDragEnd()) event.preventDefault()
+    if (isDragClick(event)) event.preventDefault()
     else closeSidebarSheet()
   }
   return (
@@ -33,9 +30,9 @@ export const SidebarObjectItem = ({ objectId, active, drag, marker }: SidebarObj
       objectId={objectId}
       title={object.title}
       aria-current={active ? "page" : undefined}
-      data-drag-id={drag && objectId}
-      draggable={drag ? false : undefined}
-      onPointerDown={drag?.onPointerDown}
+      data-drag-id={onGrab && objectId}
+      draggable={onGrab ? false : undefined}
+      onPointerDown={onGrab}
       onClick={open}
       className={sidebarRowClass}
     >

@@ -1,11 +1,11 @@
 /** Dragging a tab within its strip, or over to the other side of the window. */
-import type { PointerEvent as ReactPointerEvent } from "react"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
 import { panelAllowed, panelStore } from "#core/navigation/tabs/panel.ts"
 import { moveTabInList, type TabRecord } from "#core/navigation/tabs/tabList.ts"
 import { moveMainTabToPanel, movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import {
   type DraggedTab,
   dragPlaceStore,
@@ -27,18 +27,10 @@ import {
   type TabSlot,
 } from "./tabGeometry.ts"
 
-const dragDistance = 6
 /** As long as the mark on a tab that came over. */
 const landingMs = 700
-/** The click that ends a drag comes with the release of the button. */
-const clicksIgnoredMs = 20
 
 const { getState, setState } = tabDragStore
-
-let endedAt = Number.NEGATIVE_INFINITY
-
-export const isDragClick = ({ timeStamp }: { readonly timeStamp: number }): boolean =>
-  timeStamp - endedAt < clicksIgnoredMs
 
 const tabsOfSide = (side: Side): readonly TabRecord[] =>
   (side === "main" ? mainTabsStore : panelStore).getState().tabs
@@ -112,74 +104,40 @@ const drop = (drag: Drag, point: Point): void => {
   setState({ said: translate("workspaceTabs.moved", { position: to + 1 }) })
 }
 
-/** For a press on a tab. A finger scrolls the strip instead. */
-export const startTabDrag = (event: ReactPointerEvent, tab: Omit<DraggedTab, "key">): void => {
-  const { clientX, clientY, pointerId, currentTarget } = event
-  if (event.button !== 0 || !event.isPrimary || event.pointerType === "touch") return
+/** For a press on a tab. */
+export const startTabDrag = (press: Press, tab: Omit<DraggedTab, "key">): void => {
   const key = tabsOfSide(tab.side).find(({ id }) => id === tab.id)?.key
   if (key === undefined) return
-  const grip = clientX - currentTarget.getBoundingClientRect().left
-  let drag: Drag | null = null
-  let last: Point = { x: clientX, y: clientY }
+  const dragged = { ...tab, key }
+  const grip = press.clientX - (press.currentTarget as Element).getBoundingClientRect().left
+  let drag: Drag
+  let last: Point
   let frame = 0
-
-  const begin = (): Drag => {
-    const dragged = { ...tab, key }
-    setState({ ...nothing, dragged, landed: null, said: "" })
-    return {
-      tab: dragged,
-      grip,
-      slots: { main: measureSlots("main"), panel: measureSlots("panel") },
-    }
-  }
+  const pointOf = ({ clientX: x, clientY: y }: Press): Point => ({ x, y })
   const scroll = () => {
     scrollStripAt("main", last)
     scrollStripAt("panel", last)
     frame = requestAnimationFrame(scroll)
   }
-  const listening = new AbortController()
-  const end = () => {
-    listening.abort()
-    cancelAnimationFrame(frame)
-  }
-  const cancel = () => {
-    end()
-    if (drag) setState(nothing)
-  }
-  const onPointer = (type: string, run: (point: Point, time: number) => void) =>
-    window.addEventListener(
-      type,
-      other => {
-        const { pointerId: id, clientX: x, clientY: y } = other as PointerEvent
-        if (id === pointerId) run({ x, y }, other.timeStamp)
-      },
-      { capture: true, signal: listening.signal },
-    )
-  onPointer("pointermove", point => {
-    last = point
-    if (!drag) {
-      if (Math.hypot(point.x - clientX, point.y - clientY) < dragDistance) return
-      drag = begin()
-      scroll()
-    }
-    follow(drag, point)
-  })
-  onPointer("pointerup", (point, time) => {
-    end()
-    if (!drag) return
-    endedAt = time
-    drop(drag, point)
-  })
-  onPointer("pointercancel", cancel)
-  window.addEventListener("blur", cancel, { signal: listening.signal })
-  window.addEventListener(
-    "keydown",
-    pressed => {
-      if (!drag || pressed.key !== "Escape") return
-      pressed.preventDefault()
-      pressed.stopImmediatePropagation()
-      cancel()
+  startPointerDrag(press, {
+    distance: 6,
+    begin: () => {
+      setState({ ...nothing, dragged, landed: null, said: "" })
+      drag = {
+        tab: dragged,
+        grip,
+        slots: { main: measureSlots("main"), panel: measureSlots("panel") },
+      }
+      frame = requestAnimationFrame(scroll)
     },
-    { capture: true, signal: listening.signal },
-  )
+    move: event => {
+      last = pointOf(event)
+      follow(drag, last)
+    },
+    end: release => {
+      cancelAnimationFrame(frame)
+      if (release) drop(drag, pointOf(release))
+      else setState(nothing)
+    },
+  })
 }

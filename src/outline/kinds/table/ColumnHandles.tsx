@@ -1,21 +1,12 @@
-import { type PointerEvent, type RefObject, useRef, useState } from "react"
+import { type PointerEvent, type RefObject, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { resizeColumnPair } from "#model/kinds/table.ts"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 /** Dragging makes no column narrower, in pixels. */
 const TABLE_MIN_DRAG_PX = 56
 
 type Widths = readonly number[]
-
-interface Drag {
-  readonly index: number
-  readonly x: number
-  readonly tableWidth: number
-  readonly start: Widths
-  /** Null until the pointer has moved. */
-  widths: Widths | null
-}
 
 interface ColumnHandlesProps {
   readonly grid: RefObject<HTMLTableElement | null>
@@ -28,31 +19,25 @@ interface ColumnHandlesProps {
 
 /** The borders between the columns of a table, which can be dragged. */
 export const ColumnHandles = ({ grid, widths, onDrag, onChange }: ColumnHandlesProps) => {
-  const drag = useRef<Drag | null>(null)
   const [dragged, setDragged] = useState(-1)
 
   const start = (event: PointerEvent, index: number) => {
     const tableWidth = grid.current?.getBoundingClientRect().width
-    if (event.button !== 0 || !tableWidth) return
-    event.currentTarget.setPointerCapture(event.pointerId)
-    drag.current = { index, x: event.clientX, tableWidth, start: widths, widths: null }
-    setDragged(index)
-  }
-  const move = ({ clientX }: PointerEvent) => {
-    const { current } = drag
-    if (!current) return
-    const { index, x, tableWidth } = current
-    const delta = (clientX - x) / tableWidth
+    if (!tableWidth) return
     const least = TABLE_MIN_DRAG_PX / tableWidth
-    current.widths = resizeColumnPair(current.start, index, delta, least)
-    onDrag(current.widths)
-  }
-  const end = (stores: boolean) => {
-    const changed = drag.current?.widths
-    drag.current = null
-    setDragged(-1)
-    if (stores && changed) onChange(changed)
-    onDrag(null)
+    let changed: Widths | null = null
+    startPointerDrag(event, {
+      begin: () => setDragged(index),
+      move: (_, dx) => {
+        changed = resizeColumnPair(widths, index, dx / tableWidth, least)
+        onDrag(changed)
+      },
+      end: release => {
+        setDragged(-1)
+        if (release && changed) onChange(changed)
+        onDrag(null)
+      },
+    })
   }
 
   let left = 0
@@ -69,11 +54,7 @@ export const ColumnHandles = ({ grid, widths, onDrag, onChange }: ColumnHandlesP
         data-column-resize={index}
         data-dragged={dragged === index ? "" : undefined}
         style={{ insetInlineStart: `${left * 100}%` }}
-        onMouseDown={keepFocus}
         onPointerDown={event => start(event, index)}
-        onPointerMove={move}
-        onPointerUp={() => end(true)}
-        onPointerCancel={() => end(false)}
         onDoubleClick={() => onChange(null)}
       />
     )
