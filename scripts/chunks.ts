@@ -21,7 +21,7 @@ const closureOf = (graph: ModuleGraph, start: string): ReadonlySet<string> => {
 /** In the order in which they load: what two of them need belongs to the first. */
 const together = {
   start: "main.ts",
-  application: "application.ts",
+  application: "startup/boot.ts",
   noteSections: "startup/noteSections.ts",
 } as const
 

@@ -1,18 +1,125 @@
 import { Info, LoaderCircle } from "lucide-react"
 import { Fragment, useEffect, useState } from "react"
-import { clientVersionStore, outdatedStage } from "#data/api/clientVersion.ts"
+import {
+  clientVersionStore,
+  type OutdatedPlatform,
+  type OutdatedStage,
+  outdatedStage,
+} from "#data/api/clientVersion.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate, translateObject } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import {
+  desktopBridge,
+  inAppShell,
+  isIosShell,
+  isMacPlatform,
+  shellApiLevel,
+} from "#shared/lib/platform.ts"
 import { updateServiceWorkerNow } from "#shared/lib/pwa/registration.ts"
+import { postToShell } from "#shared/lib/shellMessages.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
 import { reloadPage, saveForClose, saveThen } from "../session/saveBeforeLeaving.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
-import { type OutdatedClientScreen, outdatedClientScreen } from "./outdatedClientScreen.ts"
-import { outdatedPlatform, tellShellOutdated } from "./outdatedShell.ts"
+
+const outdatedPlatform = (): OutdatedPlatform => {
+  if (desktopBridge()) return isMacPlatform() ? "mac" : "windows"
+  if (inAppShell()) return isIosShell() ? "ios" : "android"
+  return "web"
+}
+
+const canTellShellOutdated = (): boolean => {
+  const desktop = desktopBridge()
+  return desktop ? Boolean(desktop.feOutdated) : inAppShell() && shellApiLevel() >= 3
+}
+
+let told = false
+
+/** Once for each page; the shell then fetches the new version. */
+const tellShellOutdated = (): void => {
+  if (told || !canTellShellOutdated()) return
+  told = true
+  const desktop = desktopBridge()
+  if (desktop) desktop.feOutdated?.()
+  else postToShell({ type: "outdated" })
+}
+
+type OutdatedKey = Extract<MessageKey, `clientVersion.outdated.${string}`>
+
+/** What the dialog says, as keys of texts. */
+interface OutdatedClientScreen {
+  readonly stage: OutdatedStage
+  readonly badge: OutdatedKey
+  readonly title: OutdatedKey
+  readonly body: OutdatedKey | null
+  /** Holds a list of texts. */
+  readonly steps: OutdatedKey | null
+  /** What becomes of the notes. */
+  readonly safe: OutdatedKey
+  /** For those who can't wait. */
+  readonly manual: OutdatedKey | null
+  readonly spinning: boolean
+}
+
+type Platform = Exclude<OutdatedPlatform, "web">
+
+const steps: Record<Platform, OutdatedKey> = {
+  mac: "clientVersion.outdated.stepsMac",
+  windows: "clientVersion.outdated.stepsWindows",
+  ios: "clientVersion.outdated.stepsIos",
+  android: "clientVersion.outdated.stepsAndroid",
+}
+
+const manualNote = (platform: Platform, atGate: boolean): OutdatedKey | null => {
+  if (platform === "mac" || platform === "windows") return "clientVersion.outdated.manualDesktop"
+  return atGate ? null : "clientVersion.outdated.manualMobile"
+}
+
+export const outdatedClientScreen = (
+  platform: OutdatedPlatform,
+  stage: OutdatedStage,
+  atGate: boolean,
+): OutdatedClientScreen => {
+  const safe = atGate ? "clientVersion.outdated.safeGate" : "clientVersion.outdated.safe"
+  if (platform === "web" || stage === "web") {
+    return {
+      stage: "web",
+      badge: "clientVersion.outdated.badgeWeb",
+      title: "clientVersion.outdated.webTitle",
+      body: null,
+      steps: null,
+      safe: "clientVersion.outdated.safeWeb",
+      manual: null,
+      spinning: false,
+    }
+  }
+  if (stage === "steps") {
+    return {
+      stage,
+      badge: "clientVersion.outdated.badge",
+      title: "clientVersion.outdated.stepsTitle",
+      body: "clientVersion.outdated.stepsLead",
+      steps: steps[platform],
+      safe,
+      manual: manualNote(platform, atGate),
+      spinning: false,
+    }
+  }
+  return {
+    stage,
+    badge: "clientVersion.outdated.badgeAuto",
+    title: `clientVersion.outdated.${stage}Title`,
+    body: `clientVersion.outdated.${stage}Body`,
+    steps: null,
+    safe,
+    manual: stage === "downloading" ? manualNote(platform, atGate) : null,
+    spinning: true,
+  }
+}
 
 const titleId = "client-outdated-title"
 

@@ -1,11 +1,25 @@
+/** What stands in the place of a part of the page that can no longer draw itself. */
+import { Component, type ErrorInfo, type ReactNode, useState } from "react"
+import { saveNow } from "#data/saving/saveNow.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
-import { useSaveAndReload } from "../session/useSaveAndReload.ts"
+import { reporter } from "#shared/lib/reporter.ts"
+import { reloadPage, saveThen } from "../session/saveBeforeLeaving.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
+/** What was written is still in memory. */
+const useSaveAndReload = () => {
+  const [state, setState] = useState<"idle" | "saving" | "failed">("idle")
+  const saveAndReload = async () => {
+    setState("saving")
+    if (!(await saveThen(saveNow, reloadPage))) setState("failed")
+  }
+  return { isSaving: state === "saving", hasFailed: state === "failed", saveAndReload }
+}
+
 /** In the place of the whole application. */
-export const CrashScreen = () => {
+const CrashScreen = () => {
   const { isSaving, hasFailed, saveAndReload } = useSaveAndReload()
   return (
     <GateWindow data-app-crashed="">
@@ -45,4 +59,21 @@ export const RouteCrash = () => {
       {translate(hasFailed ? "crash.saveFailed" : "crash.message")}
     </InlineAlert>
   )
+}
+
+/** Around the whole application, for what no part of it has caught. */
+export class AppErrorBoundary extends Component<{ readonly children: ReactNode }> {
+  override state = { hasCrashed: false }
+
+  static getDerivedStateFromError() {
+    return { hasCrashed: true }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    reporter.reportError(error, { boundary: "app" }, componentStack ?? "")
+  }
+
+  override render() {
+    return this.state.hasCrashed ? <CrashScreen /> : this.props.children
+  }
 }

@@ -1,4 +1,5 @@
-import { useSyncExternalStore } from "react"
+import { LoaderCircle } from "lucide-react"
+import { type ReactNode, useSyncExternalStore } from "react"
 import { reconnectSync } from "#data/connection/openSyncDatabase.ts"
 import { isBrowserOnline, onBrowserNetwork } from "#data/sync/browserOnline.ts"
 import type { FirstSyncReason, FirstSyncState } from "#data/sync/firstSync.ts"
@@ -12,7 +13,14 @@ import { signOutAndReload } from "../session/signOut.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { type FirstSyncProgress, firstSyncProgress } from "./firstSyncProgress.ts"
 import { GateCard } from "./GateCard.tsx"
-import { Working } from "./Working.tsx"
+
+/** Work whose length nobody knows. */
+const Working = ({ children }: { children: ReactNode }) => (
+  <p role="status" className="flex items-center gap-2.5 text-muted-foreground">
+    <LoaderCircle aria-hidden className="flex-none animate-spin" />
+    {children}
+  </p>
+)
 
 const titles: Record<FirstSyncReason, MessageKey> = {
   newDevice: "firstSync.titleNewDevice",

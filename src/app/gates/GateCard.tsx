@@ -1,6 +1,19 @@
 import type { ComponentProps, ReactNode } from "react"
+import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { AccessBrand } from "./AccessBrand.tsx"
+
+/** Who is speaking, above everything that stands in the way of the notes. */
+const AccessBrand = () => (
+  <div data-access-brand="" className="flex items-center gap-2.5">
+    <img src="/app/logo.png" alt="" width={34} height={34} className="dark:invert" />
+    <span lang="en" className="text-base/6 font-semibold tracking-tight">
+      morvi-os
+    </span>
+    <span className="rounded-full px-1.5 text-[11px] leading-4 text-muted-foreground inset-ring inset-ring-border">
+      {translate("brand.beta")}
+    </span>
+  </div>
+)
 
 interface GateCardProps extends Omit<ComponentProps<"section">, "title"> {
   readonly title: ReactNode

@@ -2,7 +2,7 @@
 import * as service from "@sentry/browser"
 import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
-import { domAttributes } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
 import type { Reporter } from "#shared/lib/reporter.ts"
 import {
   browserAttributes,
@@ -16,7 +16,34 @@ import {
   withoutQueries,
   withoutQuery,
 } from "./logRules.ts"
-import { markLargeOutlines } from "./markLargeOutlines.ts"
+
+/** The class by which the reporting service records an element as an empty box. */
+const blockedClass = "sentry-block"
+const outline = attributeSelector("outline")
+const row = ".outline-block"
+
+/** Recording thousands of rows for a replay would slow down the very notes that are slowest. */
+const markLargeOutlines = (threshold = 1000): MutationObserver | null => {
+  if (typeof document === "undefined" || typeof MutationObserver === "undefined") return null
+  const { body } = document
+  if (!body) return null
+
+  const scan = () => {
+    for (const element of body.querySelectorAll(`${outline}:not(.${blockedClass})`)) {
+      if (element.parentElement?.closest(`.${blockedClass}`)) continue
+      if (element.querySelectorAll(row).length >= threshold) element.classList.add(blockedClass)
+    }
+  }
+  scan()
+  const observer = new MutationObserver(changes => {
+    const bringsRows = (node: Node) =>
+      node instanceof Element &&
+      (node.matches(`${outline}, ${row}`) || node.querySelector(`${outline}, ${row}`) !== null)
+    if (changes.some(({ addedNodes }) => [...addedNodes].some(bringsRows))) scan()
+  })
+  observer.observe(body, { childList: true, subtree: true })
+  return observer
+}
 
 type Client = Parameters<typeof service.startBrowserTracingNavigationSpan>[0]
 type SpanAttributes = NonNullable<Parameters<typeof service.startInactiveSpan>[0]["attributes"]>

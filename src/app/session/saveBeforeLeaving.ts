@@ -47,3 +47,9 @@ export const reloadAfterSave = async (): Promise<void> => {
   const left = await saveThen(saveForClose, reloadPage)
   if (!left) showErrorToast(translate("clientVersion.saveFailed"))
 }
+
+/** The page meets the sign-in card as it starts again. */
+export const reloginAfterSave = async (): Promise<void> => {
+  const left = await saveThen(saveForClose, reloadPage)
+  if (!left) showErrorToast(translate("sessionGuard.reloginSaveFailed"))
+}

@@ -13,8 +13,8 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { watchFormatToolbar } from "#outline/touch/nativeToolbar.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { callFromShell } from "./calls/callTable.ts"
-import { offlinePreloadIds } from "./records/listedNotes.ts"
 import { tellRoutes } from "./routeMessages.ts"
+import { offlinePreloadIds } from "./shellObjects.ts"
 import { logSyncStatus, tellSyncSummary } from "./syncReports.ts"
 
 /** While somebody types into a title, the lists are not asked for with every letter. */

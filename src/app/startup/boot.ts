@@ -1,12 +1,14 @@
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
-import { setRouter } from "#core/navigation/routes/router.ts"
+import { getRouter, setRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { prepareSyncDatabase } from "#data/connection/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
+import { setReloadAfterUpdate } from "#model/i18n/LazyBoundary.tsx"
+import { deployment } from "#shared/lib/buildInfo.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { reloadPage } from "../session/saveBeforeLeaving.ts"
+import { reloadAfterSave, reloadPage } from "../session/saveBeforeLeaving.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { isSignInPage } from "./signInPage.ts"
 import { fillSlotRegistries, loadSections } from "./slotRegistries.ts"
@@ -39,7 +41,7 @@ const prepareFirstNote = async () => {
 }
 
 /** Runs once for each page: every way back to the start reloads it. */
-export const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
+const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
   const router = createAppRouter()
   setRouter(router)
   const context: StartupContext = {
@@ -78,4 +80,15 @@ export const bootApp = async (access: Promise<GateResult | null>): Promise<void>
     onStartupError,
   )
   run("mount", "editor")
+}
+
+export const startApplication = (access: Promise<GateResult | null>): void => {
+  if (deployment.reportingDsn) {
+    reporter.setLoader(async () => {
+      const { initErrorReporting } = await import("../reporting/initErrorReporting.ts")
+      return initErrorReporting(getRouter())
+    })
+  }
+  setReloadAfterUpdate(() => void reloadAfterSave())
+  void bootApp(access)
 }

@@ -16,8 +16,7 @@ import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
 import { buildPaletteCommands } from "../keyboard/paletteTable.ts"
-import { followOwner } from "../session/followOwner.ts"
-import { resumeExpiredSessions } from "../session/resumeSession.ts"
+import { followOwner, resumeExpiredSessions } from "../session/otherTabs.ts"
 
 let installed = false
 

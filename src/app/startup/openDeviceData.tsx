@@ -8,9 +8,19 @@ import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { pause } from "#shared/lib/pause.ts"
 import { loadTaskLog } from "#tasks/log/taskLog.ts"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
-import { pageShown } from "./pageShown.ts"
 import { loadSections } from "./slotRegistries.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
+
+/**
+ * While somebody types the address, a browser may already run the page. Until it shows the browser starts
+ * none of its workers, and so no database.
+ */
+const pageShown = async (): Promise<void> => {
+  if (!("prerendering" in document) || !document.prerendering) return
+  await new Promise(resolve =>
+    document.addEventListener("prerenderingchange", resolve, { once: true }),
+  )
+}
 
 const OpenDatabaseFailedScreen = lazyComponent(
   async () => (await import("../gates/OpenDatabaseFailedScreen.tsx")).OpenDatabaseFailedScreen,

@@ -2,28 +2,43 @@
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { relatedNotes } from "#core/navigation/notes/relatedNotes.ts"
+import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
+import { routeUsageEvent } from "#core/navigation/routes/routes.ts"
 import { initTheme } from "#core/navigation/theme/themeStore.ts"
 import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { cachedAccount, currentAccount } from "#data/account/account.ts"
 import { isClientOutdated, markOutdatedAtGate } from "#data/api/clientVersion.ts"
 import { readLocalAsset } from "#data/assets/assetFiles.ts"
 import { startAssetUploads } from "#data/assets/assetUploads.ts"
+import { startBodyUsage } from "#data/bodies/bodyUsage.ts"
 import { watchTemplateBodies } from "#data/bodies/laterBodies.ts"
 import { startRemoteRefresh, watchOfficialTemplates } from "#data/remote/remoteRefresh.ts"
+import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId } from "#data/sync/currentSpace.ts"
+import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
 import { watchExportJobs } from "#exports/exportJobs.ts"
 import { watchImportJobs } from "#imports/importJobs.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { notesRead } from "#model/store/notesRead.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { followReadingFont, readingFont } from "#settings/themes/readingFonts.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { inAppShell, markBooted } from "#shared/lib/platform.ts"
+import {
+  clientKind,
+  inAppShell,
+  inDesktopShell,
+  isMacPlatform,
+  markBooted,
+} from "#shared/lib/platform.ts"
 import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
@@ -31,10 +46,10 @@ import { installTaskBlockSync } from "#tasks/blocks/taskBlockSync.ts"
 import { loadTaskLog, watchTaskLog } from "#tasks/log/taskLog.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
+import { AppErrorBoundary } from "../gates/CrashScreen.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
 import { SessionGuard } from "../gates/SessionGuard.tsx"
 import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
-import { AppErrorBoundary } from "../reporting/AppErrorBoundary.tsx"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
 import {
   installAccountHooks,
@@ -43,15 +58,73 @@ import {
   loadShellBridge,
 } from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
-import { countBodyUsage } from "./countBodyUsage.ts"
 import { firstLinesShown } from "./firstLines.ts"
 import { followLanguage } from "./language.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
 import { openDeviceData } from "./openDeviceData.tsx"
-import { watchRouteEvents } from "./routeEvents.ts"
 import type { StartupTaskName } from "./startupTasks.ts"
-import { preferSystemEmoji } from "./systemEmoji.ts"
 import type { StartupContext, StartupTaskRunner } from "./taskRunner.ts"
+
+const dailyNoteDate = (objectId: string): string | null =>
+  dailyNoteDay(outlineStore.getState().objects.get(objectId))
+
+let watching = false
+
+/** Tells the guides which places the user visits. */
+const watchRouteEvents = (router: Router): void => {
+  if (watching) return
+  watching = true
+  router.store.subscribe(({ shown }, previous) => {
+    if (!shown || shown.pathname === previous.shown?.pathname) return
+    const event = routeUsageEvent(shown.pathname, todayString(), dailyNoteDate)
+    if (event) emitEvent(event.name, event.payload)
+  })
+}
+
+const clients: ReadonlySet<string> = new Set(["web", "pwa", "ios", "android", "app"])
+
+const clientName = (): string => {
+  if (inDesktopShell()) return isMacPlatform() ? "mac" : "windows"
+  const kind = clientKind()
+  return clients.has(kind) ? kind : "other"
+}
+
+/** Figures for the makers, so they must never be in anyone's way. */
+const countBodyUsage = (): void => {
+  try {
+    startBodyUsage({
+      userId: (currentAccount() ?? cachedAccount())?.user.id ?? "",
+      client: clientName(),
+      ready: () =>
+        outlineStore.getState().saveState !== "memory" &&
+        syncDatabase.currentStatus.hasSynced === true &&
+        isBrowserOnline(),
+      streams: () => syncDatabase.currentStatus.syncStreams,
+      isTemplate: id =>
+        outlineStore.getState().objects.get(id)?.objectClassId === classIds.template,
+    })
+  } catch {}
+}
+
+const bundledEmojiFont = "Noto Color Emoji"
+
+const removeEmojiFaces = (rules: CSSStyleSheet | CSSGroupingRule): void => {
+  for (let index = rules.cssRules.length - 1; index >= 0; index--) {
+    const rule = rules.cssRules[index]!
+    if (rule instanceof CSSGroupingRule) removeEmojiFaces(rule)
+    else if (
+      rule instanceof CSSFontFaceRule &&
+      rule.style.getPropertyValue("font-family").replace(/["']/g, "").trim() === bundledEmojiFont
+    ) {
+      rules.deleteRule(index)
+    }
+  }
+}
+
+/** Phones draw emoji of their own, which load faster and are what people know there. */
+const preferSystemEmoji = (): void => {
+  for (const sheet of document.styleSheets) removeEmojiFaces(sheet)
+}
 
 const drawMainRoot: StartupTaskRunner = context => {
   const root = createRoot(document.getElementById("root")!)

@@ -6,7 +6,7 @@ import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { reloginAfterSave } from "../../session/reloginAfterSave.ts"
+import { reloginAfterSave } from "../../session/saveBeforeLeaving.ts"
 import { SyncStatusIcon } from "./SyncStatusIcon.tsx"
 import type { CurrentSyncView } from "./syncView.ts"
 

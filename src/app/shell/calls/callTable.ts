@@ -1,5 +1,12 @@
+/** All that a mobile shell can ask of the page. */
+import { setColorMode } from "#core/navigation/theme/themeStore.ts"
+import { currentAccount } from "#data/account/account.ts"
+import { setPref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/readingMode.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
-import { setSelection } from "#model/store/outlineStore.ts"
+import { todayString, userTimeZone } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { randomPresetCover } from "#objects/header/randomPresetCover.ts"
 import { writeWhileLive } from "#objects/header/writeWhileLive.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
@@ -7,15 +14,101 @@ import { runNativeBlockMenuAction } from "#outline/menu/nativeMenu.ts"
 import { runKeyboardAction } from "#outline/touch/keyboardActions.ts"
 import { runFormatAction } from "#outline/touch/nativeToolbar.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { appShellKind } from "#shared/lib/platform.ts"
+import { normalizeColorMode } from "#shared/lib/theme/themes.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import {
+  reviewDayCounts,
+  reviewLevels,
+  reviewSummary,
+  reviewTargets,
+} from "#tasks/review/reviewStats.ts"
+import { pendingCount, type SignOutResult, signOutAndReload } from "../../session/signOut.ts"
 import { shellOpenRoute } from "../routeMessages.ts"
-import * as application from "./applicationCalls.ts"
+import { listedNotes } from "../shellObjects.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
-import * as creation from "./creationCalls.ts"
-import * as journal from "./journalCalls.ts"
-import * as lists from "./noteLists.ts"
-import * as page from "./pageCalls.ts"
-import { pickIcon } from "./pickIcon.tsx"
-import { shellSearch } from "./shellSearch.ts"
+import {
+  captureToToday,
+  createNoteFromShell,
+  createOptions,
+  createTask,
+  journalDaysWithContent,
+  openDay,
+  taskPreview,
+  weekLabel,
+} from "./captureCalls.ts"
+import {
+  listFavorites,
+  listNotesForShell,
+  listRecent,
+  shellSearch,
+  tagCounts,
+  typeCounts,
+} from "./noteLists.ts"
+import {
+  countConflicts,
+  isFavorite,
+  pageInfoFor,
+  pageMarkdown,
+  pickIcon,
+  runNoteAction,
+  setPageLayout,
+  toggleFavorite,
+  trashPage,
+  writeInPart,
+} from "./pageCalls.tsx"
+
+const allObjects = () => outlineStore.getState().objects
+
+const account = () => ({
+  me: currentAccount()?.user ?? null,
+  count: listedNotes(allObjects().values()).length,
+})
+
+// The daily review
+
+const reviewOfToday = () => {
+  const date = todayString()
+  return { date, goal: reviewTargets, ...reviewSummary(reviewDayCounts(allObjects()), date) }
+}
+
+const heatForWidget = () => {
+  const date = todayString()
+  const levels = reviewLevels(reviewDayCounts(allObjects()), date)
+  return { date, ...levels, timeZone: userTimeZone() }
+}
+
+// Settings and messages
+
+/** A toast that fills the screen would hide what it is about. */
+const noticeLimit = 300
+
+const showNotice = ({ text }: CallArguments): void => {
+  const notice = textArgument(text)
+  if (notice) showToast(notice.length > noticeLimit ? `${notice.slice(0, noticeLimit)}…` : notice)
+}
+
+const setTheme = ({ mode }: CallArguments): void =>
+  setColorMode(normalizeColorMode(textArgument(mode)))
+
+const setReadingMode = (args: CallArguments) => {
+  const on = args.on === true
+  if (on) setEditing(null)
+  setPref(readingModePref, on)
+  showToast(translate(on ? "readingMode.turnedOn" : "readingMode.turnedOff"))
+  return { on }
+}
+
+// Signing out
+
+/** The shell says itself what is still to be sent. The one for Android then starts the page anew. */
+const shellSignOut = async (): Promise<SignOutResult> => {
+  const pending = await pendingCount()
+  if (pending > 0) return { signedOut: false, pending }
+  return signOutAndReload({ reload: appShellKind() !== "android" })
+}
+
+// The table
 
 type Call = (args: CallArguments) => unknown
 
@@ -27,49 +120,49 @@ const silent =
     return null
   }
 
-/** All that a mobile shell can ask of the page, by the name of the call. */
+/** By the name of the call. */
 const calls: Readonly<Record<string, Call>> = {
-  me: application.account,
-  notes: lists.listNotesForShell,
-  favorites: lists.listFavorites,
-  recent: lists.listRecent,
-  tags: lists.tagCounts,
-  types: lists.typeCounts,
-  wengu: application.reviewOfToday,
-  widgetHeat: application.heatForWidget,
+  me: account,
+  notes: listNotesForShell,
+  favorites: listFavorites,
+  recent: listRecent,
+  tags: tagCounts,
+  types: typeCounts,
+  wengu: reviewOfToday,
+  widgetHeat: heatForWidget,
   search: shellSearch,
 
-  calendar: journal.journalDaysWithContent,
-  week: journal.weekLabel,
+  calendar: journalDaysWithContent,
+  week: weekLabel,
   open: silent(({ route }) => shellOpenRoute(textArgument(route))),
-  openDay: journal.openDay,
-  capture: journal.captureToToday,
+  openDay,
+  capture: captureToToday,
 
-  createOptions: creation.createOptions,
-  createNote: creation.createNoteFromShell,
-  taskPreview: creation.taskPreview,
-  createTask: creation.createTask,
+  createOptions,
+  createNote: createNoteFromShell,
+  taskPreview,
+  createTask,
 
-  isFavorite: page.isFavorite,
-  toggleFavorite: page.toggleFavorite,
-  pageInfo: page.pageInfoFor,
-  pageConflicts: page.countConflicts,
-  pageMarkdown: page.pageMarkdown,
-  pageLayout: silent(page.setPageLayout),
+  isFavorite,
+  toggleFavorite,
+  pageInfo: pageInfoFor,
+  pageConflicts: countConflicts,
+  pageMarkdown,
+  pageLayout: silent(setPageLayout),
   pageIcon: silent(({ id }) => pickIcon(textArgument(id))),
   pageAddCover: ({ id }) => randomPresetCover(textArgument(id)),
   pageRemoveCover: ({ id }) => writeWhileLive(textArgument(id), { cover: undefined }),
-  pageTemplate: silent(page.runNoteAction("template")),
-  pageMerge: silent(page.runNoteAction("merge")),
-  pageTidy: silent(page.runNoteAction("tidy")),
-  pageHistory: silent(page.runNoteAction("history")),
-  pagePart: silent(page.writeInPart),
-  pageTrash: silent(page.trashPage),
+  pageTemplate: silent(runNoteAction("template")),
+  pageMerge: silent(runNoteAction("merge")),
+  pageTidy: silent(runNoteAction("tidy")),
+  pageHistory: silent(runNoteAction("history")),
+  pagePart: silent(writeInPart),
+  pageTrash: silent(trashPage),
 
-  notice: silent(application.showNotice),
-  signOut: application.shellSignOut,
-  setTheme: silent(application.setTheme),
-  setReadingMode: application.setReadingMode,
+  notice: silent(showNotice),
+  signOut: shellSignOut,
+  setTheme: silent(setTheme),
+  setReadingMode,
   saveNow,
 
   reveal: silent(({ blockId }) => revealBlockInPane(textArgument(blockId))),

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { offlinePreloadIds } from "./listedNotes.ts"
+import { offlinePreloadIds } from "./shellObjects.ts"
 
 const today = "2026-03-10"
 
