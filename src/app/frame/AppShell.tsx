@@ -3,6 +3,7 @@ import {
   lazyInBackground,
   useHasPreloadingBegun,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { useLocationPath } from "#core/navigation/routes/router.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
@@ -37,7 +38,6 @@ import { PageToolbar } from "./topbar/PageToolbar.tsx"
 import { TopBar } from "./topbar/TopBar.tsx"
 import { useIsZen } from "./topbar/ZenButton.tsx"
 import { sendPinchAsWheel } from "./trackpadPinch.ts"
-import { useLocationPath } from "./useLocationHref.ts"
 
 const Toaster = lazyInBackground(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,

@@ -1,9 +1,9 @@
 import { useLayoutEffect } from "react"
+import { useLocationHref } from "#core/navigation/routes/router.ts"
 import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
 import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { useLocationHref } from "./useLocationHref.ts"
 
 export const DocumentTitle = () => {
   useLanguage()

@@ -1,7 +1,11 @@
 import { useEffect, useLayoutEffect } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
-import { useRoute, useRouteParams } from "#core/navigation/routes/useRoute.ts"
+import {
+  getRouter,
+  navigateToHref,
+  useRoute,
+  useRouteParams,
+} from "#core/navigation/routes/router.ts"
 import { leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
 import { setPane } from "#model/store/outlineStore.ts"

@@ -1,7 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react"
 import type { Place } from "#core/navigation/routes/createRouter.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
-import { useRoute } from "#core/navigation/routes/useRoute.ts"
+import { getRouter, useRoute } from "#core/navigation/routes/router.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { reporter } from "#shared/lib/reporter.ts"

@@ -2,14 +2,14 @@
  * The addresses of notes: a note, a block to be shown in it, or one to be zoomed into. The router
  * resolves merges and moves, and opens the note; the screen only shows it.
  */
-import { currentObjectId } from "#core/navigation/notes/currentObjectId.ts"
+
 import type { Place, Route } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/notes/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/currentSpace.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
+import { currentObjectId, findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"

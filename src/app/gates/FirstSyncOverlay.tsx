@@ -1,14 +1,13 @@
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
-import { firstSyncOverlayPhase, firstSyncStore } from "#data/sync/firstSync.ts"
+import { firstSyncOverlayPhase, firstSyncProgress, firstSyncStore } from "#data/sync/firstSync.ts"
 import { isCaretExpected } from "#editor/surface/typeAhead.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
-import { firstSyncProgress } from "./firstSyncProgress.ts"
 
 /** It also says that the line is broken, and could not be fetched then. */
 const FirstSyncScreen = lazyComponentKeepLoaded(

@@ -2,7 +2,12 @@ import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useSyncExternalStore } from "react"
 import { reconnectSync } from "#data/connection/openSyncDatabase.ts"
 import { isBrowserOnline, onBrowserNetwork } from "#data/sync/browserOnline.ts"
-import type { FirstSyncReason, FirstSyncState } from "#data/sync/firstSync.ts"
+import {
+  type FirstSyncProgress,
+  type FirstSyncReason,
+  type FirstSyncState,
+  firstSyncProgress,
+} from "#data/sync/firstSync.ts"
 import { percentOf } from "#data/sync/syncStatusView.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -11,7 +16,6 @@ import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
 import { signOutAndReload } from "../session/signOut.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
-import { type FirstSyncProgress, firstSyncProgress } from "./firstSyncProgress.ts"
 import { GateCard } from "./GateCard.tsx"
 
 /** Work whose length nobody knows. */

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
-import { type FirstSyncState, firstSyncStore } from "#data/sync/firstSync.ts"
+import { type FirstSyncState, firstSyncProgress, firstSyncStore } from "#data/sync/firstSync.ts"
 import { outdatedClientScreen } from "./ClientOutdatedDialog.tsx"
-import { firstSyncProgress } from "./firstSyncProgress.ts"
 
 const now = 1_000_000
 const newDevice: FirstSyncState = {

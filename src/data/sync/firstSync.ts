@@ -1,6 +1,7 @@
 import type { SyncStatus } from "@powersync/common"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { type ReportTimer, reporter } from "#shared/lib/reporter.ts"
+import { percentOf } from "./syncStatusView.ts"
 
 /** What the overlay shows that covers the application while a device fills its database. */
 export type FirstSyncReason = "newDevice" | "otherUser" | "upgrade" | "resync" | "busy"
@@ -128,5 +129,31 @@ export const firstSyncOverlayPhase = (
 }
 
 /** The database is there and catches up: the overlay tells of the download, not the connection. */
-export const isResyncReason = (reason: FirstSyncReason | null): boolean =>
+const isResyncReason = (reason: FirstSyncReason | null): boolean =>
   reason === "resync" || reason === "busy"
+
+export type FirstSyncProgress =
+  | { readonly kind: "preparing" | "applying" | "offline" }
+  | {
+      readonly kind: "downloading"
+      readonly done: number
+      readonly total: number
+      readonly percent: number
+    }
+
+/** How long the first connection may take before we say that there is none. */
+const connectLimitMs = 20_000
+
+export const firstSyncProgress = (
+  state: FirstSyncState,
+  online: boolean,
+  now: number,
+): FirstSyncProgress => {
+  const { reason, connected, failed, connectSince, done, total } = state
+  const isResync = isResyncReason(reason)
+  const isCutOff = !online || failed || now - connectSince > connectLimitMs
+  if (!isResync && !connected && isCutOff) return { kind: "offline" }
+  if (total <= 0) return { kind: "preparing" }
+  if (isResync && done >= total) return { kind: "applying" }
+  return { kind: "downloading", done: Math.min(done, total), total, percent: percentOf(state) }
+}

@@ -1,8 +1,12 @@
 import { Copy, ExternalLink, FolderOpen, Pencil, Unlink } from "lucide-react"
 import { type FormEvent, useState } from "react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
-import { canRevealFiles, copyFilePath, openLocalFile } from "#core/navigation/links/localFiles.ts"
-import { openLink } from "#core/navigation/links/textLinks.ts"
+import {
+  canRevealFiles,
+  copyFilePath,
+  openLink,
+  openLocalFile,
+} from "#core/navigation/links/textLinks.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,7 +1,7 @@
 /** The place of a graph on the page, flat or deep; what it shows is told to its scene. */
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
-import { useIsDark, useThemeSignature } from "#core/navigation/theme/useTheme.ts"
+import { useIsDark, useThemeSignature } from "#core/navigation/theme/themeStore.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

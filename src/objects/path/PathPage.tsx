@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react"
-import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
+import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"

@@ -1,8 +1,7 @@
 /** The days on which an object was worked on again. */
 import { X } from "lucide-react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { ObjectLink, RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -3,7 +3,7 @@ import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-r
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
-import { useRoute } from "#core/navigation/routes/useRoute.ts"
+import { useRoute } from "#core/navigation/routes/router.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"

@@ -1,8 +1,7 @@
 /** Titles that are paths: where they are listed the parent steps back, and ancestors can be links. */
 
 import type { ReactNode } from "react"
-import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { ObjectLink, RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"

@@ -1,8 +1,7 @@
 /** The two addresses of the journal: today's, and that of any other day. */
 import { useLayoutEffect, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { navigateToHref } from "#core/navigation/routes/router.ts"
-import { useRouteParams } from "#core/navigation/routes/useRoute.ts"
+import { navigateToHref, useRouteParams } from "#core/navigation/routes/router.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"

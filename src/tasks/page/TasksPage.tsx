@@ -11,8 +11,8 @@ import {
   Rows3,
 } from "lucide-react"
 import { useLayoutEffect, useMemo, useRef } from "react"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
-import { useRouteSearch } from "#core/navigation/routes/useRoute.ts"
+import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
+import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

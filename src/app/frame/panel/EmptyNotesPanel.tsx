@@ -1,6 +1,6 @@
+import { useLocationPath } from "#core/navigation/routes/router.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { useLocationPath } from "../useLocationHref.ts"
 import { PanelPrompt } from "./PanelPrompt.tsx"
 
 export const EmptyNotesPanel = () => {

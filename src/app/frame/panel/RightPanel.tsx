@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { useLocationHref } from "#core/navigation/routes/router.ts"
 import {
   closeMissingPanelTabs,
   closePanelOnPhoneWeb,
@@ -8,7 +9,6 @@ import {
 } from "#core/navigation/tabs/panel.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { useLocationHref } from "../useLocationHref.ts"
 
 /** A link that was followed in the panel leads to the main area, which the panel covers on a phone. */
 const useClosingOnPhone = (): void => {

@@ -2,7 +2,8 @@ import { PanelLeft, Plus } from "lucide-react"
 import { useEffect } from "react"
 import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { matchesShortcut, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
+import { useLocationHref, useLocationPath } from "#core/navigation/routes/router.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -19,7 +20,6 @@ import {
   TodayCount,
   WhatsNew,
 } from "../frameParts.tsx"
-import { useLocationHref, useLocationPath } from "../useLocationHref.ts"
 import { destinations } from "./destinations.ts"
 import { FavoritesSection } from "./FavoritesSection.tsx"
 import { RecentSection } from "./RecentSection.tsx"

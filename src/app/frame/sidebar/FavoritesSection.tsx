@@ -1,3 +1,4 @@
+import { useLocationPath } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { reorderFavorites } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -6,7 +7,6 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
-import { useLocationPath } from "../useLocationHref.ts"
 import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
 

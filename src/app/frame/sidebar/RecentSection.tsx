@@ -6,6 +6,7 @@ import {
   recentVisitsStore,
   setRecentMode,
 } from "#core/navigation/notes/recentVisits.ts"
+import { useLocationPath } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -19,7 +20,6 @@ import {
   MenuSeparator,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { useLocationPath } from "../useLocationHref.ts"
 import { SidebarObjectItem } from "./SidebarObjectItem.tsx"
 import { SidebarSection } from "./SidebarSection.tsx"
 import { useSteadyOrder } from "./useSteadyOrder.ts"

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { closeSidebarSheet } from "./sidebarState.ts"

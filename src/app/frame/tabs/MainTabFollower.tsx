@@ -1,7 +1,7 @@
 import { useLayoutEffect } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
+import { useLocationHref, useRoute } from "#core/navigation/routes/router.ts"
 import { routeKey } from "#core/navigation/routes/routes.ts"
-import { useRoute } from "#core/navigation/routes/useRoute.ts"
 import {
   followRoute,
   type MainTabsState,
@@ -14,7 +14,6 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { keepScrollPosition } from "../scrollPosition.ts"
-import { useLocationHref } from "../useLocationHref.ts"
 
 const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 

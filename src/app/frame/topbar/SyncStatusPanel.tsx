@@ -1,5 +1,5 @@
 import { ArrowRight, LogIn, TriangleAlert, Upload } from "lucide-react"
-import { RouteLink } from "#core/navigation/links/RouteLink.tsx"
+import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { retryFailedUploads } from "#data/assets/assetUploads.ts"
 import { lastSyncedText, type SyncTone } from "#data/sync/syncStatusView.ts"
 import { issueText } from "#model/errors/issueText.ts"

@@ -1,5 +1,5 @@
-/** What a click on a link to a note does, by the keys held and by where the link stands. */
-import type { ComponentProps } from "react"
+/** Links to notes and places, and what a click on them does, by the keys held and by where they stand. */
+import type { ComponentProps, MouseEvent } from "react"
 import { elementOf, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
 import { journalDayHref } from "../notes/journalDays.ts"
@@ -7,7 +7,6 @@ import { navigateToHref, navigateToObject } from "../routes/router.ts"
 import { routeKey } from "../routes/routes.ts"
 import { openMainTab } from "../tabs/mainTabs.ts"
 import { closePanelOnPhoneWeb, openInPanel } from "../tabs/panel.ts"
-import { ClickLink } from "./ClickLink.tsx"
 import { hashLink, objectPath, parseInternalLink, zoomPath } from "./linkForms.ts"
 
 export interface ClickKeys {
@@ -29,7 +28,7 @@ export const isNewTabGesture = ({ metaKey, ctrlKey, button }: Omit<ClickKeys, "s
   metaKey || ctrlKey || button === 1
 
 /** Only an ordinary browser has tabs of its own to open notes in. */
-export const isPlainWeb = (): boolean => !inAnyShell() && !isAppWindow()
+const isPlainWeb = (): boolean => !inAnyShell() && !isAppWindow()
 
 const openPathInBrowserTab = (path: string): void => {
   window.open(hashLink(path), "_blank", "noopener")
@@ -148,6 +147,34 @@ export const handleJournalLinkClick = (
   } else navigateToHref(href)
 }
 
+// Links to draw
+
+interface ClickLinkProps extends Omit<ComponentProps<"a">, "href"> {
+  /** A path of the application, with its query. */
+  readonly to: string
+  /** What a click does, unless `onClick` has prevented it. */
+  readonly open: (event: MouseEvent<HTMLAnchorElement>) => void
+}
+
+/** A real link, so that the browser can open it in a tab of its own. */
+const ClickLink = ({ to, open, onClick, onAuxClick, children, ...rest }: ClickLinkProps) => (
+  <a
+    {...rest}
+    href={hashLink(to)}
+    onClick={event => {
+      onClick?.(event)
+      if (!event.defaultPrevented) open(event)
+    }}
+    // Middle clicks come as this event; the right button opens the browser's menu.
+    onAuxClick={event => {
+      onAuxClick?.(event)
+      if (event.button === 1 && !event.defaultPrevented) open(event)
+    }}
+  >
+    {children}
+  </a>
+)
+
 interface ObjectLinkProps extends Omit<ComponentProps<"a">, "href"> {
   readonly objectId: string
   readonly blockId?: string | null
@@ -160,3 +187,19 @@ export const ObjectLink = ({ objectId, blockId, ...rest }: ObjectLinkProps) => (
     open={event => handleObjectLinkClick(objectId, blockId, event)}
   />
 )
+
+interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
+  /** A place of the application that is not a note: a path with its query. */
+  readonly to: string
+}
+
+export const RouteLink = (props: RouteLinkProps) => {
+  const open = (event: MouseEvent) => {
+    const inNewTab = isNewTabGesture(event)
+    if (isPlainWeb() && (inNewTab || event.shiftKey)) return
+    event.preventDefault()
+    if (inNewTab) openMainTab(routeKey(props.to), "new", false)
+    else navigateToHref(props.to)
+  }
+  return <ClickLink {...props} open={open} />
+}

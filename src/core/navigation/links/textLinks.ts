@@ -6,14 +6,15 @@ import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
+import { filePathOf, isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { objectIdOfBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { showToast } from "#shared/lib/toasts.ts"
+import { desktopBridge, inDesktopShell } from "#shared/lib/platform.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { type ClickKeys, handleInternalLink, isLeftToBrowser, openObject } from "./linkClicks.tsx"
-import { openLocalFile } from "./localFiles.ts"
+import { copyText } from "./linkSharing.ts"
 
 export const plainClick: ClickKeys = { shiftKey: false, metaKey: false, ctrlKey: false, button: 0 }
 
@@ -127,4 +128,38 @@ export const installLinkHandler = (): (() => void) => {
     uninstall = null
   }
   return uninstall
+}
+
+// Files of this computer, which only the desktop shell reaches
+
+export const canRevealFiles = (): boolean => Boolean(desktopBridge()?.openLocal)
+
+export const copyFilePath = (href: string): Promise<boolean> =>
+  copyText(filePathOf(href), translate("fileLinks.pathCopied"))
+
+/** "reveal" shows the file in its folder. */
+export const openLocalFile = async (
+  href: string,
+  mode: "open" | "reveal" = "open",
+): Promise<void> => {
+  const bridge = desktopBridge()
+  if (!bridge?.openLocal) {
+    const text = inDesktopShell() ? "fileLinks.updateApp" : "fileLinks.desktopOnly"
+    const run = () => void copyFilePath(href)
+    showToast(translate(text), { action: { label: translate("fileLinks.copyPath"), run } })
+    return
+  }
+  let answer: string
+  try {
+    answer = await bridge.openLocal(href, mode)
+  } catch {
+    answer = "failed"
+  }
+  if (answer === "notFound") {
+    showErrorToast(translate("fileLinks.notFound", { path: filePathOf(href) }))
+  } else if (answer === "invalid" || answer === "failed") {
+    showErrorToast(translate("fileLinks.failed"))
+  } else if (answer === "revealed" && mode === "open") {
+    showToast(translate("fileLinks.programRevealed"))
+  }
 }

@@ -1,10 +1,11 @@
-/** Navigation for everything outside the route's own screen. */
+/** Going to places, and what components read of the place in view. */
 import { normalizePart } from "#model/blocks/block.ts"
 import { basePaneKey } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { objectPath, zoomPath } from "../links/linkForms.ts"
 import { requestMainVisit } from "../notes/recentVisits.ts"
-import type { Router } from "./createRouter.ts"
+import type { Router, RouterState } from "./createRouter.ts"
 import { objectIdOfPath } from "./routes.ts"
 
 let router: Router | null = null
@@ -50,3 +51,21 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
   if (isPanelPane(pane)) setPane(basePaneKey(pane), { objectId, scope: blockId, ...partShown })
   else navigateToZoom(objectId, blockId)
 }
+
+// For components
+
+export const useRoute = <Slice>(selector: (state: RouterState) => Slice): Slice =>
+  useStateStore(getRouter().store, selector)
+
+/** The path parameters of the screen's own place; its row of the route table says which. */
+export const useRouteParams = <Params extends object>(): Params =>
+  useRoute(({ shown }) => shown?.params) as Params
+
+export const useRouteSearch = <Search extends object>(): Search =>
+  useRoute(({ shown }) => shown?.search) as Search
+
+/** The path with its query, without the hash. */
+export const useLocationHref = (): string =>
+  useRoute(({ location }) => location.pathname + location.query)
+
+export const useLocationPath = (): string => useRoute(({ location }) => location.pathname)

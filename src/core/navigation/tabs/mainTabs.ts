@@ -2,10 +2,10 @@
 import { storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { currentObjectId } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { currentObjectId } from "../notes/currentObjectId.ts"
 import { navigateToHref } from "../routes/router.ts"
 import {
   isRestorableRoute,
@@ -13,13 +13,13 @@ import {
   type RouteDescriptor,
   routeKey,
 } from "../routes/routes.ts"
-import { storeTabs } from "./storedTabs.ts"
-import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
   mapTabs,
   mergeSameTabs,
   openInTabs,
+  readyToClose,
+  storeTabs,
   type TabListState,
   type TabMode,
   type TabRecord,

@@ -3,11 +3,11 @@ import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { isPartName, type ObjectPart } from "#model/blocks/block.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { currentObjectId } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPhoneShell, isPhoneWeb } from "#shared/lib/platform.ts"
-import { currentObjectId } from "../notes/currentObjectId.ts"
 import { requestPanelVisit } from "../notes/recentVisits.ts"
 import { navigateToObject } from "../routes/router.ts"
 import {
@@ -17,13 +17,13 @@ import {
   measurePanelSplit,
   storedPanelRatio,
 } from "./panelWidth.ts"
-import { storeTabs } from "./storedTabs.ts"
-import { readyToClose } from "./tabClosing.ts"
 import {
   closeTabInList,
   mapTabs,
   mergeSameTabs,
   openInTabs,
+  readyToClose,
+  storeTabs,
   type TabListState,
   type TabMode,
   type TabRecord,

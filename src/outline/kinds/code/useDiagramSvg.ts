@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState } from "react"
-import { useThemeSignature } from "#core/navigation/theme/useTheme.ts"
+import { useThemeSignature } from "#core/navigation/theme/themeStore.ts"
 import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { renderMermaid } from "./mermaidRender.ts"

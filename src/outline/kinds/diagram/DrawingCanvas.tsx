@@ -4,7 +4,7 @@ import { CaptureUpdateAction, Excalidraw, MainMenu } from "@excalidraw/excalidra
 import "@excalidraw/excalidraw/index.css"
 import type { BinaryFileData, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types"
 import { type RefObject, useImperativeHandle, useRef } from "react"
-import { useIsDark } from "#core/navigation/theme/useTheme.ts"
+import { useIsDark } from "#core/navigation/theme/themeStore.ts"
 import { sha256Hex } from "#data/assets/assetFiles.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,6 +1,6 @@
 /** The picture of a drawing in the note: read for light or dark, and made anew where it is missing. */
 import { useEffect, useState } from "react"
-import { useIsDark } from "#core/navigation/theme/useTheme.ts"
+import { useIsDark } from "#core/navigation/theme/themeStore.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
 import { useObjectUrl } from "#data/assets/useObjectUrl.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react"
-import { useIsDark } from "#core/navigation/theme/useTheme.ts"
+import { useIsDark } from "#core/navigation/theme/themeStore.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
 import { postEmbedOrigin } from "#model/links/serviceHosts.ts"
