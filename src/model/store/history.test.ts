@@ -415,3 +415,32 @@ test("no step takes away or doubles a line that lives in another note by now", (
   expect(failures).toEqual(["note"])
   expect([order(), order("other")]).toEqual(["a b c table", "x d"])
 })
+
+test("when the step that somebody means was lost, none out of sight is taken in its place", () => {
+  const failed = vi.fn()
+  setHistoryFailureHandler(failed)
+  setTree("other", treeFromSpecs([line("x")], 0))
+  const writeElsewhere = (text: string) =>
+    dispatch({ type: "setContent", id: "x", content: textToContent(text) }, undefined, {
+      objectId: "other",
+    })
+  const steps = [() => write("a", "1"), () => writeElsewhere("1"), () => write("a", "2")]
+  for (const step of [...steps, () => writeElsewhere("2")]) {
+    step()
+    vi.advanceTimersByTime(2000)
+  }
+  for (let count = 0; count < 3; count++) undo()
+  // Another device changes the note that is shown: its first step and the redo of its second one are gone.
+  dropHistory(["note"])
+  expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
+  expect(failed).not.toHaveBeenCalled()
+  for (let count = 0; count < 2; count++) {
+    expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
+    expect(failed.mock.lastCall![0]).toMatchObject({ objectId: "note", direction: "redo" })
+  }
+  // A new step leaves nothing to be redone, and so nothing to be told.
+  write("b", "new")
+  failed.mockClear()
+  expect(redo()).toBe(false)
+  expect(failed).not.toHaveBeenCalled()
+})

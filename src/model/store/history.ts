@@ -55,7 +55,7 @@ export const recordEdit = (
       inversePatches: joinPatches(result.inversePatches, newest.inversePatches),
       time: now,
     }
-    return { undoStack: [...state.undoStack.slice(0, -1), entry], redoStack: [] }
+    return { undoStack: [...state.undoStack.slice(0, -1), entry], ...noRedo }
   }
   const change = changeOfPart(part, result)
   const before = caretBefore(state, op, tree, result.tree)
@@ -114,8 +114,10 @@ export const changeOfPart = (part: ObjectPart, change: Omit<PartChange, "part">)
 /** A new step empties the redo stack, and beyond the limit the oldest one falls out. */
 export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
   undoStack: [...state.undoStack, entry].slice(-historyLimit),
-  redoStack: [],
+  ...noRedo,
 })
+
+const noRedo = { redoStack: [], lostRedos: new Map() } satisfies Partial<OutlineState>
 
 /** Undoing a change of text puts the caret where that change began. */
 const caretBefore = (
@@ -224,16 +226,21 @@ export const nextEntry = (
 
 /**
  * Whoever undoes means the last step in the note in front of them. When that was lost, no older one of a
- * note out of sight is undone in its place. Answers the note that is in the way.
+ * note out of sight is undone in its place; nor is a later one redone. Answers the note that is in the way.
  */
 export const lostBefore = (
-  { panes, lostSteps }: Pick<OutlineState, "panes" | "lostSteps">,
+  { panes, lostUndos, lostRedos }: Pick<OutlineState, "panes" | "lostUndos" | "lostRedos">,
   entry: HistoryEntry | null,
+  direction: HistoryDirection,
 ): string | undefined => {
   const shown = Array.from(panes.values(), ({ objectId }) => objectId)
   if (entry && (entry.transaction || shown.includes(entry.objectId))) return undefined
-  const isLater = (time = Number.NEGATIVE_INFINITY) => time > (entry?.time ?? 0)
-  return shown.find(id => isLater(lostSteps.get(id)))
+  const lost = direction === "undo" ? lostUndos : lostRedos
+  return shown.find(id => {
+    const time = lost.get(id)
+    if (time === undefined || !entry) return time !== undefined
+    return direction === "undo" ? time > entry.time : time < entry.time
+  })
 }
 
 /**

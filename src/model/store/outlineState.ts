@@ -50,8 +50,10 @@ export interface OutlineState {
   /** Newest last, as in the redo stack. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
-  /** For each object whose steps were dropped: when the newest of them was made. */
-  readonly lostSteps: ReadonlyMap<string, number>
+  /** For each object whose steps were dropped: when the one was made that would have been undone next. */
+  readonly lostUndos: ReadonlyMap<string, number>
+  /** The same for the one that would have been redone next; emptied with `redoStack`. */
+  readonly lostRedos: ReadonlyMap<string, number>
 }
 
 export type SaveState = "loading" | "saving" | "saved" | "unsaved" | "error" | "memory"
@@ -150,7 +152,8 @@ export const initialOutlineState: OutlineState = {
   saveError: null,
   undoStack: [],
   redoStack: [],
-  lostSteps: new Map(),
+  lostUndos: new Map(),
+  lostRedos: new Map(),
 }
 
 /** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */

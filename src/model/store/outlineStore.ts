@@ -361,7 +361,7 @@ const stepHistory = (direction: HistoryDirection): boolean => {
   if (getState().mergeBusy) return false
   const { entry, stacks } = nextEntry(getState(), direction)
   setState(stacks)
-  const lost = direction === "undo" ? lostBefore(getState(), entry) : undefined
+  const lost = lostBefore(getState(), entry, direction)
   if (lost !== undefined) historyFailed({ objectId: lost, part: "notes", direction })
   if (!entry) return false
   if (lost !== undefined) return true
@@ -423,9 +423,14 @@ const stepsWith = (state: OutlineState, objectIds: Iterable<string>) => {
 export const dropHistory = (objectIds: Iterable<string>): void =>
   setState(state => {
     const goes = stepsWith(state, objectIds)
-    const lost = state.undoStack.filter(goes).map(({ objectId, time }) => [objectId, time] as const)
+    /** The next one of a stack is its last. */
+    const withLost = (known: ReadonlyMap<string, number>, stack: readonly HistoryEntry[]) => {
+      const lost = stack.filter(goes).map(({ objectId, time }) => [objectId, time] as const)
+      return lost.length ? new Map([...known, ...lost]) : known
+    }
     return {
       ...withoutEntries(state, goes),
-      ...(lost.length > 0 && { lostSteps: new Map([...state.lostSteps, ...lost]) }),
+      lostUndos: withLost(state.lostUndos, state.undoStack),
+      lostRedos: withLost(state.lostRedos, state.redoStack),
     }
   })
