@@ -7,12 +7,14 @@ import { objectToRow } from "#exchange/rowMappers.ts"
 import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
+import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { writeFailure } from "../saving/writeFailure.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {
   readonly before: ObjectRecord
   readonly after: ObjectRecord
+  readonly log?: TaskLogChange | undefined
 }
 
 const chunkSize = 500
@@ -43,6 +45,7 @@ export const writeChanges = async (
 ): Promise<void> => {
   await dataStore.updateObjects({
     objects: changes.map(change => objectToRow(change.after)),
+    log: changes.flatMap(({ log }) => log ?? []),
     seen: () => changes.map(change => objectToRow(writtenBefore(change))),
     after,
   })
@@ -51,6 +54,7 @@ export const writeChanges = async (
 export const writeChange = async (change: RecordChange): Promise<void> => {
   await dataStore.updateObject({
     object: objectToRow(change.after),
+    log: change.log && [change.log],
     seen: () => [objectToRow(writtenBefore(change))],
   })
 }

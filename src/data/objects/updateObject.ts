@@ -3,7 +3,7 @@ import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, upsertObjects } from "#model/store/outlineStore.ts"
-import { stampCompletion } from "#model/tasks/taskModel.ts"
+import { stampCompletion, type TaskLogChange } from "#model/tasks/taskModel.ts"
 import { aliasesOf, isTag, objectsCalled } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -17,6 +17,8 @@ export interface ObjectPatch {
   readonly objectClassId?: string
   /** Laid over the properties that the object has. */
   readonly properties?: ObjectProperties
+  /** What the task log gets or loses with it: both are written, or neither. */
+  readonly log?: TaskLogChange | undefined
 }
 
 /** Gets the names that are taken; nothing is written then. */
@@ -36,9 +38,10 @@ export const updateObjectFields = async (
   const isRenamed = after.title !== before.title
   const under = isRenamed ? objectsUnderTitle(objects, before.title) : []
   const below = isRenamed ? renamedDescendants(under, before, after.title) : []
+  const change = { before, after, log: patch.log }
   const written = below.length
-    ? await renameWithCascade({ before, after }, below, onConflicts)
-    : await saveWithoutConflicts([{ before, after }], onConflicts)
+    ? await renameWithCascade(change, below, onConflicts)
+    : await saveWithoutConflicts([change], onConflicts)
   if (written && isRenamed && isTag(after)) createParentTags(after.title).catch(showSaveFailure)
   return written
 }
@@ -120,13 +123,14 @@ const saveWithoutConflicts = async (
 export const updateObjectsBatch = async (
   ids: Iterable<string>,
   change: (record: ObjectRecord, now: number) => ObjectRecord,
+  log?: TaskLogChange,
 ): Promise<string[]> => {
   const { objects, mergeBusy } = outlineStore.getState()
   if (mergeBusy) return []
   const now = Date.now()
   const changes = [...new Set(ids)].flatMap((id): RecordChange[] => {
     const before = objects.get(id)
-    return before && isLive(before) ? [{ before, after: change(before, now) }] : []
+    return before && isLive(before) ? [{ before, after: change(before, now), log }] : []
   })
   upsertObjects(changes.map(({ after }) => after))
   return saveInChunks(changes)

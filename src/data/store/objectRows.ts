@@ -4,9 +4,11 @@ import {
   isoToMs,
   keepEqualJsonText,
   msToIso,
+  nowIso,
   type ObjectRow,
 } from "#exchange/rowMappers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
@@ -196,7 +198,21 @@ export const updateObjectRows = async (
   await tellEditBases(tx, bases, maxIdBefore)
 }
 
-interface SeenObjects extends WriteArgs {
+const writeLogChanges = async (tx: LockContext, changes: readonly TaskLogChange[]) => {
+  for (const { entry, adds } of changes) {
+    const { id, taskId, day, action, at } = entry
+    if (adds) {
+      await tx.execute(
+        `INSERT INTO task_log (id, space_id, task_id, day, action, at, created_at)
+        VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
+        [id, currentSpaceId(), taskId, day, action, at, nowIso()],
+      )
+    } else await tx.execute("DELETE FROM task_log WHERE id = ?", [id])
+  }
+}
+
+interface ObjectWriteArgs extends WriteArgs {
+  readonly log?: readonly TaskLogChange[] | undefined
   /**
    * The objects as the user saw them: what has changed since then and isn't edited stays. It is asked
    * when the write's turn has come, as changes before it may have failed by then.
@@ -206,18 +222,23 @@ interface SeenObjects extends WriteArgs {
 
 export const updateObjects = async ({
   objects,
+  log = [],
   seen = [],
   late,
-}: { readonly objects: readonly ObjectRow[] } & SeenObjects) => {
-  await writeTransaction(tx =>
-    updateObjectRows(tx, objects, typeof seen === "function" ? seen() : seen, {
+}: { readonly objects: readonly ObjectRow[] } & ObjectWriteArgs) => {
+  await writeTransaction(async tx => {
+    await writeLogChanges(tx, log)
+    await updateObjectRows(tx, objects, typeof seen === "function" ? seen() : seen, {
       isLate: late !== undefined,
-    }),
-  )
+    })
+  })
   return {}
 }
 
-export const updateObject = ({ object, ...args }: { readonly object: ObjectRow } & SeenObjects) =>
+export const updateObject = ({
+  object,
+  ...args
+}: { readonly object: ObjectRow } & ObjectWriteArgs) =>
   updateObjects({ objects: [object], ...args })
 
 /** The server removes the blocks of a deleted object. Late, one that was restored since stays. */

@@ -220,6 +220,12 @@ export interface TaskLogEntry {
   readonly at: string
 }
 
+export interface TaskLogChange {
+  readonly entry: TaskLogEntry
+  /** Whether the entry comes or goes. */
+  readonly adds: boolean
+}
+
 /** The completions that belong to a day: those planned for it and those made on it. */
 export const doneEntriesOn = (entries: readonly TaskLogEntry[], day: string): TaskLogEntry[] =>
   entries.filter(

@@ -132,6 +132,18 @@ test("a series with a number of times ends with the last completion, not with a 
   expect(state()).toEqual(ended)
 })
 
+test("the tick and the new date are written together", async () => {
+  const client = await openDevice()
+  const id = await createTask(client, "Water", { date: day(0), repeat: daily })
+  await waitUntil(async () => (await client.data.pendingChangeCount()) === 0)
+  client.goOffline()
+  await toggle(client, id)
+  const queued = await client.data.syncDatabase.getAll(
+    "SELECT count(DISTINCT tx_id) AS transactions, count(*) AS edits FROM ps_crud",
+  )
+  expect(queued).toEqual([{ transactions: 1, edits: 2 }])
+})
+
 test("what cannot be written leaves neither a log entry nor a step to undo", async () => {
   const client = await openDevice()
   const { data } = client

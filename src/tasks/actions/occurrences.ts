@@ -26,17 +26,18 @@ import {
 } from "#model/tasks/repeatRules.ts"
 import {
   isTaskClosed,
+  type TaskLogChange,
   type TaskLogEntry,
   taskDateOf,
   taskDeadlineOf,
 } from "#model/tasks/taskModel.ts"
 import {
-  appendTaskLogEntry,
+  changeTaskLog,
   doneOccurrenceCount,
   logOfTask,
   newLogId,
-  removeTaskLogEntry,
   repeatRuleOf,
+  writeLogOnly,
 } from "../log/taskLog.ts"
 import { taskDayLabel } from "../taskLabels.ts"
 import { returnTo, setTaskProperties } from "./taskWrites.ts"
@@ -62,32 +63,20 @@ const oneAtATime = async <Result>(
 
 // Steps that change the log and the task together
 
-interface LogStep {
+interface LogStep extends TaskLogChange {
   readonly task: ObjectRecord
-  readonly entry: TaskLogEntry
-  /** Whether the entry comes or goes. */
-  readonly adds: boolean
   /** The properties that the step writes; null leaves the task as it is. */
   readonly after: ObjectProperties | null
 }
 
 /** False when the task could not be written; the log is then as before. */
-const takeLogStep = async (
-  { task, entry, adds, after }: LogStep,
-  undone: boolean,
-): Promise<boolean> => {
-  const change = (adding: boolean) =>
-    adding ? appendTaskLogEntry(entry) : removeTaskLogEntry(entry.id)
-  const adding = adds !== undone
-  await change(adding)
-  if (!after) return true
-  const isWritten = undone
-    ? (await returnTo([task], [...Object.keys(after), taskCompletedProperty.id])).length > 0
-    : await setTaskProperties(task, after)
-  if (isWritten) return true
-  await change(!adding)
-  return false
-}
+const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Promise<boolean> =>
+  changeTaskLog({ entry, adds: adds !== undone }, async log => {
+    if (!after) return writeLogOnly(log)
+    if (!undone) return setTaskProperties(task, after, log)
+    const properties = [...Object.keys(after), taskCompletedProperty.id]
+    return (await returnTo([task], properties, log)).length > 0
+  })
 
 const transactionOf = (step: LogStep): ToastTransaction => ({
   objectId: step.task.id,

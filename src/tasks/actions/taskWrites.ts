@@ -12,7 +12,12 @@ import {
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
-import { type TaskQuadrant, type TaskStatus, taskDateOf } from "#model/tasks/taskModel.ts"
+import {
+  type TaskLogChange,
+  type TaskQuadrant,
+  type TaskStatus,
+  taskDateOf,
+} from "#model/tasks/taskModel.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { hasRepeatRule } from "../log/taskLog.ts"
 
@@ -22,22 +27,25 @@ type Task = Pick<ObjectRecord, "id" | "properties">
 export const setTaskProperties = (
   task: Pick<Task, "id">,
   properties: ObjectProperties,
-): Promise<boolean> => updateObjectFields(task.id, { properties })
+  log?: TaskLogChange,
+): Promise<boolean> => updateObjectFields(task.id, { properties, log })
 
 /** These properties are as in the records again. Answers the ids of the tasks that were written. */
 export const returnTo = (
   records: readonly ObjectRecord[],
   properties: readonly string[],
+  log?: TaskLogChange,
 ): Promise<string[]> => {
   const known = new Map(records.map(record => [record.id, record.properties]))
-  return updateObjectsBatch(known.keys(), (task, now) => {
+  const returned = (task: ObjectRecord, now: number): ObjectRecord => {
     const old = properties.map(property => [property, known.get(task.id)![property]])
     return {
       ...task,
       properties: { ...task.properties, ...Object.fromEntries(old) },
       lastUpdated: now,
     }
-  })
+  }
+  return updateObjectsBatch(known.keys(), returned, log)
 }
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])

@@ -1,6 +1,6 @@
 /** The task log on the device: which occurrences of repeating tasks were done or skipped, and when. */
 import { useSyncExternalStore } from "react"
-import { queuedSql } from "#data/store/dataStore.ts"
+import { dataStore, queuedSql } from "#data/store/dataStore.ts"
 import { currentSpaceId } from "#data/sync/currentSpace.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import { taskLogIdFor } from "#exchange/deterministicIds.ts"
@@ -15,6 +15,7 @@ import {
   compareTexts,
   doneLogEntry,
   isTaskClosed,
+  type TaskLogChange,
   type TaskLogEntry,
   taskDateOf,
 } from "#model/tasks/taskModel.ts"
@@ -163,36 +164,30 @@ export const newLogId = (taskId: string, day: string): string => {
   return idOf(n)
 }
 
-/** Shows at once; a failure takes it back. */
-const write = async (
-  id: string,
-  entry: TaskLogEntry | null,
-  statement: () => Promise<void>,
-): Promise<void> => {
-  const before = taskLogStore.getState().entries.find(other => other.id === id) ?? null
-  unwritten.set(id, entry)
-  show(id, entry)
+/**
+ * Shows at once. `write` writes it together with what changes in the task, and answers whether it could;
+ * otherwise the log is as before.
+ */
+export const changeTaskLog = async (
+  change: TaskLogChange,
+  write: (change: TaskLogChange) => Promise<boolean>,
+): Promise<boolean> => {
+  const { id } = change.entry
+  const before = taskLogStore.getState().entries.find(entry => entry.id === id) ?? null
+  const after = change.adds ? change.entry : null
+  unwritten.set(id, after)
+  show(id, after)
+  let isWritten = false
   try {
-    await statement()
-  } catch (error) {
-    show(id, before)
-    throw error
+    isWritten = await write(change)
   } finally {
-    if (unwritten.get(id) === entry) unwritten.delete(id)
+    if (!isWritten) show(id, before)
+    if (unwritten.get(id) === after) unwritten.delete(id)
   }
+  return isWritten
 }
 
-export const appendTaskLogEntry = (entry: TaskLogEntry): Promise<void> =>
-  write(entry.id, entry, () =>
-    queuedSql.execute(
-      `INSERT INTO task_log (id, space_id, task_id, day, action, at, created_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
-      () => {
-        const { id, taskId, day, action, at } = entry
-        return [id, currentSpaceId(), taskId, day, action, at, new Date().toISOString()]
-      },
-    ),
-  )
-
-export const removeTaskLogEntry = (id: string): Promise<void> =>
-  write(id, null, () => queuedSql.execute("DELETE FROM task_log WHERE id = ?", () => [id]))
+export const writeLogOnly = async (change: TaskLogChange): Promise<boolean> => {
+  await dataStore.updateObjects({ objects: [], log: [change] })
+  return true
+}
