@@ -1,15 +1,20 @@
 // @vitest-environment happy-dom
 import { act } from "react"
 import { createRoot } from "react-dom/client"
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
-import { setObjects } from "#model/store/outlineStore.ts"
+import { setObjects, upsertObject } from "#model/store/outlineStore.ts"
 import { TaggedObjectsSection } from "./TaggedObjectsSection.tsx"
 import { setListedTag } from "./tagWallPrefs.ts"
 
+vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+vi.mock("#data/objects/byTitle.ts", () => ({ findOrCreateTitled: vi.fn() }))
+vi.mock("#data/objects/updateObject.ts", () => ({ updateObjectFields: vi.fn() }))
+
 test("the page of a tag counts the notes that its list shows, which tasks are not among", () => {
-  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
   const page = document.createElement("div")
   const root = createRoot(page)
   const tag = newObjectRecord("Travel", classIds.tag, {}, "t")
@@ -22,4 +27,31 @@ test("the page of a tag counts the notes that its list shows, which tasks are no
   act(() => setObjects([tag, task, note]))
   expect(page.querySelector("[data-tagged-count]")?.textContent).toBe("1")
   act(() => root.unmount())
+})
+
+test("the first note of a tag leaves the field open in which the second one is being typed", async () => {
+  const tag = newObjectRecord("Travel", classIds.tag, {}, "t")
+  setObjects([tag])
+  vi.mocked(findOrCreateTitled).mockImplementation(async title => newObjectRecord(title, "x"))
+  vi.mocked(updateObjectFields).mockImplementation(async () => {
+    upsertObject(newObjectRecord("Kyoto", classIds.concept, { tags: ["t"] }))
+    return true
+  })
+  const page = document.body.appendChild(document.createElement("div"))
+  const root = createRoot(page)
+  await act(async () => root.render(<TaggedObjectsSection tagId="t" />))
+  const button = page.querySelector<HTMLElement>("[data-wall-new]")!
+  const press = (target: HTMLElement) =>
+    act(async () => {
+      target.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
+      await new Promise(resolve => setTimeout(resolve))
+    })
+  await press(button)
+  await press(document.querySelector<HTMLElement>('[role="menuitem"]')!)
+  const field = page.querySelector<HTMLInputElement>('header input[type="text"]')!
+  field.value = "Kyoto"
+  await press(field)
+  expect(page.querySelector("[data-tagged-count]")?.textContent).toBe("1")
+  expect([field.isConnected, field.value]).toEqual([true, ""])
+  await act(async () => root.unmount())
 })

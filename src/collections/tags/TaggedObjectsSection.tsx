@@ -6,7 +6,6 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -21,7 +20,7 @@ import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
-import { NewTitleField } from "../controls/NewTitleField.tsx"
+import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { offerIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
@@ -41,12 +40,14 @@ const createTagged = async (tagId: string, title: string, classId: string): Prom
   await updateObjectFields(note.id, { properties: { tags: addUnique(tagsOf(note), tagId) } })
 }
 
-const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
-  const [classId, setClassId] = useState<string | null>(null)
-  const create = (title: string, field: Element) => {
-    if (offerIfThere(title, openObjectFrom(field))) return
-    createTagged(tagId, title, classId!).then(() => setClassId(null), toastFailure)
-  }
+interface TaggedNewNoteButtonProps {
+  readonly tagId: string
+  /** What the notes become that are being made; null while none are. */
+  readonly classId: string | null
+  readonly onClassId: (classId: string | null) => void
+}
+
+const TaggedNewNoteButton = ({ tagId, classId, onClassId }: TaggedNewNoteButtonProps) => {
   if (classId) {
     return (
       <NewTitleField
@@ -54,8 +55,11 @@ const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(classId),
         })}
-        onCreate={create}
-        onLeave={() => setClassId(null)}
+        onCreate={(title, field) => {
+          if (offerIfThere(title, openObjectFrom(field))) return
+          void inSeries(text => createTagged(tagId, text, classId))(title, field)
+        }}
+        onLeave={() => onClassId(null)}
       />
     )
   }
@@ -71,7 +75,7 @@ const TaggedNewNoteButton = ({ tagId }: { readonly tagId: string }) => {
         </Button>
       </MenuTrigger>
       <MenuContent align="end">
-        <ClassMenuItems classIds={classes} onChoose={setClassId} />
+        <ClassMenuItems classIds={classes} onChoose={onClassId} />
       </MenuContent>
     </Menu>
   )
@@ -87,6 +91,9 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
   const { collapsed, expanded, withChildren } = useStateStore(tagWallStore, state => state)
   const [viewId, setViewId] = useState<string | undefined>()
   const [q, setQ] = useState("")
+  const [newClassId, setNewClassId] = useState<string | null>(null)
+  /** The field stays where it was opened, also when the first note brings the list. */
+  const [isNewAbove, setNewAbove] = useState(true)
   const children = hierarchy.children.get(tagId) ?? []
   const tags = useMemo(
     () => (withChildren ? tagSubtree(hierarchy, tagId) : [tagId]),
@@ -103,6 +110,17 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
   const namesake = useMemo(() => sameNameNote(objects, title), [objects, title])
   const isShown = !collapsed.includes(tagId)
   const heading = translate("tagWall.notes")
+  const isFieldAbove = listed === 0 || (isNewAbove && newClassId !== null)
+  const newNoteButton = (
+    <TaggedNewNoteButton
+      tagId={tagId}
+      classId={newClassId}
+      onClassId={classId => {
+        setNewClassId(classId)
+        setNewAbove(listed === 0)
+      }}
+    />
+  )
   return (
     <section data-tagged="" className="my-5 grid grid-cols-1 gap-3.5 text-sm text-muted-foreground">
       {(inlineBlocks > 0 || lastUsed > 0 || namesake) && (
@@ -172,9 +190,9 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
             <>
               <span className="font-medium text-foreground">{heading}</span>
               <span data-wall-empty="">0</span>
-              <TaggedNewNoteButton tagId={tagId} />
             </>
           )}
+          {isFieldAbove && newNoteButton}
           {children.length > 0 && (
             // biome-ignore lint/a11y/noLabelWithoutControl: The switch is a button that it labels.
             <label data-with-children="" className="ms-auto flex items-center gap-2 text-compact">
@@ -194,7 +212,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
             onViewId={setViewId}
             q={q}
             onQ={setQ}
-            actions={<TaggedNewNoteButton tagId={tagId} />}
+            actions={isFieldAbove ? null : newNoteButton}
             preview={{
               limit: previewRows,
               expanded: expanded.includes(tagId),
