@@ -3,14 +3,12 @@
  * Whatever has changed since then, in another tab or on another device, is newer and stays.
  */
 import type { LockContext } from "@powersync/common"
-import { type BlockRow, isoToMs, type ObjectRow } from "#exchange/rowMappers.ts"
+import { type BlockRow, isoToMs } from "#exchange/rowMappers.ts"
 import { mergeValue } from "#shared/lib/mergeValue.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
 import { type BlockColumn, sameBlockRow, sameColumn, takeColumns } from "../rows/blockVersions.ts"
 import type { BlockWrites } from "./blockRows.ts"
 import type { OvertakenEdit } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
-import { isContested, type ObjectEdit, propertiesOf, type StoredObject } from "./unseenValues.ts"
 
 // Blocks
 
@@ -83,49 +81,6 @@ export const lateBlockWrites = async (
     overtaken: outcomes.flatMap(({ overtaken }) => overtaken ?? []),
   }
 }
-
-// Objects
-
-/** As `keepUnseenValues`, where a value that both sides changed stays as it is stored. */
-export const lateObjectEdit = (
-  edited: ObjectRow,
-  seen: ObjectRow,
-  stored: StoredObject & Pick<ObjectRow, "last_updated">,
-): ObjectEdit => {
-  const storedOr = <T>(was: T, is: T, now: T): T => (sameValue(was, now) ? is : now)
-  const [was, is, now] = [seen, edited, stored].map(propertiesOf) as [Values, Values, Values]
-  const names = Object.keys({ ...was, ...is })
-  const properties = names.map(name => [name, storedOr(was[name], is[name], now[name])])
-  const isOvertaken =
-    isContested(seen.title, edited.title, stored.title) ||
-    names.some(name => isContested(was[name], is[name], now[name]))
-  const valuesOf = ({ title, properties }: ObjectRow) => ({ title, properties })
-  return {
-    row: {
-      ...edited,
-      title: storedOr(seen.title, edited.title, stored.title),
-      object_class_id: storedOr(
-        seen.object_class_id,
-        edited.object_class_id,
-        stored.object_class_id,
-      ),
-      properties: JSON.stringify({ ...now, ...Object.fromEntries(properties) }),
-      deleted_at: storedOr(seen.deleted_at, edited.deleted_at, stored.deleted_at),
-      last_updated: Math.max(edited.last_updated, stored.last_updated),
-    },
-    bases: [],
-    ...(isOvertaken && {
-      overtaken: {
-        table: "objects",
-        id: edited.id,
-        seen: valuesOf(seen),
-        edited: valuesOf(edited),
-      },
-    }),
-  }
-}
-
-type Values = ReturnType<typeof propertiesOf>
 
 // Values that are written whole
 

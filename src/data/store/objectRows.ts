@@ -14,7 +14,6 @@ import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/currentSpace.ts"
 import { insertBlocks } from "./blockRows.ts"
 import { queueOvertaken, tellEditBases } from "./editBases.ts"
-import { lateObjectEdit } from "./lateEdits.ts"
 import {
   type NotedTurn,
   noWrites,
@@ -23,7 +22,7 @@ import {
   writeTransaction,
 } from "./requestQueue.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
-import { keepUnseenValues, type ObjectEdit, uploadForGone } from "./unseenValues.ts"
+import { mergeObjectEdit, type ObjectEdit, uploadForGone } from "./unseenValues.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -180,7 +179,7 @@ export const updateObjectRows = async (
       deleted_at: isoToMs(old.deleted_at),
       last_updated: isoToMs(old.updated_at) ?? 0,
     }
-    return [{ old, ...(isLate ? lateObjectEdit : keepUnseenValues)(edited, before, values) }]
+    return [{ old, ...mergeObjectEdit(edited, before, values, isLate) }]
   })
   await tx.executeBatch(
     `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?

@@ -4,9 +4,9 @@ import type { ObjectRow } from "#exchange/rowMappers.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
 
-export type StoredObject = Pick<
+type StoredObject = Pick<
   ObjectRow,
-  "title" | "object_class_id" | "properties" | "deleted_at"
+  "title" | "object_class_id" | "properties" | "deleted_at" | "last_updated"
 >
 
 export interface ObjectEdit {
@@ -18,50 +18,73 @@ export interface ObjectEdit {
   readonly overtaken?: OvertakenEdit
 }
 
+const textsOf = ({ title, properties }: ObjectRow) => ({ title, properties })
+
 type Properties = Readonly<Record<string, unknown>>
 
-export const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties =>
+const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties =>
   JSON.parse(properties)
 
 /** Whether both sides changed the value, each in its own way. */
-export const isContested = (was: unknown, is: unknown, now: unknown): boolean =>
+const isContested = (was: unknown, is: unknown, now: unknown): boolean =>
   !sameValue(was, is) && !sameValue(was, now) && !sameValue(is, now)
 
-export const keepUnseenValues = (
+/**
+ * Joins an edit with what others have written since it was begun. What only one side changed holds; of
+ * what both did, the edit, unless it comes late, from a page that was closed before it was written.
+ */
+export const mergeObjectEdit = (
   edited: ObjectRow,
   seen: ObjectRow,
   stored: StoredObject,
+  isLate: boolean,
 ): ObjectEdit => {
-  const editedOr = <T>(was: T, is: T, now: T): T => (was === is ? now : is)
+  const joined = <T>(was: T, is: T, now: T): T =>
+    sameValue(was, is) || (isLate && isContested(was, is, now)) ? now : is
   const [was, is, now] = [propertiesOf(seen), propertiesOf(edited), propertiesOf(stored)]
-  const changed = Object.keys({ ...was, ...is }).filter(key => !sameValue(was[key], is[key]))
-  const contested = changed.filter(key => isContested(was[key], is[key], now[key]))
-  const pick = (from: Properties, keys: readonly string[]) =>
-    Object.fromEntries(keys.map(key => [key, from[key]]))
-
+  const names = Object.keys({ ...was, ...is })
+  const contested = names.filter(name => isContested(was[name], is[name], now[name]))
+  const isTitleContested = isContested(seen.title, edited.title, stored.title)
+  const properties = names.map(name => [name, joined(was[name], is[name], now[name])])
+  const row = {
+    ...edited,
+    title: joined(seen.title, edited.title, stored.title),
+    object_class_id: joined(seen.object_class_id, edited.object_class_id, stored.object_class_id),
+    properties: JSON.stringify({ ...now, ...Object.fromEntries(properties) }),
+    deleted_at: joined(seen.deleted_at, edited.deleted_at, stored.deleted_at),
+  }
+  if (isLate) {
+    const last_updated = Math.max(edited.last_updated, stored.last_updated)
+    const isOvertaken = isTitleContested || contested.length > 0
+    return {
+      row: { ...row, last_updated },
+      bases: [],
+      ...(isOvertaken && {
+        overtaken: {
+          table: "objects",
+          id: edited.id,
+          seen: textsOf(seen),
+          edited: textsOf(edited),
+        },
+      }),
+    }
+  }
   const before = {
-    ...(isContested(seen.title, edited.title, stored.title) && { title: seen.title }),
+    ...(isTitleContested && { title: seen.title }),
     ...(isContested(seen.object_class_id, edited.object_class_id, stored.object_class_id) && {
       class_id: seen.object_class_id,
     }),
     ...(contested.length > 0 && {
-      properties: JSON.stringify({ ...now, ...pick(was, contested) }),
+      properties: JSON.stringify({
+        ...now,
+        ...Object.fromEntries(contested.map(name => [name, was[name]])),
+      }),
     }),
     // An edit of a note that someone has put in the trash meanwhile brings it back.
     ...(seen.deleted_at === null && stored.deleted_at !== null && { deleted_at: null }),
   }
   return {
-    row: {
-      ...edited,
-      title: editedOr(seen.title, edited.title, stored.title),
-      object_class_id: editedOr(
-        seen.object_class_id,
-        edited.object_class_id,
-        stored.object_class_id,
-      ),
-      properties: JSON.stringify({ ...now, ...pick(is, changed) }),
-      deleted_at: editedOr(seen.deleted_at, edited.deleted_at, stored.deleted_at),
-    },
+    row,
     bases:
       Object.keys(before).length > 0 ? [{ table: "objects", id: edited.id, seen: before }] : [],
   }
@@ -71,7 +94,6 @@ export const keepUnseenValues = (
 export const uploadForGone = async (tx: LockContext, edited: ObjectRow, seen: ObjectRow) => {
   const isChanged = !sameValue(propertiesOf(seen), propertiesOf(edited))
   if (edited.title === seen.title && !isChanged) return
-  const valuesOf = ({ title, properties }: ObjectRow) => ({ title, properties })
-  const base = { table: "objects", id: edited.id, seen: valuesOf(seen) } as const
-  await queueEdit(tx, "PATCH", base, valuesOf(edited))
+  const base = { table: "objects", id: edited.id, seen: textsOf(seen) } as const
+  await queueEdit(tx, "PATCH", base, textsOf(edited))
 }
