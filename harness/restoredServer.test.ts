@@ -203,6 +203,52 @@ test("what a server took in its last moment, and sent to nobody, comes back", as
   await holds(laptop, expected)
 }, 60_000)
 
+test("a server that is restored twice gets back what it had got back after the first time", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  const { syncDatabase, pendingChangeCount } = laptop.data
+  await syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  await insertNote(laptop, "note1")
+  await expect.poll(pendingChangeCount).toBe(0)
+  const restore = await server.backUp()
+  await change(laptop, "note1", "Written later")
+  const received = () => syncDatabase.getAll("SELECT 1 FROM ps_oplog WHERE data LIKE '%later%'")
+  await expect.poll(received).toHaveLength(2)
+  // The device gives, and has yet to hear of it.
+  laptop.network.muteSockets()
+  await restore()
+  const expected = [{ id: "note1", title: "Written later", line: "Written later" }]
+  const onServer = () => server.store!.db.prepare(select).all()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
+  await expect.poll(pendingChangeCount).toBe(0)
+  await restore()
+  await laptop.goOnline()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
+  await holds(laptop, expected)
+}, 60_000)
+
+test("the text of a note that a device is letting go of comes back, too", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  const { syncDatabase, pendingChangeCount } = laptop.data
+  await syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  const restore = await server.backUp()
+  await insertNote(laptop, "note1")
+  await expect.poll(pendingChangeCount).toBe(0)
+  await holds(laptop, [{ id: "note1", title: "Title of note1", line: "first" }])
+  const received = "row_type = 'blocks' AND row_id = 'note1-line'"
+  await expect
+    .poll(() => syncDatabase.getAll(`SELECT 1 FROM ps_oplog WHERE ${received}`))
+    .toHaveLength(1)
+  laptop.goOffline()
+  // So far the sync client gets with a checkpoint that is broken off.
+  await syncDatabase.execute(`DELETE FROM ps_oplog WHERE ${received}`)
+  await restore()
+  await laptop.goOnline()
+  const onServer = () => server.store!.db.prepare(select).all()
+  await expect
+    .poll(onServer, { timeout: 20_000 })
+    .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
+}, 60_000)
+
 /** A device whose account and note a restored server no longer has, and the cookie that it keeps. */
 const deviceOfLostAccount = async () => {
   await createAccount(server, "Ada")

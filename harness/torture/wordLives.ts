@@ -9,7 +9,7 @@ export interface WordLives {
   /** The word was never written: the application took no edit at that moment. */
   forget(word: string): void
   tell(words: Iterable<string>, event: string): void
-  /** Something that may concern many words: it names what it changes by the start of the id. */
+  /** Something that may concern many words: all, unless it names places by the start of their ids. */
   report(event: string): void
   /** Somebody who had the word before their eyes deleted or overwrote it. */
   letGo(words: Iterable<string>, event: string): void
@@ -54,9 +54,10 @@ export const createWordLives = (): WordLives => {
   const eventsOf = (word: string): string[] => {
     const events = lives.get(word)?.events ?? []
     const places = new Set(events.join(" ").match(/\b[0-9a-f]{8}\b/g))
-    const concerned = reports.filter(report =>
-      report.match(/\b[0-9a-f]{8}\b/g)?.some(place => places.has(place)),
-    )
+    const concerned = reports.filter(report => {
+      const named = report.match(/\b[0-9a-f]{8}\b/g)
+      return !named || named.some(place => places.has(place))
+    })
     return [...new Set([...events, ...concerned])].sort()
   }
   return {

@@ -2,7 +2,12 @@
 import type { BlockSpec, BlockTree, ObjectPart } from "#model/blocks/block.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import {
+  contentLength,
+  contentPlainText,
+  sliceContent,
+  textToContent,
+} from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type TableCells, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -93,14 +98,27 @@ const type = async (user: User) => {
   }
 }
 
+/** At its end, or between two words. */
 const breakLine = async (user: User) => {
   const place = placeOf(user)
   if (!place) return
   const { content } = place.tree.blocks.get(place.id)!
   caretAt(user, place)
-  const split: TreeOp = { type: "split", id: place.id, before: content, after: [] }
+  const end = contentLength(content)
+  const spaces = [...contentPlainText(content).matchAll(/ /g)].map(({ index }) => index)
+  const at = user.random.next() < 0.3 && spaces.length ? user.random.pick(spaces) : end
+  const [before, after] = [sliceContent(content, 0, at), sliceContent(content, at, end)]
+  const split: TreeOp = { type: "split", id: place.id, before, after }
   user.act("breaks the line", () => dispatch(user, split, place.pane), "keepsText")
   typeWord(user)
+}
+
+const changeKind = async (user: User) => {
+  const place = placeOf(user)
+  if (!place || place.tree.blocks.get(place.id)!.kind === "table") return
+  const kind = user.random.pick([null, "todo", "h2", "quote", "code"])
+  const op: TreeOp = { type: "setKind", ids: [place.id], kind }
+  user.act(`makes it ${kind}`, () => dispatch(user, op, place.pane), "keepsText")
 }
 
 /** Selects the whole text and writes something else. */
@@ -256,6 +274,7 @@ export const writingActions: readonly (readonly [UserAction, number])[] = [
   [overwrite, 2],
   [remove, 2],
   [joinWithPrevious, 3],
+  [changeKind, 2],
   [move, 12],
   [openPart, 2],
   [moveToPart, 2],

@@ -7,6 +7,7 @@ import {
   type SyncedTable,
   type SyncedTableSpec,
   syncedTableEntries,
+  syncedTables,
 } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
@@ -26,7 +27,7 @@ export const keepUploaded = async (
   lastOp: unknown,
   { atomic, quiet }: { readonly atomic: boolean; readonly quiet: boolean },
 ): Promise<void> => {
-  if (typeof lastOp !== "number" || txId === undefined || isReceived(txId)) return
+  if (typeof lastOp !== "number" || txId === undefined) return
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
@@ -89,6 +90,7 @@ const mostAtOnce = 90_000
  * ones hold what was received.
  */
 const isReceived = (txId: number): boolean => txId < 0 && txId % 2 !== 0
+const receivedTx = "tx_id < 0 AND tx_id % 2 <> 0"
 
 /** An edit that waits here is no answer to what was received only because this device sends both. */
 export const writerOf = (clientId: string, txId = 0): string =>
@@ -97,6 +99,19 @@ export const writerOf = (clientId: string, txId = 0): string =>
 /** What no block says. One that is there already is merged by its version then, like with any other edit. */
 const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
   'parent_id', '')`
+
+/**
+ * The text of a note that this device lets go of, or fetches anew, is no longer received. When the server
+ * goes in that moment, the rows are still here.
+ */
+const leavingBlocks = `SELECT id, json_object(${syncedTables.blocks.columns.map(name => `'${name}', ${name}`).join(", ")})
+  FROM blocks WHERE NOT EXISTS (
+    SELECT 1 FROM ps_oplog WHERE row_type = 'blocks' AND row_id = blocks.id
+  ) AND id NOT IN (
+    SELECT data ->> 'id' FROM (
+      SELECT data FROM ${uploadQueueTable} UNION ALL SELECT data FROM ${uploadedTable}
+    ) WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
+  )`
 
 /** Each row is changed as a whole. */
 const queueReceived = (
@@ -107,10 +122,12 @@ const queueReceived = (
   const members = writable.map(name => `'${name}', data ->> '${name}'`)
   if (versioned) members.push("'base_version', data ->> 'version'")
   if (table === "blocks") members.push(`'__before', ${noBlock}`)
+  const rows = `SELECT row_id, data FROM ps_oplog
+    WHERE row_type = '${table}' AND op_id > ${restoredFrom}
+    ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}`
   const queue = (kind: string, changed: string, data: string) =>
     `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT '${kind}', row_id, '${changed}', ${data} FROM ps_oplog
-    WHERE row_type = '${table}' AND op_id > ${restoredFrom}`
+    SELECT '${kind}', row_id, '${changed}', ${data} FROM (${rows})`
   const row = `json_object(${members.join(", ")})`
   const put = queue("PUT", table, row)
   // An object that is there already takes only changes.
@@ -118,6 +135,13 @@ const queueReceived = (
   // What was merged into another note is there again.
   return table === "object_redirects" ? [queue("DELETE", "objects", "'{}'"), put] : [put]
 }
+
+/** What was sent again already, to a server that has been restored once more. */
+const queueReturned = [
+  `INSERT INTO ${uploadQueueTable} (tx_id, data)
+  SELECT tx_id, data FROM ${uploadedTable} WHERE ${receivedTx} ORDER BY id`,
+  `DELETE FROM ${uploadedTable} WHERE ${receivedTx}`,
+]
 
 /** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
 const queueUploaded = [
@@ -139,9 +163,8 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
   if ((await lastOp(database)) === settledOp) return true
   await database.writeTransaction(async tx => {
     const waiting = await uploadQueueMaxId(tx)
-    for (const [table, spec] of returned) {
-      for (const statement of queueReceived(table, spec, restoredFrom)) await tx.execute(statement)
-    }
+    const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
+    for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // The server takes no more at once.
     await tx.execute(
       `UPDATE ${uploadQueueTable} SET tx_id = -1 - 2 * CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
