@@ -186,7 +186,8 @@ const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => 
   const resting = followed ? placeNow(followed.id) : null
   const { rows: next, held } = holdCaretAncestorsOpen(merged ?? local, local, resting)
 
-  if (merged && !sameRows(local, next)) {
+  // Words that have moved can be all that has changed.
+  if (!sameRows(shownRows, next)) {
     const found = treesFromRows(next)
     const isLoaded = ({ key }: { readonly key: string }) =>
       found.has(key) || getState().trees.has(key)

@@ -134,6 +134,19 @@ test("a line that begins a part elsewhere is found there, in a note that is open
   await shows(b, note, "two")
 })
 
+test("words that have got a line of their own are followed there, also when the other one is gone", async () => {
+  const client = await openDevice()
+  const note = await createNote(client, "Diary", line("morning"), line("rain all day"))
+  await openOn([client], note)
+  const [morning, taken] = topBlocks(client, note)
+  await client.data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute("INSERT INTO local_own_lines (own_id, line_id) VALUES ('own', ?)", [taken])
+    await tx.execute("UPDATE blocks SET id = 'own' WHERE id = ?", [taken])
+  })
+  await waitUntil(() => topBlocks(client, note)[1] === "own", "the new line")
+  expect(topBlocks(client, note)).toEqual([morning, "own"])
+})
+
 test("folding elsewhere arrives, but not above the caret", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one", line("child")), line("two"))
