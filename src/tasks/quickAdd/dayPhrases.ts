@@ -191,7 +191,7 @@ const standsApart = ({ before, prefix, isLast }: PhrasePlace): boolean =>
 
 /** "15号楼", "5号电池" and "15日内" are no days. */
 const numbered =
-  "线(?![上下])|楼|门(?!诊)|房间|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公路|鞋|裤|裙|球衣|内|均|游(?!泳)"
+  "线(?![上下])|楼|门(?!诊)|房间|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公[路车交]|诊|鞋|裤|裙|球衣|内|均|游(?!泳)"
 
 /** In the order in which they are tried. */
 const dayPatterns: readonly DayPattern[] = [
@@ -243,7 +243,7 @@ const dayPatterns: readonly DayPattern[] = [
   {
     // Neither an address ("中山路15号") nor one of several days ("15、16号").
     pattern: new RegExp(
-      String.raw`(?<![\d年月日号第路街道巷弄]|\d\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
+      String.raw`(?<![\d年月日号第路街道巷弄段]|\d\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
       "y",
     ),
     read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),

@@ -14,7 +14,7 @@ import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tas
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { matchAt, readDay, readSeveralDays, toPlainSigns } from "./dayPhrases.ts"
 import type { TaskPreviewChip, TypedTaskParts } from "./taskPreviewChips.ts"
-import { readRepeat, readTime, type TimeSpan } from "./timePhrases.ts"
+import { readRepeat, readSeveralTimes, readTime, type TimeSpan } from "./timePhrases.ts"
 
 /** A phrase that was understood, as a range of the text. */
 export interface TaskToken {
@@ -143,12 +143,13 @@ const readName = (scan: Scan, at: number): number | null => {
   const quoted = partLength(keptWords, text, at)
   if (quoted) return at + quoted
   if (!isWordStart(text, at)) return null
-  const days = readSeveralDays(text, at, today)
-  if (days) return days
-  const time = found.date || found.repeat ? null : readTime(text, at)
+  const timeAt = at + partLength(timePrefix, text, at)
+  const several = readSeveralDays(text, at, today) ?? readSeveralTimes(text, timeAt)
+  if (several) return several
+  const time = found.date || found.repeat ? null : readTime(text, timeAt)
   const isOfOtherDay =
     time !== null &&
-    (endsWithOtherDay.test(titleBefore(scan, at).replace(/\s+(?:at|from|by)$/i, "")) ||
+    (endsWithOtherDay.test(titleBefore(scan, at)) ||
       beginsWithOtherDay.test(textBehind(scan, time.end)))
   return isOfOtherDay ? time.end : null
 }

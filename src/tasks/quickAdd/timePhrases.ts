@@ -35,7 +35,7 @@ const isHour = (match: RegExpExecArray): boolean => {
   if (exact || quarter || minutes || (period && period.length > 1)) return true
   const before = match.input.slice(0, match.index)
   const after = match.input.slice(match.index + written.length)
-  if (/^(?:建议|意见|要求|理由|原因|想法|内容|问题|总结|经验|感想|收获|注意)/.test(after))
+  if (/^(?:[档檔]|建议|意见|要求|理由|原因|想法|内容|问题|总结|经验|感想|收获|注意)/.test(after))
     return false
   if (hour !== "一") return true
   const isRange = /^\s*[-–~到至]\s*(?:\d|[一二两三四五六七八九十]+点)/.test(after)
@@ -118,6 +118,13 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
     if (endTime && endTime > time) return { value: { time, endTime }, end: last.end }
   }
   return { value: { time }, end: start.end }
+}
+
+/** "8am and 8pm": where it ends. A task has one time, so all of it is a name. */
+export const readSeveralTimes = (text: string, at: number): number | null => {
+  const first = readTime(text, at)
+  const link = first && matchAt(/\s*(?:[、和或&]|\b(?:and|or)\b)\s*/iy, text, first.end)
+  return link ? (readTime(text, first.end + link[0].length)?.end ?? null) : null
 }
 
 // Repeats
