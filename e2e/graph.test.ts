@@ -65,6 +65,10 @@ test("a link that is written appears in the graph, and a note opens from there",
   await graph.keyboard.type("isl")
   await graph.getByRole("option", { name: "Island" }).click()
   await graph.locator("[data-right-panel]").getByText("over the").waitFor()
+  // There Escape lets go of the note, and no tooltip of the button stays over the graph.
+  const hasKeys = graph.getByRole("application").evaluate(it => it === document.activeElement)
+  expect(await hasKeys).toBe(true)
+  expect(await graph.getByRole("tooltip").count()).toBe(0)
   expect(Object.keys(await places(graph))).toContain(ids.Island)
   expect(await accessProblems(graph)).toEqual([])
 
@@ -135,6 +139,11 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   await page.keyboard.up("KeyA")
   await moves(false)
   expect(await look()).toBe(before)
+
+  // Past the last note one learns how to come back.
+  await page.keyboard.down("KeyW")
+  await page.getByText("No notes ahead").waitFor()
+  await page.keyboard.up("KeyW")
 
   const hasLanded = () => hint.waitFor({ state: "detached" })
   await page.keyboard.press("Escape")

@@ -24,8 +24,13 @@ export interface FlyHintState {
   readonly change: number
 }
 
-/** Says for a while how one flies. */
-export const FlyHint = ({ mode, change }: FlyHintState) => {
+interface FlyHintProps extends FlyHintState {
+  /** There is no note to fly on to. */
+  readonly isDeserted: boolean
+}
+
+/** Says for a while how one flies, and to whoever has left the notes behind how to come back. */
+export const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
   const [faded, setFaded] = useState(0)
   useEffect(() => {
     if (mode === "off") return
@@ -33,6 +38,8 @@ export const FlyHint = ({ mode, change }: FlyHintState) => {
     const timer = setTimeout(() => setFaded(change), time)
     return () => clearTimeout(timer)
   }, [mode, change])
+  const hasRead = faded === change
+  const isLost = isDeserted && hasRead
   return (
     <div
       role="status"
@@ -40,13 +47,16 @@ export const FlyHint = ({ mode, change }: FlyHintState) => {
     >
       {mode !== "off" && (
         <p
-          data-fly-hint={mode}
+          key={String(isLost)}
+          data-fly-hint={isLost ? "deserted" : mode}
           className={classNames(
             "rounded-xl bg-popover px-3.5 py-2 text-center text-balance text-compact text-popover-foreground shadow-raised transition-opacity duration-700",
-            faded === change && "opacity-0",
+            // Whoever turns round quickly has notes before him again.
+            isLost && "animate-[fade-in_160ms_800ms_backwards]",
+            hasRead && !isLost && "opacity-0",
           )}
         >
-          {translate(texts[mode])}
+          {translate(isLost ? "graphFly.hintDeserted" : texts[mode])}
         </p>
       )}
     </div>

@@ -18,6 +18,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
   const latest = useRef(props)
   latest.current = props
   const [hint, setHint] = useState<FlyHintState>({ mode: "off", change: 0 })
+  const [isDeserted, setDeserted] = useState(false)
   const [scene, element, hasFailed] = useGraphCanvas(
     props,
     ({ hooks, ...place }) =>
@@ -29,10 +30,11 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
           onFlattened: layout => latest.current.onFlattened(layout),
           onFly: mode =>
             setHint(last => (last.mode === mode ? last : { mode, change: last.change + 1 })),
+          onDeserted: setDeserted,
           onFlyEnd: () => latest.current.onFlyEnd(),
         },
       }),
-    { isDeep: true, hint: <FlyHint {...hint} /> },
+    { isDeep: true, hint: <FlyHint {...hint} isDeserted={isDeserted} /> },
   )
   useEffect(() => {
     // A flat graph may work where this one doesn't.

@@ -41,6 +41,8 @@ const coarseTheta = 1.2
 interface DeepHooks extends GraphCanvasHooks, FlyHooks {
   /** The graph looks like the flat one now, which can take its place. */
   readonly onFlattened: (layout: FlatLayout) => void
+  /** Whoever flies has left the notes behind, or is among them again. */
+  readonly onDeserted: (isDeserted: boolean) => void
 }
 
 interface GraphCanvas3DOptions {
@@ -69,6 +71,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   private onPlane: ((point: ScreenPoint) => readonly number[] | null) | null = null
   private lastDrawn = 0
   private isCoarse = false
+  private isDeserted = false
 
   /** Fails where there is no WebGL. */
   constructor({ container, overlay, hooks, slot }: GraphCanvas3DOptions) {
@@ -359,6 +362,9 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     }
     const grip = camera.orbiting ? "grabbing" : input.isShifting ? "grab" : ""
     container.style.cursor = grip || (this.highlight ? "pointer" : "")
+    const isDeserted = isRoaming && painter.places.isDeserted(graph.nodes.length)
+    if (isDeserted !== this.isDeserted) this.hooks.onDeserted(isDeserted)
+    this.isDeserted = isDeserted
     const looked = this.lookedAt()
     return painter.paint({
       ...looked,

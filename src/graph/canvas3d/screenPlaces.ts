@@ -55,6 +55,17 @@ export class ScreenPlaces implements ScreenView {
     return x > -200 && x < width + 200 && y > -40 && y < height + 40
   }
 
+  /** Whether there is nowhere to go on to: at most one of several is in sight. */
+  isDeserted(count: number): boolean {
+    const { data, width, height, fog } = this
+    let inSight = 0
+    for (let i = 0; i < count && inSight < 2; i++) {
+      const [x, y, depth] = [data[4 * i]!, data[4 * i + 1]!, data[4 * i + 3]!]
+      if (depth > 0 && depth < fog[1] && x > 0 && x < width && y > 0 && y < height) inSight++
+    }
+    return inSight < Math.min(count, 2)
+  }
+
   /** How clearly its title shows: less far away and in the fog. */
   clarity({ index }: SceneNode): number {
     const depth = this.data[4 * index + 3]!

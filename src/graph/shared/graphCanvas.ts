@@ -34,6 +34,8 @@ export interface GraphCanvas {
   play(plan: GrowthPlan, pace: GraphPace): void
   stop(): void
   setPace(pace: GraphPace): void
+  /** Also when the user has looked elsewhere. */
+  showAll(): void
   /** Goes to the note and names it. */
   focus(id: string | null): void
   /** As if the note had been clicked. */

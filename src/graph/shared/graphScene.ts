@@ -4,7 +4,7 @@
  */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import { prefersReducedMotion } from "#shared/lib/platform.ts"
+import { mediaQuery, prefersReducedMotion } from "#shared/lib/platform.ts"
 import { heldAlpha } from "../layout/forceParams.ts"
 import type { GraphLayout } from "../layout/layoutMessages.ts"
 import type { Vector } from "./focusMotion.ts"
@@ -86,8 +86,9 @@ export abstract class GraphScene implements GraphCanvas {
   /** Under the pointer. */
   protected highlight: SceneNode | null = null
   /** Found by a search: named as long as nothing else is. */
-  protected found: SceneNode | null = null
+  found: SceneNode | null = null
   private readonly observer: ResizeObserver
+  private readonly listeners = new AbortController()
   private idle = 0
   private queued = 0
   private lastFrame = 0
@@ -116,6 +117,18 @@ export abstract class GraphScene implements GraphCanvas {
       this.changed()
     })
     this.observer.observe(container)
+    this.followDensity()
+  }
+
+  /** On another screen the window may have the same size and more pixels. */
+  private followDensity(): void {
+    const density = mediaQuery(`(resolution: ${devicePixelRatio}dppx)`)
+    const draw = () => {
+      this.hasNewSize = true
+      this.changed()
+      this.followDensity()
+    }
+    density?.addEventListener("change", draw, { once: true, signal: this.listeners.signal })
   }
 
   /** Not of what surrounds one note. */
@@ -263,6 +276,11 @@ export abstract class GraphScene implements GraphCanvas {
     if (this.player) this.player.pace = pace
   }
 
+  showAll(): void {
+    this.camera.fitAgain()
+    this.changed()
+  }
+
   stop(): void {
     if (!this.player) return
     this.reveal(this.player.plan.order.length)
@@ -404,6 +422,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (!this.player) this.save()
     this.client.stop()
     this.observer.disconnect()
+    this.listeners.abort()
     cancelAnimationFrame(this.queued)
   }
 }

@@ -35,8 +35,11 @@ export interface TapScene {
   readonly hooks: Pick<GraphCanvasHooks, "onOpen" | "onRecenter">
   readonly selection: SceneSelection
   readonly camera: { fitAgain(): void }
+  /** Named, after a search. */
+  readonly found: SceneNode | null
   nodeAt(point: ScreenPoint): SceneNode | null
   pinEvent(event: SelectionEvent<SceneNode>): void
+  focus(id: string | null): void
 }
 
 export class GraphTaps {
@@ -89,9 +92,11 @@ export class GraphTaps {
 
   key(event: KeyboardEvent): void {
     const { scene } = this
-    if (event.key !== "Escape" || isComposingKey(event) || !scene.isGlobal || !scene.selection.node)
-      return
+    if (event.key !== "Escape" || isComposingKey(event)) return
+    const isWalking = scene.isGlobal && scene.selection.node !== null
+    if (!isWalking && !scene.found) return
     event.preventDefault()
-    scene.pinEvent({ type: "cancel" })
+    if (isWalking) scene.pinEvent({ type: "cancel" })
+    else scene.focus(null)
   }
 }

@@ -1,6 +1,6 @@
 /** The place of a graph on the page, flat or deep; what it shows is told to its scene. */
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
-import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
+import type { GraphFilter, GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { useIsDark, useThemeSignature } from "#core/navigation/theme/themeStore.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -16,6 +16,8 @@ export interface GraphCanvasProps
   extends Pick<GraphCanvasHooks, "onOpen" | "onSelect" | "onProgress" | "onPlayEnd">,
     Partial<Pick<GraphCanvasHooks, "onRecenter">> {
   readonly snapshot: GraphSnapshot
+  /** What they let in may lie outside the picture. */
+  readonly filters: GraphFilter
   /** Goes there and names the note. */
   readonly focus?: NodeRequest | undefined
   /** Selects the note. */
@@ -43,7 +45,7 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
   create: (place: CanvasPlace) => Canvas,
   { isDeep = false, hint }: { readonly isDeep?: boolean; readonly hint?: ReactNode } = {},
 ): readonly [Canvas | null, ReactNode, boolean] => {
-  const { snapshot, focus, pick, playing, plan, pace } = props
+  const { snapshot, filters, focus, pick, playing, plan, pace } = props
   useLanguage()
   const isDark = useIsDark()
   const theme = useThemeSignature()
@@ -102,6 +104,7 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
   useEffect(() => {
     if (scene) tellNotes(scene)
   }, [scene, snapshot, isDark, theme])
+  useEffect(() => scene?.showAll(), [scene, filters])
   useEffect(() => {
     if (playing && plan) scene?.play(plan, latest.current.pace)
     else scene?.stop()

@@ -34,7 +34,8 @@ const treeNodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string 
     ? ` title="${escapeHtml(labelled(label, translate("treeView.objectDeleted")))}"`
     : ""
   const sign = kind !== "link" ? "" : target && isTag(target) ? "#" : "◦ "
-  return `<span data-tree-id="${escapeHtml(id)}" class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
+  const role = kind === "root" ? "" : ' role="button" tabindex="-1"'
+  return `<span data-tree-id="${escapeHtml(id)}"${role} class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
 }
 
 const toMindMapData = (
@@ -178,7 +179,7 @@ export const TreeMindMap = ({
         ref={svg}
         data-tree-canvas=""
         data-focused={focused ? "" : undefined}
-        role="img"
+        role="group"
         aria-label={translate("treeView.noteStructure")}
         className="tree-canvas"
       />

@@ -99,9 +99,18 @@ const FindList = ({
 
 export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopoverProps) => {
   const [findOpen, setFindOpen] = useState(false)
+  const hasPicked = useRef(false)
   const closing = (run: GraphFindPopoverProps["onPick"]) => (id: string, keys: ClickKeys) => {
+    hasPicked.current = true
     setFindOpen(false)
     run(id, keys)
+  }
+  /** The graph has the keys then, of which Escape lets go of the note again. */
+  const goOnInGraph = (event: Event) => {
+    if (!hasPicked.current) return
+    hasPicked.current = false
+    event.preventDefault()
+    host?.querySelector<HTMLElement>("[role=application]")?.focus({ preventScroll: true })
   }
   return (
     <GraphToolbarPopover
@@ -110,6 +119,7 @@ export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopov
       icon={Search}
       open={findOpen}
       onOpenChange={setFindOpen}
+      onCloseAutoFocus={goOnInGraph}
       className="w-76 p-0!"
     >
       <FindList nodes={nodes} onPick={closing(onPick)} onOpen={onOpen && closing(onOpen)} />

@@ -12,6 +12,7 @@ interface GraphToolbarPopoverProps {
   readonly badge?: number
   readonly open: boolean
   readonly onOpenChange: (open: boolean) => void
+  readonly onCloseAutoFocus?: (event: Event) => void
   readonly className?: string
   readonly children: ReactNode
 }
@@ -23,6 +24,7 @@ export const GraphToolbarPopover = ({
   badge = 0,
   open,
   onOpenChange,
+  onCloseAutoFocus,
   className,
   children,
 }: GraphToolbarPopoverProps) => (
@@ -45,6 +47,7 @@ export const GraphToolbarPopover = ({
       align="end"
       sideOffset={8}
       className={className}
+      onCloseAutoFocus={onCloseAutoFocus}
     >
       {children}
     </PopoverContent>

@@ -177,6 +177,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
 
   const canvasProps = {
     snapshot,
+    filters,
     focus: focusRequest,
     pick: pickRequest,
     playing: plan !== null,

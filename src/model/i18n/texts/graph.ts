@@ -94,6 +94,11 @@ export const graphTexts = {
     "W A S D 飛行，空白鍵上升，Shift 下降，滑鼠環顧。點一下開啟準星中的筆記，點兩下飛過去。按 Esc 放開滑鼠，再按離開。",
     "W A S D to fly, Space to rise, Shift to sink, the mouse to look around. Click opens the note in the crosshair, double-click flies there. Esc frees the mouse, Esc again to leave.",
   ],
+  "graphFly.hintDeserted": [
+    "前面没有笔记了。按 Esc 退出，再双击空白处，就能看到全部笔记。",
+    "前面沒有筆記了。按 Esc 離開，再點兩下空白處，就能看到全部筆記。",
+    "No notes ahead. Leave with Esc, then double-click an empty spot to see them all.",
+  ],
 
   "graphTools.loadingView": ["正在载入…", "正在載入…", "Loading…"],
 
