@@ -69,6 +69,21 @@ const holdRequests = async (device: BrowserContext, path: string) => {
 }
 
 describe("before the notes open", () => {
+  test("a dark theme of one's own is there before anything runs", async () => {
+    const device = await app.openDevice(null, { colorScheme: "light" })
+    await device.addInitScript(() => {
+      localStorage.setItem("plenk-os:color-theme", "user-night")
+      const css = ":root[data-theme='user-night'] { --sidebar: rgb(10 15 20) }"
+      const defs = [{ id: "user-night", name: "Night", schemes: ["dark"], fonts: false }]
+      localStorage.setItem("plenk-os:user-themes", JSON.stringify({ css, defs }))
+    })
+    await device.route("**/*.js", route => route.abort())
+    const page = await openPage(device)
+    const color = await page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+    expect(color).toBe("rgb(10, 15, 20)")
+    await device.close()
+  })
+
   test("whoever is signed out signs in and comes back to new notes", async () => {
     const device = await app.openDevice(null)
     const page = await openWithStorage(device, { "plenk-os:last-me": knownAccount(1) })

@@ -1,10 +1,9 @@
-/**
- * Stands in the head of the page, so that it never first shows in other colours than the user's. The
- * theme of an own making follows once the application runs.
- */
+/** Stands in the head of the page, so that it never first shows in other colours than the user's. */
+import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import { showTheme } from "#shared/lib/theme/showTheme.ts"
 import {
+  builtInThemes,
   normalizeColorMode,
   normalizeContrast,
   themeById,
@@ -14,7 +13,7 @@ import {
 const read = (key: string) => storedText(key).read()
 
 showTheme(
-  themeById(read(themeKeys.theme) ?? ""),
+  themeById(read(themeKeys.theme) ?? "", [...builtInThemes, ...loadCachedUserThemes()]),
   normalizeColorMode(read(themeKeys.mode)),
   normalizeContrast(read(themeKeys.contrast)),
 )

@@ -1,5 +1,5 @@
 /** The user's own themes as this device last knew them, so that one of them shows at once. */
-import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
+import { storedJson } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { UserThemeDef } from "#shared/lib/theme/themes.ts"
 
@@ -11,14 +11,11 @@ interface CachedThemes {
 const isDef = (def: unknown): def is UserThemeDef =>
   isRecord(def) && typeof def.id === "string" && Array.isArray(def.schemes)
 
-const userThemeCache = devicePref<CachedThemes>(
-  "plenk-os:user-themes",
-  jsonCodec(stored => {
-    const { css, defs } = isRecord(stored) ? stored : {}
-    if (typeof css !== "string" || !Array.isArray(defs)) return { css: "", defs: [] }
-    return { css, defs: defs.filter(isDef) }
-  }),
-)
+const userThemeCache = storedJson<CachedThemes>("plenk-os:user-themes", stored => {
+  const { css, defs } = isRecord(stored) ? stored : {}
+  if (typeof css !== "string" || !Array.isArray(defs)) return { css: "", defs: [] }
+  return { css, defs: defs.filter(isDef) }
+})
 
 const styleId = "plenk-os-user-themes"
 
