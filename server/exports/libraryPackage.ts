@@ -194,8 +194,8 @@ const endingsByName = (db: Database.Database, spaceId: string): Map<string, stri
     db
       .prepare<[string], { id: string; name: string }>(
         `SELECT props ->> 'assetId' AS id, props ->> 'name' AS name FROM blocks
-         WHERE space_id = ? AND kind IN ('file', 'audio') AND deleted_at IS NULL
-           AND json_valid(props)`,
+         WHERE object_id IN (SELECT id FROM objects WHERE space_id = ?)
+           AND kind IN ('file', 'audio') AND deleted_at IS NULL AND json_valid(props)`,
       )
       .all(spaceId)
       .map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""]),

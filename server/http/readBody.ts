@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http"
+import { nextTurn } from "../fairness/createBreaks.ts"
 import { measureJson } from "../fairness/jsonSize.ts"
 import { failure } from "./exchange.ts"
 
@@ -7,6 +8,21 @@ const defaultLimit = 1024 * 1024
 /** Whoever sends nothing for so long has gone, and what came of it takes memory. */
 const longestPauseMs = 60_000
 
+/**
+ * In bytes. What has arrived is there at once, and all of many large bodies would be read before
+ * anybody gets an answer.
+ */
+const longestStretch = 128 * 1024
+
+/** Throws away what is still to come. */
+const drain = async (request: IncomingMessage): Promise<void> => {
+  try {
+    for await (const _ of request) await nextTurn()
+  } catch {
+    // Whoever sends it has gone.
+  }
+}
+
 export const readChunks = async (
   request: IncomingMessage,
   maxBytes: number,
@@ -14,16 +30,21 @@ export const readChunks = async (
 ): Promise<void> => {
   if (Number(request.headers["content-length"]) > maxBytes) throw failure(413, "too_large")
   let size = 0
+  let stretch = 0
   request.setTimeout(longestPauseMs, () => request.destroy())
   try {
     for await (const chunk of request.iterator({ destroyOnReturn: false })) {
       size += chunk.length
       if (size > maxBytes) throw failure(413, "too_large")
       take(chunk)
+      stretch += chunk.length
+      if (stretch < longestStretch) continue
+      await nextTurn()
+      stretch = 0
     }
   } catch (error) {
     // Browsers read an answer only when they have sent everything.
-    request.resume()
+    void drain(request)
     throw error
   } finally {
     request.setTimeout(0)

@@ -68,7 +68,7 @@ const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
 }
 
 /** All merges at once: a long text is read and written a single time. */
-const followInBlock = (upload: Upload, id: string): void => {
+function* followInBlock(upload: Upload, id: string): Steps<void> {
   const { rows, store } = upload
   const block = rows.read("blocks", id)
   if (!isRowThere(block)) return
@@ -79,6 +79,7 @@ const followInBlock = (upload: Upload, id: string): void => {
   for (const from of targets) {
     const to = nextObject(rows, from)
     if (to === null || followed === longestWay) continue
+    yield
     if (followed++ === 0) {
       mapBlockLinks(block, link => {
         links.push(link)
@@ -98,6 +99,7 @@ const followInBlock = (upload: Upload, id: string): void => {
     targets.add(to)
   }
   if (followed === 0) return
+  yield
   let at = 0
   rows.write(
     "blocks",
@@ -201,6 +203,7 @@ export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLi
 /** Brings the links in step with the merges that an upload made, took back or did not know of. */
 export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
   const { rows } = upload
+  yield
   const redirects = rows.changes("object_redirects")
   for (const { before, after } of redirects) {
     if (isRowThere(before) && !isRowThere(after)) takeBack(upload, before)
@@ -208,8 +211,11 @@ export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Step
 
   for (const { before, after } of rows.changes("blocks")) {
     yield
-    if (isRowThere(after) && before?.content !== after.content) followInBlock(upload, after.id)
+    if (isRowThere(after) && before?.content !== after.content) {
+      yield* followInBlock(upload, after.id)
+    }
   }
+  yield
   for (const { before, after } of rows.changes("objects")) {
     if (!isObjectThere(after) || before?.properties === after.properties) continue
     for (const id of new Set(String(after.properties).match(idPattern))) {
@@ -221,7 +227,7 @@ export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Step
   for (const { redirectId, blockIds, objectIds } of stale) {
     for (const id of blockIds) {
       yield
-      followInBlock(upload, id)
+      yield* followInBlock(upload, id)
     }
     for (const id of objectIds) {
       yield

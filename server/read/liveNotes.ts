@@ -34,8 +34,8 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
-const isLater = (a: StoredNote, b: StoredNote): boolean =>
-  a.updated_at === b.updated_at ? a.id < b.id : a.updated_at > b.updated_at
+const byLastEdit = (a: StoredNote, b: StoredNote): number =>
+  a.updated_at > b.updated_at || (a.updated_at === b.updated_at && a.id < b.id) ? -1 : 1
 
 /** The last edited first. */
 export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly LiveNote[]> => {
@@ -44,17 +44,24 @@ export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly 
   const notes: StoredNote[] = []
   for (const spaceId of sql.spaces.all(account.id)) {
     for (let piece = sql.notes.all(spaceId, 0); piece.length > 0; ) {
-      notes.push(...piece)
+      const last = piece.at(-1)!.place
+      // Putting sorted pieces in order takes a fraction of the time.
+      notes.push(...piece.sort(byLastEdit))
       await takeBreak()
-      piece = sql.notes.all(spaceId, piece.at(-1)!.place)
+      piece = sql.notes.all(spaceId, last)
     }
   }
-  return notes.sort((a, b) => (isLater(a, b) ? -1 : 1))
+  return notes.sort(byLastEdit)
 }
 
 /** For links between the notes, which show the titles. */
-export const titlesOf = (notes: readonly LiveNote[]): TitleOf => {
-  const titles = new Map(notes.map(({ id, title }) => [id, title]))
+export const titlesOf = async (notes: readonly LiveNote[]): Promise<TitleOf> => {
+  const takeBreak = createBreaks()
+  const titles = new Map<string, string>()
+  for (const [at, { id, title }] of notes.entries()) {
+    if (at % pieceNotes === 0) await takeBreak()
+    titles.set(id, title)
+  }
   return id => titles.get(id)
 }
 

@@ -50,9 +50,9 @@ const toText = ({ id, content }: StoredText): BlockText[] => {
 
 /**
  * In characters, of one or two bytes. Ten years of notes have some millions; whoever has more waits for
- * the disk, and nobody else does.
+ * the disk, and nobody else does. Longer notes than `ofNote` are read again each time, in pieces.
  */
-const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, atOnce: 1_000_000 }
+const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
 /** What a text takes beside its characters, and once more for the titles in it. */
 const sizeOf = ({ text, textWithTitles: withTitles }: BlockText): number =>
@@ -157,7 +157,7 @@ export function* textsOf(
     return
   }
   const sql = statements(store)
-  if (sql.bytes.get(objectId)! <= limits.atOnce) {
+  if (sql.bytes.get(objectId)! <= limits.ofNote) {
     const texts = sql.all.all(objectId).flatMap(toText)
     cache.keep(account.id, objectId, texts)
     yield texts
@@ -171,7 +171,7 @@ export function* textsOf(
       piece.push(text)
       size += sizeOf(text)
     }
-    if (size < limits.atOnce) continue
+    if (size < limits.ofPiece) continue
     yield piece
     piece = []
     size = 0
@@ -197,7 +197,7 @@ const readAhead = async (reader: Reader): Promise<void> => {
   const { store } = reader
   const takeBreak = createBreaks()
   const notes = await liveNotesOf(reader)
-  const titleOf = titlesOf(notes)
+  const titleOf = await titlesOf(notes)
   for (const { id } of notes) {
     await takeBreak()
     if (!store.db.open) return

@@ -52,7 +52,7 @@ export const searchBlocks = async (
   limit: number,
 ): Promise<readonly BlockHit[]> => {
   const notes = await liveNotesOf(reader)
-  const hitsIn = hitFinder(reader, titlesOf(notes))
+  const hitsIn = hitFinder(reader, await titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
   /** Answers the notes that may have more. */
   const choose = async (words: readonly string[], among: readonly LiveNote[], perNote: number) => {
@@ -78,7 +78,7 @@ export const countHits = async (
 ): Promise<{ object_id: string; n: number }[]> => {
   const words = wordsOf(query)
   const notes = await liveNotesOf(reader)
-  const hitsIn = hitFinder(reader, titlesOf(notes))
+  const hitsIn = hitFinder(reader, await titlesOf(notes))
   const counts: { object_id: string; n: number }[] = []
   for (const note of notes) {
     const { length: n } = await hitsIn(note, words, Infinity)
@@ -94,7 +94,7 @@ export const searchInNotes = async (
   perNote: number,
 ): Promise<HitsInContext> => {
   const words = wordsOf(query)
-  const hitsIn = hitFinder(reader, titlesOf(await liveNotesOf(reader)))
+  const hitsIn = hitFinder(reader, await titlesOf(await liveNotesOf(reader)))
   const hits: [string, LiveNote][] = []
   for (const note of notes) {
     for (const id of (await hitsIn(note, words, perNote)).slice(0, perNote)) hits.push([id, note])

@@ -120,6 +120,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
   }
 
   const changes = yield* inSafeOrder(upload)
+  yield
   const touched = touchedObjects(
     upload,
     changes.filter(({ table }) => table === "blocks"),
@@ -169,10 +170,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
     recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
   }
 
-  const written = new Set(
-    changes.flatMap(({ table, after }) => (table === "objects" ? [after.id] : [])),
-  )
+  yield
+  const written = new Set<string>()
+  for (const { table, after } of changes) if (table === "objects") written.add(after.id)
   for (const id of touched) {
+    yield
     const object = rows.read("objects", id)
     if (written.has(id) || !isObjectThere(object)) continue
     store.writeRow("objects", stamp(object, true))

@@ -48,7 +48,7 @@ const statements = perStore(({ db }) => ({
   refused: db
     .prepare<[string, string, string], string>(
       `SELECT payload FROM rejected_changes
-      WHERE table_name = 'atomic' AND substr(operation_id, 1, length(?) + 1) = ? || ':'
+      WHERE operation_id BETWEEN ? || ':' AND ? || ';' AND table_name = 'atomic'
         AND instr(payload, ?) > 0
       ORDER BY created_at DESC LIMIT 5`,
     )

@@ -63,9 +63,10 @@ const statements = perStore(({ db }) => {
        ) WHERE place > 1`,
     ),
     // One of each space before the next ones of any. What can't be read would spoil the first note.
+    // `CROSS` keeps SQLite from going through all objects of all accounts, for the few that are watched.
     due: db.prepare<[string], { id: string; owner: string }>(
       `SELECT objects.id, created_by AS owner FROM dated_duplicates
-         JOIN objects ON objects.id = object_id JOIN spaces ON spaces.id = space_id
+         CROSS JOIN objects ON objects.id = object_id JOIN spaces ON spaces.id = space_id
          WHERE due_at <= ? AND json_valid(properties)
          ORDER BY row_number() OVER (PARTITION BY space_id ORDER BY due_at)
          LIMIT 30`,

@@ -115,10 +115,13 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
         notePlace("parent_id", row)
       }
     },
-    changes: table =>
-      [...(tables.get(table)?.values() ?? [])].flatMap(({ stored, now, author }) =>
-        now && now !== stored ? [{ table, before: stored, after: now, author }] : [],
-      ),
+    changes: table => {
+      const changes: RowChange[] = []
+      for (const { stored, now, author } of tables.get(table)?.values() ?? []) {
+        if (now && now !== stored) changes.push({ table, before: stored, after: now, author })
+      }
+      return changes
+    },
     changedTables: () => [...tables.keys()],
     blockIdsBy,
     blocksBy: (column, value) =>

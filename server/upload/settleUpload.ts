@@ -20,8 +20,11 @@ const followLanguage = (upload: Upload): void => {
 
 function* writeUpload(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
   yield* settleLinks(upload, stale)
+  yield
   reviveClasses(upload)
+  yield
   watchDuplicates(upload)
+  yield
   yield* commitUpload(upload)
   settleGuides(upload)
   followLanguage(upload)
