@@ -144,8 +144,7 @@ const PrintDialogMount = lazyWhenOpened(
 )
 
 const DiagramEditorOverlay = lazyWhenOpened(
-  async () =>
-    (await import("#outline/kinds/diagram/DiagramEditorOverlay.tsx")).DiagramEditorOverlay,
+  async () => (await import("#outline/kinds/diagram/DiagramEditor.tsx")).DiagramEditorOverlay,
   () => useStateStore(diagramEditorTarget, ({ target }) => target !== null),
 )
 

@@ -3,8 +3,12 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import { propertyIcon } from "#objects/properties/propertyIcons.ts"
-import { AbsentHits } from "#outline/references/AbsentHits.tsx"
-import { BacklinkHit, BacklinkSource, hitSeparator } from "#outline/references/BacklinkHit.tsx"
+import {
+  AbsentHits,
+  BacklinkHit,
+  BacklinkSource,
+  hitSeparator,
+} from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { type BacklinkEntry, countBacklinks, groupBacklinks } from "./backlinkEntries.ts"
 import type { BacklinksViewPrefs } from "./backlinksView.ts"

@@ -7,9 +7,12 @@ import { useRoute } from "#core/navigation/routes/router.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
+import { objectParts } from "#model/blocks/block.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { partPaneKey, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
@@ -17,11 +20,21 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { type FindState, findStore } from "../state/findState.ts"
-import { closeFindBar } from "./closeFindBar.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
+
+/** Selects the block that was being edited before, so that the keys go on from there. */
+export const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
+  const { restoreFocusBlockId: id } = findStore.getState()
+  findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusBlockId: null })
+  if (!id || !host) return
+  const pane = objectParts
+    .map(part => partPaneKey(host.host, part))
+    .find(key => resolvePane(outlineStore.getState(), key)?.tree.blocks.has(id))
+  if (pane) setSelection({ anchor: id, head: id }, pane)
+}
 
 const useFindHost = (side: Side): FindHost | null => {
   useRoute(({ location }) => location)

@@ -1,5 +1,41 @@
-import { fileBadge } from "./fileBadge.ts"
 import "./fileCard.css"
+import type { BlockProps } from "#model/blocks/block.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+
+// The colour and the label that a file is marked with, by its name and type
+
+interface BadgeRule {
+  readonly extensions: readonly string[]
+  readonly mime: RegExp
+  readonly color: string
+}
+
+/** The first one that fits counts. */
+const rules: readonly BadgeRule[] = [
+  { extensions: ["pdf"], mime: /^application\/pdf$/, color: "#dc2626" },
+  { extensions: ["doc", "docx"], mime: /msword|wordprocessingml/, color: "#2563eb" },
+  { extensions: ["xls", "xlsx", "csv"], mime: /excel|spreadsheetml|csv/, color: "#16a34a" },
+  { extensions: ["ppt", "pptx"], mime: /powerpoint|presentationml/, color: "#ea580c" },
+  { extensions: ["zip", "rar", "7z"], mime: /zip|rar|7z/, color: "#6b7280" },
+  {
+    extensions: "mp3 m4a wav ogg oga aac flac opus aiff aif weba".split(" "),
+    mime: /^audio\//,
+    color: "#9333ea",
+  },
+]
+
+const otherColor = "#6b7280"
+
+export const fileBadge = (
+  name: string,
+  mime: string,
+): { readonly label: string; readonly color: string } => {
+  const extension = /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? ""
+  const type = mime.toLowerCase()
+  const rule = rules.find(each => each.extensions.includes(extension) || each.mime.test(type))
+  const label = [...extension].slice(0, 4).join("").toUpperCase()
+  return { label: label || "FILE", color: rule?.color ?? otherColor }
+}
 
 interface FileBadgeProps {
   readonly name: string
@@ -15,3 +51,10 @@ export const FileBadge = ({ name, mime }: FileBadgeProps) => {
     </span>
   )
 }
+
+/** What a block of a file holds, as texts; empty for what is missing. */
+export const fileProps = (props: BlockProps | undefined) => ({
+  assetId: textOf(props?.assetId),
+  name: textOf(props?.name),
+  mime: textOf(props?.mime),
+})

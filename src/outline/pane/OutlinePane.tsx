@@ -6,14 +6,33 @@ import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { setPane } from "#model/store/outlineStore.ts"
+import { setPane, setRefCounts } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { outlineContext } from "../state/outlineContext.ts"
-import { useBlockRefCounts } from "./blockRefCounts.ts"
 import { OfflineUncachedNotice } from "./OfflineMarks.tsx"
+import { RowList } from "./OutlineRow.tsx"
 import { createPaneRows, paneRowsContext } from "./paneRows.ts"
-import { RowList } from "./RowList.tsx"
 import "./outline.css"
+import { dataStore } from "#data/store/dataStore.ts"
+
+/** Keeps the counts of references to the blocks of an object in the store. */
+const useBlockRefCounts = (objectId: string): void => {
+  const dataVersion = useOutlineStore(state => state.dataVersion)
+  useEffect(() => {
+    if (!objectId) return
+    let isShown = true
+    dataStore.blockRefCounts({ objectId }).then(
+      ({ counts }) => {
+        if (isShown)
+          setRefCounts(objectId, new Map(counts.map(({ target_id, n }) => [target_id, n])))
+      },
+      () => {},
+    )
+    return () => {
+      isShown = false
+    }
+  }, [objectId, dataVersion])
+}
 
 interface OutlineViewProps {
   readonly pane: string

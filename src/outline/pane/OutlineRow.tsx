@@ -1,31 +1,85 @@
-import { memo, useLayoutEffect, useState } from "react"
+import { memo, useLayoutEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
-import { parseTreeKey } from "#model/blocks/block.ts"
+import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
-import { setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { appShellKind } from "#shared/lib/platform.ts"
+import { appShellKind, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { startBulletDrag } from "../drag/bulletDrag.ts"
 import type { RowContext } from "../kinds/rowKind.ts"
 import { rowKind, rowLayout } from "../kinds/rowKinds.ts"
 import { TextBox } from "../kinds/TextBox.tsx"
 import { openBlockMenu } from "../state/blockMenuAnchor.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
-import { Bullet } from "./Bullet.tsx"
+import { mayDraw, watchStretch } from "./drawnRows.ts"
 import { useRowView } from "./paneRows.ts"
-import { RowList } from "./RowList.tsx"
-import { columnWidth } from "./rowSketch.ts"
+import { columnWidth, type RowSketch, sketchRows } from "./rowSketch.ts"
+import { type Stretch, stretchesOf } from "./rowStretches.ts"
 import { toggleFold } from "./toggleFold.ts"
+
+interface RowsProps {
+  readonly ids: readonly string[]
+}
+
+/** The rows of one child list. */
+export const RowList = ({ ids }: RowsProps) => {
+  const last = useRef<readonly Stretch[]>([])
+  last.current = stretchesOf(ids, last.current)
+  return last.current.map(stretch => <StretchView key={stretch.key} ids={stretch.ids} />)
+}
+
+const StretchView = memo(({ ids }: RowsProps) => {
+  const { pane, tree } = useOutlineContext()
+  const sketchThem = (): RowSketch =>
+    sketchRows(outlineStore.getState().trees.get(tree) ?? emptyTree, parseTreeKey(tree).part, ids)
+  /** Null while the rows themselves are drawn. */
+  const [sketch, setSketch] = useState(() => (mayDraw(ids) ? null : sketchThem()))
+  const [sketchedIds, setSketchedIds] = useState(ids)
+  // Rows moved into an undrawn stretch need their room at once, or what is in sight jumps.
+  if (ids !== sketchedIds) {
+    setSketchedIds(ids)
+    if (sketch) setSketch(sketchThem())
+  }
+  const element = useRef<HTMLDivElement>(null)
+  const isDrawn = !sketch
+  useLayoutEffect(
+    () =>
+      watchStretch({
+        pane,
+        ids,
+        isDrawn,
+        element: element.current!,
+        draw: () => setSketch(null),
+        clear: () => setSketch(sketchThem()),
+      }),
+    [pane, tree, ids, isDrawn],
+  )
+  if (!sketch) {
+    return (
+      <div ref={element}>
+        {ids.map(id => (
+          <OutlineRow key={id} id={id} />
+        ))}
+      </div>
+    )
+  }
+  return (
+    <div ref={element} className="rows-undrawn" style={{ height: sketch.height }}>
+      {sketch.text}
+    </div>
+  )
+})
 
 const BlockRefPanel = lazyComponent(
   async () => (await import("../references/BlockRefPanel.tsx")).BlockRefPanel,
 )
 
 /** One block, and under it the blocks that it holds. */
-export const OutlineRow = memo(({ id }: { readonly id: string }) => {
+const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const view = useRowView(id)
   const { pane, tree, layout: noteLayout } = useOutlineContext()
   const [hasReferences, setReferences] = useState(false)
@@ -169,3 +223,29 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
     </button>
   )
 }
+
+interface BulletProps extends RowContext {
+  readonly number: number
+  /** There are blocks under it that aren't shown. */
+  readonly isFolded: boolean
+  /** Only to hold on to, without a dot. */
+  readonly isGrip: boolean
+}
+
+/** Stands before the text: a dot, or the number in a list. */
+const Bullet = ({ id, markerClass, openMenu, number, isFolded, isGrip }: BulletProps) => (
+  <button
+    type="button"
+    tabIndex={-1}
+    aria-label={`${number ? `${number}. ` : ""}${translate("blockRow.zoomInDragToMove")}`}
+    title={hasCoarsePointerOnly() ? undefined : translate("blockRow.bulletHint")}
+    data-bullet={isGrip ? "grip" : ""}
+    data-number={number || undefined}
+    data-folded={isFolded ? "" : undefined}
+    className={`${markerClass} row-bullet`}
+    onMouseDown={event => startBulletDrag(event, id)}
+    onContextMenu={openMenu}
+  >
+    {number ? <span>{number}.</span> : null}
+  </button>
+)

@@ -16,8 +16,7 @@ import {
   undo,
 } from "#model/store/outlineStore.ts"
 import { createRandom } from "../../../harness/random.ts"
-import { createPaneRows } from "./paneRows.ts"
-import { isSameView, type RowView, readRow } from "./rowView.ts"
+import { createPaneRows, isSameView, type RowView, readRow } from "./paneRows.ts"
 
 const kinds = ["numbered", "numbered", "numbered", "h2", "todo", null]
 

@@ -1,9 +1,10 @@
 /** A block that refers to something, in the note that it stands in; it can be edited where it shows. */
-import { Fragment } from "react"
+import { Fragment, useEffect, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { type Block, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
@@ -104,3 +105,26 @@ export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
     </ClampedHit>
   </div>
 )
+
+interface AbsentHitsProps {
+  readonly source: string
+  readonly fetchSources: (ids: readonly string[]) => void
+}
+
+/** Stands for the hits in a note whose text isn't on this device, and has it fetched as it comes near. */
+export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
+  const line = useRef<HTMLParagraphElement>(null)
+  useEffect(() => {
+    const observer = new IntersectionObserver(
+      entries => entries.some(({ isIntersecting }) => isIntersecting) && fetchSources([source]),
+      { rootMargin: "600px 0px" },
+    )
+    if (line.current) observer.observe(line.current)
+    return () => observer.disconnect()
+  }, [source, fetchSources])
+  return (
+    <p ref={line} data-absent-hits="" className="mt-1 text-muted-foreground">
+      {translate("common.loading")}
+    </p>
+  )
+}

@@ -7,8 +7,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
-import { AbsentHits } from "./AbsentHits.tsx"
-import { BacklinkHit, BacklinkSource } from "./BacklinkHit.tsx"
+import { AbsentHits, BacklinkHit, BacklinkSource } from "./BacklinkHit.tsx"
 import { useLinkingBlocks } from "./useLinkingBlocks.ts"
 
 interface BlockRefPanelProps {

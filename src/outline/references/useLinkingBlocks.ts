@@ -2,9 +2,23 @@
 import { useCallback, useEffect, useState } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkingBlockRows } from "#data/store/linkQueries.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type BlockHit, groupHits } from "#shared/objectDisplay/groupHits.ts"
-import { keepEditedHits } from "./keepEditedHits.ts"
+
+/**
+ * A hit that somebody writes in stays until the caret leaves it, also when the link is typed away:
+ * the line must not vanish under one's hands.
+ */
+const keepEditedHits = (
+  next: readonly BlockHit[],
+  previous: readonly BlockHit[],
+  paneOf: (hit: BlockHit) => string,
+): readonly BlockHit[] => {
+  const editedPane = outlineStore.getState().editing?.pane
+  const ids = new Set(next.map(({ block }) => block.id))
+  return [...next, ...previous.filter(hit => !ids.has(hit.block.id) && paneOf(hit) === editedPane)]
+}
 
 const settleMs = 150
 

@@ -5,7 +5,7 @@ import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"
-import { editedBlock } from "./editedBlock.ts"
+import { editedBlock } from "./nativeToolbar.ts"
 
 const moveBlock = (type: "indent" | "outdent" | "moveUp" | "moveDown") => () => {
   const edited = editedBlock()

@@ -5,9 +5,11 @@ import { codeTabHint } from "#editor/keys/codeKeys.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { type CodeLanguage, codeLanguages, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { CopyButton } from "#outline/media/MediaButtons.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { KeyCap } from "#shared/controls/KeyCap.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
@@ -18,8 +20,17 @@ import {
   MenuRadioItem,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { CopyButton } from "../../media/CopyButton.tsx"
-import { codeLanguageLabel } from "./codeLanguageLabel.ts"
+
+const translated: Readonly<Record<string, MessageKey>> = {
+  text: "codeLanguages.plainText",
+  mermaid: "codeLanguages.mermaidDiagram",
+  tikz: "codeLanguages.tikzDiagram",
+  math: "codeLanguages.mathFormula",
+}
+
+/** The names of programming languages are the same everywhere. */
+export const codeLanguageLabel = ({ id, label = id }: CodeLanguage): string =>
+  translated[id] ? translate(translated[id]) : label
 
 const DiagramViewTools = lazyComponentKeepLoaded(
   async () => (await import("./DiagramViewTools.tsx")).DiagramViewTools,

@@ -7,7 +7,7 @@ import {
 } from "#editor/view/codeHighlighter.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { stopPress } from "../../media/stopPress.ts"
+import { stopPress } from "#outline/media/mediaTools.ts"
 import { findStore } from "../../state/findState.ts"
 
 /** Longer code is folded to this many lines. */

@@ -1,4 +1,4 @@
-import { Code, Download, type LucideIcon, Maximize2, Rows2, Workflow } from "lucide-react"
+import { Code, Copy, Download, type LucideIcon, Maximize2, Rows2, Workflow } from "lucide-react"
 import { useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import {
@@ -10,10 +10,17 @@ import {
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { CopyButton } from "#outline/media/MediaButtons.tsx"
+import { ZoomDialog } from "#outline/media/ZoomDialog.tsx"
+import { svgViewBoxSize } from "#outline/media/zoomView.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { DiagramFullscreen } from "./DiagramFullscreen.tsx"
-import { downloadDiagramSvg } from "./diagramDownload.ts"
+import { downloadBlob } from "#shared/lib/downloads.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { codeLanguageLabel } from "./CodeBlockHeader.tsx"
+import { DiagramStatus, openDiagramLink } from "./CodeDiagramView.tsx"
+import { mermaidFileSvg } from "./mermaidRender.ts"
+import { useDiagramSvg } from "./useDiagramSvg.ts"
 
 const modes: Readonly<Record<CodeView, { readonly icon: LucideIcon; readonly label: MessageKey }>> =
   {
@@ -97,5 +104,62 @@ const ViewMenu = ({ id, pane, view }: ViewMenuProps) => {
         })}
       </PopoverContent>
     </Popover>
+  )
+}
+
+const svgFile = async (lang: string, text: string): Promise<Blob> =>
+  lang === "tikz"
+    ? (await import("./tikz/tikzFonts.ts")).tikzSvgFile(text)
+    : new Blob([await mermaidFileSvg(text)], { type: "image/svg+xml" })
+
+export const downloadDiagramSvg = async (lang: string, text: string): Promise<void> => {
+  try {
+    downloadBlob(await svgFile(lang, text), `${lang}.svg`)
+  } catch (error) {
+    console.warn("A diagram couldn't be downloaded", error)
+    showErrorToast(translate("codeBlock.cannotDownloadDiagram"))
+  }
+}
+
+interface DiagramFullscreenProps {
+  readonly language: CodeLanguage
+  readonly text: string
+  readonly onClose: () => void
+}
+
+export const DiagramFullscreen = ({ language, text, onClose }: DiagramFullscreenProps) => {
+  const drawn = useDiagramSvg(language.id, text)
+  const { svg } = drawn
+  const drawing = svg && {
+    ...{ [`data-${language.id}`]: "" },
+    onClick: openDiagramLink,
+    dangerouslySetInnerHTML: { __html: svg },
+  }
+  return (
+    <ZoomDialog
+      title={codeLanguageLabel(language)}
+      size={svg ? svgViewBoxSize(svg) : null}
+      tools={
+        <>
+          <IconButton
+            label={translate("codeBlock.downloadSvg")}
+            onClick={() => void downloadDiagramSvg(language.id, text)}
+          >
+            <Download aria-hidden />
+          </IconButton>
+          <CopyButton
+            text={text}
+            icon={Copy}
+            label="codeBlock.copyCode"
+            copied="codeBlock.codeCopied"
+          />
+        </>
+      }
+      render={style => drawing && <div className="svg-filling" style={style} {...drawing} />}
+      placeholder={
+        drawing ? <div className="svg-fitted" {...drawing} /> : <DiagramStatus {...drawn} />
+      }
+      onClose={onClose}
+    />
   )
 }

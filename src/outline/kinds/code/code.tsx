@@ -12,8 +12,8 @@ import type { RowContext, RowKind } from "../rowKind.ts"
 import { TextBox } from "../TextBox.tsx"
 import { CodeBlockHeader } from "./CodeBlockHeader.tsx"
 import { CODE_FOLD_LINES, CodeListing } from "./CodeListing.tsx"
-import { MathBlockView } from "./MathBlockView.tsx"
 import "./code.css"
+import { MathSpan } from "#editor/view/mathTypesetter.tsx"
 
 const CodeDiagramView = lazyComponentKeepLoaded(
   async () => (await import("./CodeDiagramView.tsx")).CodeDiagramView,
@@ -80,3 +80,18 @@ export const code: RowKind = {
   height: guessHeight,
   hasHandle: true,
 }
+
+interface MathBlockViewProps {
+  readonly text: string
+  /** What stands there without a formula. */
+  readonly empty: string
+}
+
+export const MathBlockView = ({ text, empty }: MathBlockViewProps) =>
+  text.trim() ? (
+    <div data-math-block="" className="code-formula">
+      <MathSpan tex={text} display rawLength={text.length} />
+    </div>
+  ) : (
+    <div className="text-muted-foreground">{empty}</div>
+  )

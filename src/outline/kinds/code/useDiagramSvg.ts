@@ -1,10 +1,27 @@
 import { useEffect, useId, useRef, useState } from "react"
 import { useThemeSignature } from "#core/navigation/theme/themeStore.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
 import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { renderMermaid } from "./mermaidRender.ts"
+import type { TikzProblem } from "./tikz/tikzDocument.ts"
 import type { TikzResult } from "./tikz/tikzEngine.ts"
-import { reportTikzFailure, tikzProblemMessage } from "./tikzProblems.ts"
+
+const tikzProblemMessage = (problem: TikzProblem): string => {
+  if (problem.kind === "nonAscii") return translate("codeBlock.tikzNonAscii")
+  if (problem.kind === "timeout") return translate("codeBlock.tikzTimeout")
+  if (problem.kind === "load") return translate("codeBlock.tikzLoadFailed")
+  return problem.message || translate("codeBlock.tikzUnknownError")
+}
+
+const reported = new Set<TikzProblem["kind"]>()
+
+/** Each kind once, since every key may bring the same again. */
+const reportTikzFailure = ({ kind }: TikzProblem): void => {
+  if (reported.has(kind)) return
+  reported.add(kind)
+  emitEvent("tikz.failed", { reason: kind })
+}
 
 /** With both, the drawing is the last one that could be drawn. */
 export interface DrawnDiagram {

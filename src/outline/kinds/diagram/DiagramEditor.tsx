@@ -1,13 +1,17 @@
-import { type ComponentType, useEffect, useRef, useState } from "react"
+import { type ComponentType, type SyntheticEvent, useEffect, useRef, useState } from "react"
 import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import {
+  closeDiagramEditor,
+  type DiagramTarget,
+  diagramEditorTarget,
+} from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { closeDiagramEditor, type DiagramTarget } from "../../state/diagramTarget.ts"
 import type { DrawingCanvas, DrawingHandle } from "./DrawingCanvas.tsx"
 import { type DrawingSession, startDrawing } from "./drawingSession.ts"
 import type { DiagramScene } from "./sceneAssets.ts"
@@ -178,6 +182,35 @@ const DraftNoticeBar = ({ session, show }: DraftNoticeBarProps) => {
       <Button size="sm" look="quiet" onClick={() => choose("discardDraft")}>
         {translate("diagram.discardDraft")}
       </Button>
+    </div>
+  )
+}
+
+/** Covers the page while a drawing is open. */
+export const DiagramEditorOverlay = () => {
+  const target = useStateStore(diagramEditorTarget, state => state.target)
+  return target && <Overlay key={Object.values(target).join(" ")} target={target} />
+}
+
+/** The keys of the page are not for a drawing. */
+const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
+
+/** Not the usual dialog: that would let nobody press what the canvas opens beside it. */
+const Overlay = ({ target }: { readonly target: DiagramTarget }) => {
+  const frame = useRef<HTMLDivElement>(null)
+  useEffect(() => frame.current?.focus(), [])
+  return (
+    <div
+      ref={frame}
+      role="dialog"
+      aria-modal
+      aria-label={translate("diagram.name")}
+      data-diagram-editor=""
+      tabIndex={-1}
+      className="safe-area safe-foot fixed inset-0 z-60 flex flex-col bg-background outline-none"
+      onKeyDown={keepToSelf}
+    >
+      <DiagramEditor target={target} />
     </div>
   )
 }

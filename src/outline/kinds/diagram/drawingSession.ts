@@ -1,12 +1,20 @@
 /** One drawing from the opening of the editor to its end: what is loaded, kept on the way and saved. */
+
+import { type FileDirectory, openDirectory } from "#data/assets/fileDirectories.ts"
 import { flushSaves, hasUnsavedWork } from "#data/saving/saveScheduler.ts"
 import { type Block, treeKey } from "#model/blocks/block.ts"
 import { isContentEmpty } from "#model/content/contentText.ts"
-import { hasSavedDrawing, liveElements, sceneFingerprint } from "#model/kinds/diagramScene.ts"
+import {
+  hasSavedDrawing,
+  liveElements,
+  type SceneElement,
+  sceneFingerprint,
+} from "#model/kinds/diagramScene.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import type { DiagramTarget } from "../../state/diagramTarget.ts"
-import { type DiagramDraft, readDraft, removeDraft, writeDraft } from "./diagramDrafts.ts"
+import type { DiagramTarget } from "#outline/state/diagramTarget.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import {
   type DiagramScene,
   defaultBackground,
@@ -14,6 +22,59 @@ import {
   type PreviewRenderer,
   saveDiagram,
 } from "./sceneAssets.ts"
+
+// Drawings that are being made, in files of this device: a crash or a reload takes nothing away
+
+interface DiagramDraft {
+  readonly elements: readonly SceneElement[]
+  readonly background?: string | undefined
+  readonly files: DiagramScene["files"]
+  /** The stored scene that the drawing began with; null for a new one. */
+  readonly base: string | null
+  readonly savedAt: number
+}
+
+/** Trials with masses of generated notes keep their drafts apart. */
+const directoryName = (): string => {
+  const stress = new URLSearchParams(location.search).get("stress")
+  return `plenk-os-diagram-drafts${stress === null ? "" : `-stress-${Number(stress)}`}`
+}
+
+const fileName = (blockId: string): string => `${blockId.replace(/[^\w-]/g, "_")}.json`
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** One after the other, or a draft that is still being written would outlive its removal. */
+const inTurn = <Result>(work: (directory: FileDirectory) => Promise<Result>): Promise<Result> => {
+  const turn = last.then(async () => work(await openDirectory(directoryName())))
+  last = turn.catch(() => {})
+  return turn
+}
+
+const parseDraft = (text: string): DiagramDraft | null => {
+  const draft = parseJsonText(text)
+  if (!isRecord(draft) || !Array.isArray(draft.elements)) return null
+  const { elements, background, files, base, savedAt } = draft
+  return {
+    elements: elements.filter(isRecord),
+    background: typeof background === "string" ? background : undefined,
+    files: isRecord(files) ? (files as DiagramScene["files"]) : {},
+    base: typeof base === "string" ? base : null,
+    savedAt: Number(savedAt),
+  }
+}
+
+/** Null also for a file that can't be read. */
+const readDraft = (blockId: string): Promise<DiagramDraft | null> =>
+  inTurn(async directory =>
+    parseDraft(await (await directory.read(fileName(blockId))).text()),
+  ).catch(() => null)
+
+const writeDraft = (blockId: string, draft: DiagramDraft): Promise<void> =>
+  inTurn(directory => directory.write(fileName(blockId), new Blob([JSON.stringify(draft)])))
+
+const removeDraft = (blockId: string): Promise<void> =>
+  inTurn(directory => directory.remove(fileName(blockId))).catch(() => {})
 
 /** How long the hand rests before the draft is written, and how long it may go on without a rest. */
 const restMs = 2000

@@ -1,11 +1,29 @@
-import { canExpandEmbed, embedDisplayOf, embeddedObjectId } from "#model/kinds/embedDisplay.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { Minimize2, PanelRight } from "lucide-react"
+import { useLayoutEffect, useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { treeKey } from "#model/blocks/block.ts"
+import { childrenOf } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import {
+  canExpandEmbed,
+  embedDisplayOf,
+  embeddedObjectId,
+  embedPaneKey,
+} from "#model/kinds/embedDisplay.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { dispatch } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { embedRendererFor } from "../../state/blockRegistries.ts"
-import { useOutlineContext } from "../../state/outlineContext.ts"
+import { OfflineUncachedNotice } from "#outline/pane/OfflineMarks.tsx"
+import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
+import { embedRendererFor } from "#outline/state/blockRegistries.ts"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import type { RowContext } from "../rowKind.ts"
-import { ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
-import { ObjectEmbedExpanded } from "./ObjectEmbedExpanded.tsx"
+import { EmbedChips, ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
 
 /** Another note inside this one: drawn by its class, whole, or as a card. */
 export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
@@ -30,5 +48,88 @@ export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
       display={display}
       isExpandable={isExpandable}
     />
+  )
+}
+
+/** In pixels: longer notes are cut until one asks for all of them. */
+const EMBED_EXPANDED_MAX_PX = 400
+
+interface ObjectEmbedExpandedProps {
+  readonly object: ObjectRecord
+  readonly blockId: string
+}
+
+/** A frame with the notes of another object, which can be written in. */
+export const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
+  const { pane } = useOutlineContext()
+  const { id, title, objectClassId } = object
+  const [isWhole, setWhole] = useState(false)
+  const [isLong, setLong] = useState(false)
+  const content = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = content.current!
+    const measure = () => setLong(element.offsetHeight > EMBED_EXPANDED_MAX_PX)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  const missing = useOutlineStore(({ trees }) => {
+    const tree = trees.get(treeKey(id, "notes"))
+    if (!tree) return "cloud.loadingBody"
+    return childrenOf(tree, null).length ? null : "embed.emptyBody"
+  })
+  return (
+    <div data-embed-object={id} data-embed-expanded="" className="embed-frame">
+      <div className="embed-head">
+        <ObjectLink objectId={id} className="embed-title" draggable={false}>
+          <ObjectIcon object={object} className={classIconColor(objectClassId)} />
+          <span className="truncate">{title}</span>
+        </ObjectLink>
+        <EmbedChips object={object} />
+        <span className="embed-buttons">
+          <IconButton
+            size="sm"
+            label={translate("embed.toCard")}
+            onClick={() =>
+              dispatch({ type: "setEmbedDisplay", id: blockId, display: "card" }, undefined, pane)
+            }
+          >
+            <Minimize2 aria-hidden />
+          </IconButton>
+          <IconButton
+            size="sm"
+            label={translate("notesDb.openRight")}
+            onClick={() => openInPanel(id)}
+          >
+            <PanelRight aria-hidden />
+          </IconButton>
+        </span>
+      </div>
+      <div
+        role="group"
+        aria-label={title}
+        className="embed-body"
+        data-cut={isLong && !isWhole ? "" : undefined}
+        style={{ maxHeight: isWhole ? undefined : EMBED_EXPANDED_MAX_PX }}
+        onFocus={() => setWhole(true)}
+      >
+        <div ref={content}>
+          <OfflineUncachedNotice objectId={id} />
+          <OutlinePane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
+          {missing && (
+            // Most notes are there before anyone could read it.
+            <p className="animate-[fade-in_200ms_250ms_backwards] px-4 text-muted-foreground">
+              {translate(missing)}
+            </p>
+          )}
+        </div>
+      </div>
+      {isLong && (
+        <Button look="quiet" size="sm" className="ms-2" onClick={() => setWhole(!isWhole)}>
+          {translate(isWhole ? "embed.showLess" : "embed.showAll")}
+        </Button>
+      )}
+    </div>
   )
 }

@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { translate } from "#model/i18n/translate.ts"
-import type { EmbedDisplay } from "#model/kinds/embedDisplay.ts"
+import { type EmbedDisplay, embedCardColumns } from "#model/kinds/embedDisplay.ts"
 import {
   articleSeed,
   bannerDark,
@@ -21,16 +21,33 @@ import {
   articleLinkProperty,
 } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { openInBrowser } from "#shared/lib/openInBrowser.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { GalleryCover } from "#shared/objectDisplay/GalleryCover.tsx"
+import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
-import { EmbedChips } from "./EmbedChips.tsx"
 import { EmbedOptionsMenu } from "./EmbedOptionsMenu.tsx"
+
+/** The labels and tags of an embedded note. */
+export const EmbedChips = ({ object }: { readonly object: ObjectRecord }) => {
+  const objects = useOutlineStore(state => state.objects)
+  return (
+    <CardChips
+      object={object}
+      columns={embedCardColumns(object.objectClassId)}
+      titleOf={id => objects.get(id)?.title ?? id}
+      liveTag={id => {
+        const tag = objects.get(id)
+        return tag !== undefined && isLive(tag)
+      }}
+    />
+  )
+}
 
 const textProperty = ({ properties }: ObjectRecord, name: string): string =>
   textOf(properties[name]).trim()

@@ -1,16 +1,25 @@
+import { useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { clampFrameHeight, formatBytes, isPdfFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
+import {
+  clampFrameHeight,
+  formatBytes,
+  isPdfFile,
+  isVideoFile,
+  pdfHeightOf,
+} from "#model/links/mediaFiles.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { FileBadge, fileProps } from "#outline/media/FileBadge.tsx"
+import { MediaMoreMenu } from "#outline/media/MediaButtons.tsx"
+import { stopPress } from "#outline/media/mediaTools.ts"
+import { ResizableFrame } from "#outline/media/ResizableFrame.tsx"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { FileBadge } from "../../media/FileBadge.tsx"
-import { fileProps } from "../../media/fileProps.ts"
-import { MediaMoreMenu } from "../../media/MediaMoreMenu.tsx"
-import { ResizableFrame } from "../../media/ResizableFrame.tsx"
-import { stopPress } from "../../media/stopPress.ts"
-import { useOutlineContext } from "../../state/outlineContext.ts"
+import type { RowContext } from "../rowKind.ts"
+import type { VideoFileViewProps } from "./VideoFileView.tsx"
 
 interface FileBlockProps {
   readonly props: BlockProps | undefined
@@ -74,5 +83,29 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
         )}
       </div>
     </div>
+  )
+}
+
+const VideoFileView = lazyComponentKeepLoaded<VideoFileViewProps>(
+  async () => (await import("./VideoFileView.tsx")).VideoFileView,
+  <div className="aspect-video w-full rounded-md bg-muted" />,
+)
+
+/** A video that can be played, else the card of the file. */
+export const FileBlockBody = ({ id, block: { props }, active }: RowContext) => {
+  const { assetId } = fileProps(props)
+  const [unplayableId, setUnplayableId] = useState("")
+  const isVideo = isVideoFile(props)
+  if (!isVideo || unplayableId === assetId) {
+    return <FileBlock props={props} blockId={id} unplayable={isVideo} />
+  }
+  return (
+    <VideoFileView
+      key={assetId}
+      props={props}
+      blockId={id}
+      active={active}
+      onUnplayable={() => setUnplayableId(assetId)}
+    />
   )
 }

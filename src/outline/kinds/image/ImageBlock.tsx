@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { type ReactNode, useEffect, useState } from "react"
 import { AssetUploadStatus } from "#data/assets/AssetUploadStatus.tsx"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
 import { onBrowserNetwork } from "#data/sync/browserOnline.ts"
@@ -6,14 +6,12 @@ import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
+import { CopyLinkButton } from "#outline/media/MediaButtons.tsx"
+import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "#outline/media/MediaResize.tsx"
+import { stopPress, useIsNear } from "#outline/media/mediaTools.ts"
 import type { MenuPoint } from "#shared/controls/PointMenu.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
-import { CopyLinkButton } from "../../media/LinkButtons.tsx"
-import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
-import { stopPress } from "../../media/stopPress.ts"
-import { useIsNear } from "../../media/useIsNear.ts"
 import type { RowContext } from "../rowKind.ts"
-import { ImagePreview } from "./ImagePreview.tsx"
 import {
   CopyPictureButtons,
   PictureMenu,
@@ -22,6 +20,8 @@ import {
 } from "./PictureTools.tsx"
 import { pictureSize, rememberPictureSize } from "./pictureSize.ts"
 import "./image.css"
+import { ZoomDialog } from "#outline/media/ZoomDialog.tsx"
+import type { Size } from "#outline/media/zoomView.ts"
 
 /** A picture that was added, or one of the web. */
 export const ImageBlock = (row: RowContext) => {
@@ -152,3 +152,38 @@ const MissingPicture = ({ url }: { readonly url: string | undefined }) => (
     )}
   </div>
 )
+
+interface ImagePreviewProps {
+  readonly src: string
+  readonly alt: string
+  readonly title: string
+  /** The size of the picture, where it is stored. */
+  readonly known: Size | null
+  readonly info: ReactNode
+  readonly tools: ReactNode
+  readonly onClose: () => void
+}
+
+/** One picture, as large as the window. */
+export const ImagePreview = ({ src, alt, known, ...dialog }: ImagePreviewProps) => {
+  const [measured, setMeasured] = useState<Size | null>(null)
+  const isKnown = known !== null
+  useEffect(() => {
+    if (isKnown) return
+    const picture = new Image()
+    picture.onload = () => setMeasured({ w: picture.naturalWidth, h: picture.naturalHeight })
+    picture.src = src
+    return () => {
+      picture.onload = null
+    }
+  }, [src, isKnown])
+  return (
+    <ZoomDialog
+      {...dialog}
+      size={known ?? measured}
+      upscale={false}
+      render={style => <img src={src} alt={alt} draggable={false} style={style} />}
+      placeholder={<p className="media-notice">{translate("mediaBlock.loadingImage")}</p>}
+    />
+  )
+}

@@ -1,16 +1,40 @@
 import { Copy, ExternalLink, Image, Link, Maximize2, Scaling } from "lucide-react"
 import type { RefObject } from "react"
+import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { copyImageAsPng } from "#data/assets/copyImageAsPng.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { shortUrl } from "#model/links/httpUrl.ts"
 import { localImageInfo } from "#model/links/mediaFiles.ts"
+import { CopyLinkButton, OpenInBrowserButton } from "#outline/media/MediaButtons.tsx"
+import { useIsSmallFrame } from "#outline/media/mediaTools.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { type MenuPoint, PointMenu } from "#shared/controls/PointMenu.tsx"
 import { openInBrowser } from "#shared/lib/openInBrowser.ts"
-import { CopyLinkButton, OpenInBrowserButton } from "../../media/LinkButtons.tsx"
-import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
-import { copyPicture, copyPictureLink } from "./pictureActions.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+
+/** Sites may keep their pictures from being read; then the address is copied. */
+const copyPicture = async (
+  props: BlockProps | undefined,
+  url: string | undefined,
+): Promise<void> => {
+  try {
+    await copyImageAsPng({ ...props, src: url })
+    showToast(translate("mediaBlock.imageCopied"))
+  } catch {
+    try {
+      if (!url) throw new Error("nothing to copy instead")
+      await navigator.clipboard.writeText(url)
+      showToast(translate("mediaBlock.imageCopiedLinkInstead"))
+    } catch {
+      showErrorToast(translate("mediaBlock.imageCopyFailed"))
+    }
+  }
+}
+
+const copyPictureLink = (url: string): Promise<boolean> =>
+  copyText(url, translate("mediaBlock.linkCopiedToast"))
 
 interface PictureSource {
   readonly props: BlockProps | undefined

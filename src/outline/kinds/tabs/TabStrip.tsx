@@ -4,12 +4,25 @@ import { flushSync } from "react-dom"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { deleteWithNotice } from "#outline/commands/undoNotice.ts"
+import { setActiveTab } from "#outline/state/activeTabs.ts"
+import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { deleteWithNotice } from "../../commands/undoNotice.ts"
-import { setActiveTab } from "../../state/activeTabs.ts"
-import { useOutlineContext } from "../../state/outlineContext.ts"
 import { Tab } from "./Tab.tsx"
-import { dropIndexAt, indexAfterDrop, TAB_DRAG_TYPE } from "./tabDrag.ts"
+
+/** Reordering the tabs of one block by dragging. */
+const TAB_DRAG_TYPE = "application/x-morvi-tab"
+
+/** The place between two tabs that the pointer means, over the tab with this index. */
+export const dropIndexAt = (
+  x: number,
+  { left, width }: Pick<DOMRect, "left" | "width">,
+  index: number,
+): number => (x < left + width / 2 ? index : index + 1)
+
+/** The index that the dragged tab will have: it leaves its old place first. */
+export const indexAfterDrop = (dropIndex: number, draggedFrom: number): number =>
+  dropIndex > draggedFrom ? dropIndex - 1 : dropIndex
 
 interface TabStripProps {
   /** Of the block that holds the tabs. */

@@ -3,16 +3,27 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc, httpsUrl } from "#model/links/httpUrl.ts"
 import { formatDuration, validSeconds, videoPlayerUrl } from "#model/links/videoLinks.ts"
-import { CopyLinkButton, OpenInBrowserButton } from "../../media/LinkButtons.tsx"
-import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
-import { PlayMark } from "../../media/PlayMark.tsx"
-import { stopPress } from "../../media/stopPress.ts"
-import { useIsNear } from "../../media/useIsNear.ts"
-import { useIsSmallFrame } from "../../media/useIsSmallFrame.ts"
-import { useSeekRequest } from "../../media/useSeekRequest.ts"
+import { CopyLinkButton, OpenInBrowserButton } from "#outline/media/MediaButtons.tsx"
+import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "#outline/media/MediaResize.tsx"
+import { stopPress, useIsNear, useIsSmallFrame } from "#outline/media/mediaTools.ts"
+import { PlayMark, useSeekRequest } from "#outline/media/videoPlayer.tsx"
 import type { RowContext } from "../rowKind.ts"
-import { playerMessages } from "./playerMessages.ts"
-import "../../media/videoFrame.css"
+import "#outline/media/videoFrame.css"
+
+/**
+ * What the players of the sites understand: jumping to a time, then playing on. Null for a site whose
+ * player listens to nobody.
+ */
+export const playerMessages = (provider: unknown, seconds: number): readonly object[] | null => {
+  if (provider === "youtube") {
+    const command = (func: string, ...args: unknown[]) => ({ event: "command", func, args })
+    return [command("seekTo", seconds, true), command("playVideo")]
+  }
+  if (provider === "vimeo") {
+    return [{ method: "setCurrentTime", value: seconds }, { method: "play" }]
+  }
+  return null
+}
 
 /** A video of another site. Its player loads only when someone wants to see it. */
 export const VideoBlock = (row: RowContext) => {

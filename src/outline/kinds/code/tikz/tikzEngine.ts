@@ -2,9 +2,14 @@
 import core from "node-tikzjax/tex/core.dump.gz?url"
 import wasm from "node-tikzjax/tex/tex.wasm.gz?url"
 import files from "node-tikzjax/tex/tex_files.tar.gz?url"
-import { fetchBytes } from "./fetchBytes.ts"
 import { type TikzProblem, tikzDocument, tikzProblemFromLog } from "./tikzDocument.ts"
 import { sanitizeTikzSvg } from "./tikzSvg.ts"
+
+export const fetchBytes = async (url: string): Promise<ArrayBuffer> => {
+  const response = await fetch(url)
+  if (!response.ok) throw new Error(`${response.status} ${url}`)
+  return response.arrayBuffer()
+}
 
 export interface TexJob {
   readonly id: number

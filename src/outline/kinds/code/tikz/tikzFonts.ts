@@ -1,8 +1,7 @@
 /** The letters of TeX, for drawings on the page and in files. */
 import licence from "node-tikzjax/css/bakoma/LICENCE?raw"
 import { dataUrlOf } from "#shared/lib/dataUrl.ts"
-import { fetchBytes } from "./fetchBytes.ts"
-import { renderTikz } from "./tikzEngine.ts"
+import { fetchBytes, renderTikz } from "./tikzEngine.ts"
 
 const files = import.meta.glob<string>(
   "../../../../../node_modules/node-tikzjax/css/bakoma/ttf/*.ttf",

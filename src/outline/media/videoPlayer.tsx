@@ -1,7 +1,15 @@
+import { Play } from "lucide-react"
 import { type RefObject, useEffect, useRef } from "react"
 import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { type SeekRequest, seekStore } from "../state/seekRequests.ts"
+
+/** In the middle of a video that doesn't play yet. */
+export const PlayMark = () => (
+  <span className="video-play">
+    <Play aria-hidden fill="currentColor" />
+  </span>
+)
 
 /**
  * For a player: called when a time stamp asks for its block in its pane. The same block may be drawn

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { dropIndexAt, indexAfterDrop } from "./tabDrag.ts"
+import { dropIndexAt, indexAfterDrop } from "./TabStrip.tsx"
 
 test.each([
   ["the first tab onto the right half of the third one", 0, 2, 90, 2],

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { rangeInText, textSegments } from "./textSegments.ts"
+import { rangeInText, textSegments } from "./findMarks.ts"
 
 const line = (text: string) => `<div data-slot="code-block-line-content">${text}</div>`
 
