@@ -15,7 +15,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type RankedObject, rankObjectsByTitle } from "#model/titles/objectNames.ts"
-import { openOrCreateTitled } from "#objects/newNote/openOrCreate.ts"
+import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { partLabel } from "#outline/pane/PartLabels.tsx"
 import {

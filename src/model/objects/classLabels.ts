@@ -6,10 +6,11 @@ import { relativeDayLabel } from "../dates/dayLabels.ts"
 import type { Language } from "../i18n/languages.ts"
 import type { MessageKey } from "../i18n/messages.ts"
 import { currentLanguage, translatorFor } from "../i18n/translate.ts"
-import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
+import { type BuiltinClassId, builtinClassIds, classIds } from "./builtinClasses.ts"
 import * as builtin from "./builtinProperties.ts"
 import { builtinClasses } from "./classDefinitions.ts"
-import { className } from "./classRegistry.ts"
+import { freeName, sameName } from "./classEditing.ts"
+import { className, customClassIds } from "./classRegistry.ts"
 import {
   isSystemProperty,
   type LabelProperty,
@@ -224,3 +225,13 @@ export const labelSet = (language = currentLanguage()): GroupLabels => {
     noTag: () => translate("objects.noTag"),
   }
 }
+
+// Which names of note types are free: each may be used once, whatever its letter case
+
+/** Built-in types count under their stored name and under the one that people see. */
+export const isTypeNameTaken = (name: string, exceptId?: string): boolean =>
+  [...builtinClassIds, ...customClassIds()].some(
+    id => id !== exceptId && [className(id), classLabel(id)].some(other => sameName(other, name)),
+  )
+
+export const freeTypeName = (base: string): string => freeName(base, name => isTypeNameTaken(name))

@@ -1,6 +1,10 @@
 /** The options of a label property: their order, colours and names. */
 import { X } from "lucide-react"
 import { useState } from "react"
+import {
+  type PaletteColorName,
+  paletteColors,
+} from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
@@ -15,11 +19,36 @@ import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { nextOptionColor } from "../properties/propertyIcons.ts"
-import { ColorGrid } from "./ColorGrid.tsx"
 import { onDemandClass, useRowMoves } from "./useRowMoves.tsx"
+
+interface ColorGridProps {
+  readonly value: string | undefined
+  readonly onPick: (color: PaletteColorName) => void
+  readonly className?: string
+}
+
+/** The colours of the palette, to pick one from. */
+export const ColorGrid = ({ value, onPick, className }: ColorGridProps) => (
+  <div className={classNames("grid justify-items-center gap-1", className)}>
+    {paletteColors.map(color => (
+      <button
+        key={color}
+        type="button"
+        aria-label={color}
+        aria-pressed={color === value}
+        onClick={() => onPick(color)}
+        style={{ background: `var(--color-${color}-500)` }}
+        className="grid size-6 place-items-center rounded-full text-xs/none font-bold text-white aria-pressed:outline-2 aria-pressed:outline-offset-2 aria-pressed:outline-foreground touch:size-9"
+      >
+        {color === value && "✓"}
+      </button>
+    ))}
+  </div>
+)
 
 interface OptionColorProps {
   readonly option: PropertyOption

@@ -1,6 +1,6 @@
 /** Everything about one property of a class: its name, kind, options and whether it shows. */
 import { Copy, Trash2 } from "lucide-react"
-import type { ReactNode } from "react"
+import type { ReactNode, SyntheticEvent } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { type ClassEdit, editClass } from "#data/objects/classes.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
@@ -45,7 +45,28 @@ import {
   withNoBackupNote,
 } from "./ConfirmClassChange.tsx"
 import { OptionList } from "./OptionList.tsx"
-import { SettingRow, scrollsByItself } from "./SettingRow.tsx"
+
+interface SettingRowProps {
+  readonly label: string
+  readonly hint?: string
+  readonly children: ReactNode
+}
+
+/** What is set on the left, the control on the right. */
+const SettingRow = ({ label, hint, children }: SettingRowProps) => (
+  <div className="flex min-h-8 items-center justify-between gap-3">
+    <span title={hint} className="text-muted-foreground">
+      {label}
+      {hint && <span className="sr-only">{labelled("", hint)}</span>}
+    </span>
+    {children}
+  </div>
+)
+
+const stop = (event: SyntheticEvent) => event.stopPropagation()
+
+/** A dialog below keeps the page from scrolling, and would keep a list that floats over it, too. */
+export const scrollsByItself = { onWheel: stop, onTouchMove: stop }
 
 interface PropertyNameInputProps {
   readonly def: ClassDefinition

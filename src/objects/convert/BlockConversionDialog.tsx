@@ -26,9 +26,8 @@ import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { Select } from "#shared/controls/Select.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
-import { applyBlockConversion, conversionSnapshot } from "./blockConversion.ts"
+import { applyBlockConversion, contentToPlainText, conversionSnapshot } from "./blockConversion.ts"
 import { closeConversion, conversionClassPref, conversionStore } from "./conversionRequest.ts"
-import { contentToPlainText } from "./plainText.ts"
 
 interface Loaded {
   readonly snapshot: StoreSnapshot

@@ -12,9 +12,11 @@ import { setPref } from "#data/prefs/preference.ts"
 import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"
 import { hasChildren } from "#model/blocks/treeReading.ts"
+import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { AppError, toIssue } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
@@ -171,3 +173,34 @@ export const applyBlockConversion = (
     setPref(conversionClassPref, classId)
     setSelection({ anchor: blockId, head: blockId }, pane)
   })
+
+// What a line says without its links, for a title
+
+/** References may lead in a circle, or very far. */
+const deepest = 8
+
+const referencedContent = async (blockId: string): Promise<InlineContent> => {
+  const loaded = findBlock(outlineStore.getState().trees, blockId)
+  if (loaded) return loaded.block.content
+  const { rows } = await dataStore.getBlocks({ ids: [blockId] })
+  return rows[0] ? blockFromRow(rows[0]).content : []
+}
+
+export const contentToPlainText = async (
+  content: InlineContent,
+  seen: ReadonlySet<string> = new Set(),
+): Promise<string> => {
+  const textOf = async (node: InlineNode): Promise<string> => {
+    if (node.type === "text") return node.text
+    if (node.type === "hardBreak") return "\n"
+    if (node.type === "wikiLink") {
+      const { id, label } = node.attrs
+      return label || outlineStore.getState().objects.get(id)?.title || ""
+    }
+    if (node.type !== "blockRef") return ""
+    const { id } = node.attrs
+    if (seen.has(id) || seen.size > deepest) return ""
+    return contentToPlainText(await referencedContent(id), new Set([...seen, id]))
+  }
+  return (await Promise.all(content.map(textOf))).join("")
+}

@@ -19,9 +19,13 @@ import { isTask, isTaskClosed } from "#model/tasks/taskModel.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { titleRefusal } from "../fields/refusalReason.ts"
-import { conversionGuard, conversionSnapshot, writeConversion } from "./blockConversion.ts"
+import {
+  contentToPlainText,
+  conversionGuard,
+  conversionSnapshot,
+  writeConversion,
+} from "./blockConversion.ts"
 import { conversionStore } from "./conversionRequest.ts"
-import { contentToPlainText } from "./plainText.ts"
 
 interface TitledBlock {
   readonly blockId: string

@@ -6,8 +6,7 @@ import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { randomPresetCover } from "./randomPresetCover.ts"
-import { writeWhileLive } from "./writeWhileLive.ts"
+import { randomPresetCover, writeWhileLive } from "./iconAndCoverWrites.ts"
 
 interface IconAreaProps {
   readonly object: ObjectRecord

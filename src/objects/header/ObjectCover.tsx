@@ -6,11 +6,11 @@ import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
-import { coverRange, draggedCoverY } from "./coverDrag.ts"
-import { writeWhileLive } from "./writeWhileLive.ts"
+import { writeWhileLive } from "./iconAndCoverWrites.ts"
 
 const LoadingPicker = () => (
   <p role="status" className="text-muted-foreground">
@@ -164,3 +164,23 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
     </div>
   )
 }
+
+// Moving the picture behind a cover band up and down. Places are in percent of the way
+
+const coverHeight = 200
+
+interface ImageSize {
+  readonly width: number
+  readonly height: number
+}
+
+/** How far the picture, which covers the whole band, can be moved; 1 where it cannot at all. */
+export const coverRange = (bandWidth: number, image: ImageSize | null): number => {
+  if (!image?.width || !image.height) return coverHeight
+  const scale = Math.max(bandWidth / image.width, coverHeight / image.height)
+  return Math.max(1, image.height * scale - coverHeight)
+}
+
+/** The picture follows the pointer: pulled down, it shows what is further up. */
+export const draggedCoverY = (startY: number, distance: number, range: number): number =>
+  clamp(startY - (distance / range) * 100, 0, 100)

@@ -1,18 +1,52 @@
-import { Fragment, type ReactNode } from "react"
+import { Fragment, type ReactNode, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { articleBanner } from "#model/links/articles.ts"
+import { articleBanner, bannerDark, bannerLight } from "#model/links/articles.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { PropertyArea } from "../properties/PropertyArea.tsx"
-import { ArticleBand, ArticleTile } from "./ArticleBanner.tsx"
 import "./header.css"
+import { classNames } from "#shared/lib/classNames.ts"
+import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 import { IconArea } from "./IconArea.tsx"
 import { ObjectCover } from "./ObjectCover.tsx"
 import { ObjectTitle } from "./ObjectTitle.tsx"
+
+// Articles come with a small picture; it sits on a band in a tint of its own
+
+const ArticleBand = ({ seed }: { readonly seed: string }) => (
+  <div
+    aria-hidden
+    data-zevrin-band=""
+    className={classNames("cover-band", schemeBackgroundClass)}
+    style={schemeBackground(bannerLight(seed), bannerDark(seed))}
+  />
+)
+
+const ArticleTile = ({ src, seed }: { readonly src: string; readonly seed: string }) => {
+  const [failed, setFailed] = useState(false)
+  return (
+    <div
+      aria-hidden
+      data-zevrin-tile=""
+      className="on-cover relative size-16 overflow-hidden rounded-xl border-3 border-background"
+      style={{ background: bannerLight(seed) }}
+    >
+      {!failed && (
+        <img
+          src={src}
+          alt=""
+          draggable={false}
+          className="size-full object-contain p-[5px]"
+          onError={() => setFailed(true)}
+        />
+      )}
+    </div>
+  )
+}
 
 interface ObjectHeaderProps {
   /** The outline under the header. */

@@ -3,7 +3,9 @@ import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/readingMode.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { weekdayLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
@@ -21,7 +23,17 @@ import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { refusalReason } from "../fields/refusalReason.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
-import { TitleWeekday } from "./TitleWeekday.tsx"
+
+/** Stands behind a day that is a title. */
+export const TitleWeekday = ({ date }: { readonly date: string }) => (
+  <>
+    {/* A margin would stay where the line breaks. */}
+    <span className="[word-spacing:0.125em]"> </span>
+    <span className="text-lg font-medium tracking-normal text-muted-foreground">
+      {weekdayLabel(date, "short", useLanguage())}
+    </span>
+  </>
+)
 
 /** Null in a note without lines, and undefined until the note's text is there. */
 const firstLineIn = (pane: string, objectId: string): string | null | undefined => {

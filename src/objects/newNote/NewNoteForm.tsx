@@ -20,8 +20,8 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { openOrCreateTitled } from "../page/openAndWrite.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
-import { openOrCreateTitled } from "./openOrCreate.ts"
 
 interface NewNoteQuickRowProps {
   readonly icon: ReactNode

@@ -1,8 +1,11 @@
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
+import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
-import { takeCaretAlong } from "#editor/surface/typeAhead.ts"
+import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
+import { expectCaret, takeCaretAlong, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
 
@@ -35,5 +38,36 @@ export const openAndWrite = async (
   } catch (error) {
     console.error(error)
     leaveCaret?.()
+  }
+}
+
+/**
+ * Opens the note of that title, day or period. A new one is written in at once: to be called in the
+ * event itself, since what is typed from then on is its text.
+ */
+export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
+  const { objects, saveState } = outlineStore.getState()
+  // On a new device it is written only after the first download, and what is typed needs a place before.
+  const isInstant = createsInstantly(title, classId) || saveState === "loading"
+  let leaveCaret: (() => void) | null = null
+  // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
+  flushSync(() => {})
+  try {
+    const creation = isInstant
+      ? Promise.resolve(resolveOrCreateId(title, classId))
+      : findOrCreateTitled(title, classId).then(({ id }) => id)
+    leaveCaret = expectCaret(
+      document.activeElement ?? document.body,
+      async text => writeTypedText(await creation, text),
+      title,
+    )
+    const id = await creation
+    if (objects.has(id)) {
+      leaveCaret()
+      navigateToObject(id)
+    } else await openAndWrite(id, leaveCaret)
+  } catch (error) {
+    leaveCaret?.()
+    toastFailure(error)
   }
 }

@@ -15,8 +15,7 @@ import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { openAndWrite } from "../page/openAndWrite.ts"
-import { StartWriting } from "../page/StartWriting.tsx"
-import { addToDraft, writeDraft, writeOrKeep } from "../page/writingDrafts.ts"
+import { addToDraft, StartWriting, writeDraft, writeOrKeep } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
 
 /** Days and periods have notes of their own kind, by which the journal knows them. */

@@ -15,7 +15,7 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { valueClass } from "./EmptyValue.tsx"
+import { valueClass } from "./PropertyGrid.tsx"
 
 interface ClassLabelProps {
   readonly object: ObjectRecord

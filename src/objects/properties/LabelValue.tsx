@@ -24,8 +24,8 @@ import {
 import { classNames } from "#shared/lib/classNames.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { EmptyValue, valueClass } from "./EmptyValue.tsx"
 import { LabelOptionsPicker, type SaveChoice } from "./LabelOptionsPicker.tsx"
+import { EmptyValue, valueClass } from "./PropertyGrid.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
 
 interface LabelValueProps {

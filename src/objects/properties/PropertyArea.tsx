@@ -1,6 +1,6 @@
 /** The properties of a note under its title: a table, or one line while they are collapsed. */
-import { ChevronUp, GripVertical, Plus, Settings2 } from "lucide-react"
-import { type ComponentProps, useState } from "react"
+import { ChevronDown, ChevronUp, GripVertical, Plus, RefreshCw, Settings2 } from "lucide-react"
+import { type ComponentProps, Fragment, type ReactNode, useState } from "react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
@@ -22,12 +22,74 @@ import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { ClassLabel } from "./ClassLabel.tsx"
-import { CollapsedMeta } from "./CollapsedMeta.tsx"
-import { DayPeriodRows } from "./PeriodButtons.tsx"
+import { DayPeriodInline, DayPeriodRows } from "./PeriodButtons.tsx"
 import { PropertyGrid, PropertyName, PropertyRow } from "./PropertyGrid.tsx"
 import { PropertyValueByKind } from "./PropertyValue.tsx"
 import "./properties.css"
+import { isLabelProperty } from "#model/objects/propertyKinds.ts"
+import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
+import { TagChip, useLiveTags } from "../links/Tags.tsx"
+import { LabelValue } from "./LabelValue.tsx"
 import { propertyIcon } from "./propertyIcons.ts"
+
+// What an object is, in one quiet line under its title
+
+const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
+  const liveTags = useLiveTags(object)
+  const { properties } = object
+  const day = dailyNoteDay(object)
+  const visible = visibleProperties(object)
+  const shows = (kind: string) => visible.some(property => property.kind === kind)
+  const labels = visible
+    .filter(isLabelProperty)
+    .filter(property => selectedOptions(properties, property).length)
+  const tags = shows("tags") ? liveTags : []
+  const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
+  const segments: Record<string, ReactNode> = {
+    type: (
+      <>
+        <ClassLabel object={object} outlined />
+        {labels.map(property => (
+          <LabelValue key={property.id} plain object={object} property={property} />
+        ))}
+      </>
+    ),
+    day: day && <DayPeriodInline date={day} />,
+    tags: tags.length > 0 && tags.map(id => <TagChip key={id} id={id} />),
+    iterations: iterations > 0 && (
+      <span className="inline-flex items-center gap-1.5">
+        <RefreshCw aria-hidden className="size-3.5" />
+        {translate("propertyList.iterations", { count: iterations })}
+      </span>
+    ),
+  }
+  return (
+    <div
+      data-meta=""
+      data-collapsed=""
+      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5"
+    >
+      {Object.entries(segments)
+        .filter(([, content]) => content)
+        .map(([name, content], index) => (
+          <Fragment key={name}>
+            {index > 0 && <span aria-hidden className="h-3 w-px bg-border" />}
+            {content}
+          </Fragment>
+        ))}
+      <IconButton
+        size="sm"
+        label={translate("propertyList.expand")}
+        keys={shortcutHint("pageProps")}
+        aria-expanded={false}
+        onClick={() => setPropertiesToggled(object.id, false)}
+        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
+      >
+        <ChevronDown aria-hidden className="size-3.5" />
+      </IconButton>
+    </div>
+  )
+}
 
 const PropertyNameMenu = lazyComponentKeepLoaded(
   async () => (await import("../classEditor/PropertyNameMenu.tsx")).PropertyNameMenu,

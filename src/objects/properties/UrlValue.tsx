@@ -13,7 +13,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { refusalReason } from "../fields/refusalReason.ts"
-import { valueClass } from "./EmptyValue.tsx"
+import { valueClass } from "./PropertyGrid.tsx"
 import { shortenUrl } from "./propertyText.ts"
 import { writePropertyValue } from "./writePropertyValue.ts"
 

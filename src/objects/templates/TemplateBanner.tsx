@@ -1,5 +1,5 @@
 /** On the page of a template: what it is for, and how to change that. */
-import { useState } from "react"
+import { type ReactNode, useState } from "react"
 import {
   defaultTemplateChoice,
   defaultTemplates,
@@ -15,9 +15,13 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 import { Button } from "#shared/controls/Button.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
-import { TemplateBadge } from "./TemplateBadge.tsx"
-import { allTemplateKeys } from "./templateKeyList.ts"
-import { setTemplateFor } from "./templateObjects.ts"
+import { allTemplateKeys, setTemplateFor } from "./templateObjects.ts"
+
+export const TemplateBadge = ({ children }: { readonly children: ReactNode }) => (
+  <span className="flex-none rounded-[5px] bg-background px-1.5 py-0.5 text-xs font-medium text-muted-foreground shadow-[inset_0_0_0_1px_var(--border)]">
+    {children}
+  </span>
+)
 
 const bannerClass =
   "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"

@@ -14,7 +14,7 @@ import { templateKeyOf } from "#model/objects/templateKeys.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { TemplateBadge } from "./TemplateBadge.tsx"
+import { TemplateBadge } from "./TemplateBanner.tsx"
 import { starterNotesBody, withTemplateIds } from "./templateObjects.ts"
 
 interface Option {

@@ -22,7 +22,7 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { TemplateBadge } from "./TemplateBadge.tsx"
+import { TemplateBadge } from "./TemplateBanner.tsx"
 import { createTemplateFrom, openNewTemplate } from "./templateObjects.ts"
 
 const BodyPreview = ({ specs }: { readonly specs: readonly BlockSpec[] }) => (

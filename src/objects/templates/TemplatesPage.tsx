@@ -17,8 +17,7 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.
 import { showToast } from "#shared/lib/toasts.ts"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { Templates } from "./Templates.tsx"
-import { allTemplateKeys } from "./templateKeyList.ts"
-import { createBlockTemplate, openNewTemplate } from "./templateObjects.ts"
+import { allTemplateKeys, createBlockTemplate, openNewTemplate } from "./templateObjects.ts"
 
 const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
   const lines = useNotePreview(id, lastUpdated) ?? []

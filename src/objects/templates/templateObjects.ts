@@ -1,5 +1,4 @@
 /** Templates are notes of a class of their own: made here, and laid into notes that have no text yet. */
-
 import { persistNewObject } from "#data/objects/createObject.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
@@ -11,8 +10,10 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { blankSpecs, headingSpec } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { classIds, settingsClasses } from "#model/objects/builtinClasses.ts"
+import { customClassIds, hasNotes } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { templateKeysOf } from "#model/objects/templateKeys.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { uniqueTitle } from "#model/titles/titleKeys.ts"
@@ -81,3 +82,7 @@ export const withTemplateIds = (
 export const starterNotesBody: readonly BlockSpec[] = ["why", "what", "how", "how good"].map(
   (word, index) => headingSpec("h2", `${index + 1}\u{fe0f}\u{20e3} ${word}`),
 )
+
+/** What there can be templates for: the types of notes, and each kind of period. */
+export const allTemplateKeys = (): string[] =>
+  [...settingsClasses, ...customClassIds()].filter(hasNotes).flatMap(templateKeysOf)

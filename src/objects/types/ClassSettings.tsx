@@ -1,20 +1,130 @@
 /** One type of notes, in the settings: its looks, properties and templates, and its end. */
-import type { ComponentType, ReactNode } from "react"
+import { type ComponentType, type ReactNode, useState } from "react"
+import {
+  ClassIcon,
+  classIconChoices,
+  classIconColor,
+  classIconName,
+  classIcons,
+} from "#core/navigation/classLooks/classAppearance.tsx"
 import { focusSettingsClass, settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
-import { editClass, renameClass } from "#data/objects/classes.ts"
+import { editClass, removeClass, renameClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import { classLabel, classLabelWithUnit } from "#model/objects/classLabels.ts"
+import { classLabel, classLabelWithUnit, isTypeNameTaken } from "#model/objects/classLabels.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { templateKeysOf } from "#model/objects/templateKeys.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
+import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
+import { Button } from "#shared/controls/Button.tsx"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { ColorGrid } from "../classEditor/OptionList.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { Templates } from "../templates/Templates.tsx"
-import { DeleteType } from "./DeleteType.tsx"
-import { TypeIconMenu } from "./TypeIconMenu.tsx"
 import { TypeProperties } from "./TypeProperties.tsx"
-import { isTypeNameTaken } from "./typeNames.ts"
+
+const boxClass = "grid size-11 flex-none place-items-center rounded-lg bg-meta shadow-selected"
+
+/** The icon of a type; for the user's own also the way to another icon and colour. */
+const TypeIconMenu = ({ def }: { readonly def: ClassDefinition }) => {
+  const { id, custom } = def
+  const iconColor = classIconColor(id)
+  const icon = <ClassIcon classId={id} className={`size-5 ${iconColor}`} />
+  if (!custom) return <span className={boxClass}>{icon}</span>
+  const label = translate("objectTypes.iconAndColor")
+  const set = (look: Pick<ClassDefinition, "icon"> | Pick<ClassDefinition, "color">) =>
+    void editClass(id, now => ({ ...now, ...look }))
+  return (
+    <Popover>
+      <HintTooltip label={label}>
+        <PopoverTrigger aria-label={label} className={`${boxClass} hover:bg-accent`}>
+          {icon}
+        </PopoverTrigger>
+      </HintTooltip>
+      <PopoverContent label={label} className="w-auto">
+        <h4 className="menu-caption px-0 pt-0">{translate("objectTypes.icon")}</h4>
+        <div className="grid grid-cols-8 gap-0.5">
+          {classIconChoices.map(name => {
+            const Icon = classIcons[name]
+            return (
+              <button
+                key={name}
+                type="button"
+                aria-label={name}
+                aria-pressed={name === classIconName(id)}
+                onClick={() => set({ icon: name })}
+                className={classNames(
+                  "grid size-8 place-items-center rounded-sm hover:bg-accent aria-pressed:bg-accent aria-pressed:shadow-selected",
+                  iconColor,
+                )}
+              >
+                <Icon aria-hidden />
+              </button>
+            )
+          })}
+        </div>
+        <h4 className="menu-caption px-0 pt-3">{translate("objectTypes.color")}</h4>
+        <ColorGrid value={def.color} className="grid-cols-9" onPick={color => set({ color })} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+/** Notes in the trash count too, since they can come back. */
+const countNotes = ({ objects }: OutlineState, classId: string): number => {
+  let count = 0
+  for (const object of objects.values()) if (object.objectClassId === classId) count++
+  return count
+}
+
+/** A type can go once nothing uses it any more. */
+const DeleteType = ({ classId }: { readonly classId: string }) => {
+  const [isAsking, setAsking] = useState(false)
+  const count = useOutlineStore(state => countNotes(state, classId))
+  const isInDatabase = useOutlineStore(
+    ({ objects }) => databasesUsingClass(classId, objects.values()).length > 0,
+  )
+  const hint = isInDatabase
+    ? translate("errors.classUsedByDatabase")
+    : count > 0
+      ? translate("objectTypes.deleteTypeBlocked", { count })
+      : translate("objectTypes.deleteTypeHint")
+  return (
+    <>
+      <p className="mb-2.5 text-compact text-muted-foreground">{hint}</p>
+      <Button
+        look="outline"
+        className="text-destructive"
+        disabled={isInDatabase || count > 0}
+        onClick={() => setAsking(true)}
+      >
+        {translate("objectTypes.deleteType")}
+      </Button>
+      <AlertDialog
+        open={isAsking}
+        onOpenChange={setAsking}
+        title={translate("objectTypes.confirmDeleteType", { name: classLabel(classId) })}
+        description={translate("objectTypes.confirmDeleteTypeBody")}
+      >
+        <AlertDialogCancel>{translate("dataMenu.cancel")}</AlertDialogCancel>
+        <AlertDialogAction
+          look="destructive"
+          onClick={() => {
+            focusSettingsClass(null)
+            void removeClass(classId)
+          }}
+        >
+          {translate("objectTypes.delete")}
+        </AlertDialogAction>
+      </AlertDialog>
+    </>
+  )
+}
 
 interface SectionProps {
   readonly title: string

@@ -8,9 +8,8 @@ import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { settingsClasses } from "#model/objects/builtinClasses.ts"
-import { classLabel } from "#model/objects/classLabels.ts"
+import { classLabel, freeTypeName } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { freeTypeName } from "./typeNames.ts"
 
 const cardClass =
   "flex min-h-11 min-w-0 items-center gap-2.5 rounded-lg px-3 text-start transition-colors hover:bg-accent"

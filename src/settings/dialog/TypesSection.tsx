@@ -1,6 +1,6 @@
 import { settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { useClassDefinition } from "#objects/classEditor/useClassDefinition.ts"
+import { useClassDefinition } from "#objects/classEditor/PropertySettingsPopover.tsx"
 import { ClassSettings } from "#objects/types/ClassSettings.tsx"
 import { ObjectTypesList } from "#objects/types/ObjectTypesList.tsx"
 import { LayoutDefaultSetting } from "./LayoutDefaultSetting.tsx"

@@ -1,5 +1,5 @@
 import "#objects/header/header.css"
-import { TitleWeekday } from "#objects/header/TitleWeekday.tsx"
+import { TitleWeekday } from "#objects/header/ObjectTitle.tsx"
 import { DayPeriodInline } from "#objects/properties/PeriodButtons.tsx"
 
 export const DayTitle = ({ date }: { readonly date: string }) => (

@@ -7,7 +7,7 @@ import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { expectCaret, isCaretExpected, typedAhead, writeUnread } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { writeOrKeep } from "#objects/page/writingDrafts.ts"
+import { writeOrKeep } from "#objects/page/StartWriting.tsx"
 import { pause } from "#shared/lib/pause.ts"
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { coverRange, draggedCoverY } from "./coverDrag.ts"
+import { coverRange, draggedCoverY } from "./ObjectCover.tsx"
 
 const landscape = { width: 1000, height: 500 }
 

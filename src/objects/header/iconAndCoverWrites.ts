@@ -1,4 +1,5 @@
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { coverPresets } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectProperties } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
@@ -9,4 +10,10 @@ export const writeWhileLive = async (
 ): Promise<boolean> => {
   const object = outlineStore.getState().objects.get(objectId)
   return object !== undefined && isLive(object) && updateObjectFields(objectId, { properties })
+}
+
+/** False: not written. */
+export const randomPresetCover = (objectId: string): Promise<boolean> => {
+  const preset = coverPresets[Math.floor(Math.random() * coverPresets.length)]!.name
+  return writeWhileLive(objectId, { cover: { preset, y: 50 } })
 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest"
-import { newCustomClass } from "#model/objects/classDefinitions.ts"
-import { installCustomClasses } from "#model/objects/classRegistry.ts"
-import { freeTypeName, isTypeNameTaken } from "./typeNames.ts"
+import { newCustomClass } from "./classDefinitions.ts"
+import { freeTypeName, isTypeNameTaken } from "./classLabels.ts"
+import { installCustomClasses } from "./classRegistry.ts"
 
 afterEach(() => installCustomClasses(new Map()))
 
