@@ -53,7 +53,9 @@ const valueOfProperty = (
     case "createdAt":
     case "lastUpdated":
       return null
-    default:
+    case "text":
+    case "url":
+    case "description":
       return typeof value === "string" && value.trim() ? quoted(value.trim()) : null
   }
 }

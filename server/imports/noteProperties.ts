@@ -117,7 +117,8 @@ const readValue = (
   const text = texts.join(", ")
   const ifAllowed = (ids: readonly unknown[] | undefined) =>
     ids && ids.length > 1 && property.multiple === false ? undefined : ids
-  switch (kindInfo(property.kind).value) {
+  const { value } = kindInfo(property.kind)
+  switch (value) {
     case "number":
       return readNumber(text)
     case "boolean":
@@ -132,11 +133,13 @@ const readValue = (
       return ids.includes(null) ? undefined : [...new Set(ids)]
     }
     case "text":
+    case "date":
       if (texts.some(each => linkedNames(each)?.[0] !== each)) return undefined
-      return property.kind === "date" ? readDate(text) : text
+      return value === "date" ? readDate(text) : text
     case "iteration":
       return texts.every(isDayString) ? texts : undefined
-    default:
+    case "list":
+    case "objectField":
       return undefined
   }
 }

@@ -12,7 +12,7 @@ import { translatorFor } from "#model/i18n/translate.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { isUntouchedPart } from "#model/objects/templateKeys.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -31,8 +31,8 @@ export const propertyInWords = (
   { language, titleOf }: TextWriting,
 ): string => {
   const value = properties[property.id]
-  switch (property.kind) {
-    case "label": {
+  switch (kindInfo(property.kind).value) {
+    case "options": {
       const options = selectedOptions(properties, property)
       return joinItems(
         options.map(option =>
@@ -41,13 +41,17 @@ export const propertyInWords = (
         language,
       )
     }
-    case "object":
+    case "objects":
       return joinItems(linkedIdsOf(properties, property).map(titleOf), language)
-    case "checkbox":
+    case "boolean":
       return value === true ? "✓" : ""
     case "number":
       return typeof value === "number" ? String(value) : ""
-    default:
+    case "text":
+    case "date":
+    case "list":
+    case "iteration":
+    case "objectField":
       return textOf(value).trim()
   }
 }

@@ -16,7 +16,11 @@ import type { TextWriting } from "#exports/writtenNote.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import {
+  isLabelProperty,
+  isObjectProperty,
+  type PropertyDefinition,
+} from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
 import { joinItems } from "../model/i18n/punctuation.ts"
@@ -48,8 +52,8 @@ const printCellText = (
   }
   const property = propertyOfField(column, properties)
   if (!property) return ""
-  if (property.kind === "object") return titles(property)
-  if (property.kind !== "label") return propertyValueText(object, property, language)
+  if (isObjectProperty(property)) return titles(property)
+  if (!isLabelProperty(property)) return propertyValueText(object, property, language)
   const options = selectedOptions(object.properties, property)
   return joinItems(
     options.map(option => optionLabel(option, language)),

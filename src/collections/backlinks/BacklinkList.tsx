@@ -2,7 +2,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
-import { propertyIcon } from "#objects/properties/propertyIcons.ts"
+import { propertyIcon } from "#objects/properties/propertyKindViews.tsx"
 import {
   AbsentHits,
   BacklinkHit,

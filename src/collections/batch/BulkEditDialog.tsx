@@ -4,12 +4,11 @@ import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
-import { isObjectProperty } from "#model/objects/propertyKinds.ts"
+import { isLabelProperty, isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { ObjectChip, ObjectLinkPicker } from "#objects/links/ObjectLinks.tsx"
-import { readNumber } from "#objects/properties/propertyText.ts"
+import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
@@ -52,40 +51,40 @@ const summaries = {
   uncheck: "bulkEdit.sumUncheck",
 } as const
 
+const isPicked = ({ property }: BulkField): boolean =>
+  isLabelProperty(property) || isObjectProperty(property)
+
 const modesOf = ({ kind, multiple }: BulkField): readonly Mode[] => {
-  if (kind === "checkbox") return ["check", "uncheck"]
+  if (kindInfo(kind).value === "boolean") return ["check", "uncheck"]
   return multiple ? ["add", "remove", "set", "clear"] : ["set", "clear"]
 }
 
 /** A change, a text that says what is wrong, or null while something is missing. */
 const readOp = (
-  { kind }: BulkField,
+  field: BulkField,
   mode: Mode,
   picked: readonly string[],
   text: string,
 ): BulkOp | string | null => {
   if (mode === "clear") return { op: "clear" }
   if (mode === "check" || mode === "uncheck") return { op: "set", value: mode === "check" }
-  if (kind === "label" || kind === "object") {
+  if (isPicked(field)) {
     if (!picked.length) return null
     return mode === "set" ? { op: "set", value: picked } : { op: mode, ids: picked }
   }
-  const value = text.trim()
-  if (!value) return null
-  if (kind === "number") {
-    const number = readNumber(value)
-    return Number.isNaN(number) ? translate("objectTypes.notANumber") : { op: "set", value: number }
-  }
-  if (kind === "url" && !isHttpUrl(value)) return translate("objectTypes.invalidUrl")
-  return { op: "set", value }
+  const written = text.trim()
+  const typed = typedValueOf(field.kind)
+  if (!written || !typed) return null
+  const value = typed.read(written)
+  return value === undefined ? translate(typed.problem!) : { op: "set", value }
 }
 
 const namedCount = 3
 
-const pickedNames = ({ kind, options }: BulkField, picked: readonly string[]): string => {
+const pickedNames = ({ property, options }: BulkField, picked: readonly string[]): string => {
   const { objects } = outlineStore.getState()
   const names = picked.map(id => {
-    if (kind === "object") return objects.get(id)?.title ?? id
+    if (isObjectProperty(property)) return objects.get(id)?.title ?? id
     const option = options.find(each => each.id === id)
     return option ? optionLabel(option) : id
   })
@@ -104,6 +103,7 @@ interface Pending {
 export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
   const { field, ids, bySelectAll } = request
   const { kind, property } = field
+  const typed = typedValueOf(kind)
   const modes = modesOf(field)
   const [mode, setMode] = useState<Mode>(modes[0]!)
   const [picked, setPicked] = useState<readonly string[]>([])
@@ -134,7 +134,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
       onClose()
       return
     }
-    const value = kind === "label" || kind === "object" ? pickedNames(field, picked) : text.trim()
+    const value = isPicked(field) ? pickedNames(field, picked) : text.trim()
     const next: Pending = {
       changes,
       summary: translate(summaries[mode], { name, value }),
@@ -207,7 +207,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
               if (next === "set" && !field.multiple) setPicked(picked.slice(-1))
             }}
           />
-          {kind === "label" && mode !== "clear" && (
+          {isLabelProperty(property) && mode !== "clear" && (
             <div className="flex flex-wrap gap-1.5">
               {field.options.map(option => (
                 <Button
@@ -224,7 +224,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
               ))}
             </div>
           )}
-          {kind === "object" && mode !== "clear" && isObjectProperty(property) && (
+          {isObjectProperty(property) && mode !== "clear" && (
             <div className="flex flex-wrap items-center gap-1">
               {picked.map(id => (
                 <ObjectChip key={id} id={id} onRemove={() => toggle(id)} />
@@ -241,23 +241,22 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
               )}
             </div>
           )}
-          {(kind === "text" || kind === "url" || kind === "number" || kind === "date") &&
-            mode === "set" && (
-              <input
-                autoFocus
-                type={kind === "date" ? "date" : "text"}
-                inputMode={kind === "number" ? "decimal" : kind === "url" ? "url" : undefined}
-                aria-label={name}
-                aria-invalid={typeof op === "string" || undefined}
-                placeholder={kind === "url" ? "https://" : translate("bulkEdit.valuePlaceholder")}
-                value={text}
-                onChange={event => setText(event.target.value)}
-                onKeyDown={event => {
-                  if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) apply()
-                }}
-                className="field"
-              />
-            )}
+          {typed && mode === "set" && (
+            <input
+              autoFocus
+              type={typed.type}
+              inputMode={typed.inputMode}
+              aria-label={name}
+              aria-invalid={typeof op === "string" || undefined}
+              placeholder={typed.placeholder ?? translate("bulkEdit.valuePlaceholder")}
+              value={text}
+              onChange={event => setText(event.target.value)}
+              onKeyDown={event => {
+                if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) apply()
+              }}
+              className="field"
+            />
+          )}
           {typeof op === "string" && (
             <p role="alert" className="text-xs text-destructive">
               {op}

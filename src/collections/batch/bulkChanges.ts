@@ -1,7 +1,9 @@
 /** What a change of one property means for each of many objects. */
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { kindInfo, type PropertyKind } from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
-import type { BulkField, BulkKind } from "./bulkFields.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+import type { BulkField } from "./bulkFields.ts"
 
 export type BulkOp =
   | { readonly op: "clear" }
@@ -14,20 +16,30 @@ export interface BulkChange<Value = unknown> {
   readonly after: Value
 }
 
-const isList = (kind: BulkKind): boolean => kind === "label" || kind === "object"
-
 /** Undefined stands for no value. */
-const normalizeBulkValue = (kind: BulkKind, value: unknown): unknown => {
-  if (isList(kind)) {
-    const ids = idsIn(value)
-    return ids.length ? ids : undefined
+const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
+  switch (kindInfo(kind).value) {
+    case "options":
+    case "objects": {
+      const ids = idsIn(value)
+      return ids.length ? ids : undefined
+    }
+    case "boolean":
+      return value === true
+    case "number":
+      return Number.isFinite(value) ? value : undefined
+    case "text":
+    case "date":
+      return textOf(value).trim() || undefined
+    // Not changed for many objects at once.
+    case "list":
+    case "iteration":
+    case "objectField":
+      return undefined
   }
-  if (kind === "checkbox") return value === true
-  if (kind === "number") return Number.isFinite(value) ? value : undefined
-  return typeof value === "string" ? value.trim() || undefined : undefined
 }
 
-export const sameBulkValue = (kind: BulkKind, a: unknown, b: unknown): boolean => {
+export const sameBulkValue = (kind: PropertyKind, a: unknown, b: unknown): boolean => {
   const [first, second] = [normalizeBulkValue(kind, a), normalizeBulkValue(kind, b)]
   if (!Array.isArray(first) || !Array.isArray(second)) return first === second
   return first.length === second.length && first.every(id => second.includes(id))
@@ -56,9 +68,12 @@ export const applyBulkOp = (
   objectId: string,
 ): unknown => {
   if (op.op === "clear") return undefined
-  if (!isList(kind)) return op.op === "set" ? normalizeBulkValue(kind, op.value) : current
+  const { value } = kindInfo(kind)
+  if (value !== "options" && value !== "objects") {
+    return op.op === "set" ? normalizeBulkValue(kind, op.value) : current
+  }
   const ids = changedIds(op, idsIn(current), list =>
-    kind === "object" ? list.filter(id => id !== objectId) : list,
+    value === "objects" ? list.filter(id => id !== objectId) : list,
   )
   const next = multiple ? ids : ids.slice(-1)
   return next.length ? next : undefined

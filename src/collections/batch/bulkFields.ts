@@ -8,17 +8,19 @@ import {
 } from "#model/objects/builtinProperties.ts"
 import { classProperties, propertyTargets } from "#model/objects/classRegistry.ts"
 import {
+  isLabelProperty,
+  isObjectProperty,
   isSystemProperty,
   type PropertyDefinition,
+  type PropertyKind,
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
-
-export type BulkKind = "text" | "url" | "number" | "date" | "checkbox" | "label" | "object"
+import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 
 export interface BulkField {
   readonly key: string
   readonly property: PropertyDefinition
-  readonly kind: BulkKind
+  readonly kind: PropertyKind
   readonly multiple: boolean
   readonly options: readonly PropertyOption[]
   /** The classes of the objects that it can point at. */
@@ -36,17 +38,11 @@ const taskProperties = new Set(
   ].map(({ id }) => id),
 )
 
-const plainKinds: readonly string[] = ["text", "url", "number", "date", "checkbox"]
-
 export const bulkFieldOf = (property: PropertyDefinition): BulkField | null => {
   const { id: key, kind, multiple = false, options = [] } = property
   if (property.locked || taskProperties.has(key)) return null
-  const plain = { key, property, multiple: false, options: [], targets: [] }
-  if (kind === "description") return { ...plain, kind: "text" }
-  if (isSystemProperty(property)) return null
-  if (kind === "label") return { ...plain, kind, multiple, options }
-  if (kind === "object") return { ...plain, kind, multiple, targets: propertyTargets(property) }
-  return plainKinds.includes(kind) ? { ...plain, kind: kind as BulkKind } : null
+  if (isSystemProperty(property) && !typedValueOf(kind)) return null
+  return { key, property, kind, multiple, options, targets: propertyTargets(property) }
 }
 
 const inAll = <Entry>(
@@ -81,7 +77,8 @@ export const commonBulkFields = (classIds: Iterable<string>): BulkField[] => {
       id => id,
     )
     const isUseless =
-      (field.kind === "label" && !options.length) || (field.kind === "object" && !targets.length)
+      (isLabelProperty(field.property) && !options.length) ||
+      (isObjectProperty(field.property) && !targets.length)
     return isUseless ? [] : [{ ...field, options, targets }]
   })
 }

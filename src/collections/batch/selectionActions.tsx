@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { isCustomClass } from "#model/objects/classRegistry.ts"
-import { propertyIcon } from "#objects/properties/propertyIcons.ts"
+import { propertyIcon } from "#objects/properties/propertyKindViews.tsx"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import type { BulkField } from "./bulkFields.ts"
 import { type LayoutChoice, layoutChoiceLabel, layoutChoices } from "./layoutPlan.ts"

@@ -3,9 +3,9 @@ import { showUndoToast } from "#data/history/undoToast.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { PropertyKind } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type BulkChange, sameBulkValue } from "./bulkChanges.ts"
-import type { BulkKind } from "./bulkFields.ts"
 
 type Side = "before" | "after"
 
@@ -50,7 +50,7 @@ export const liveObject = (id: string): ObjectRecord | undefined => {
 interface PropertyWrite {
   readonly key: string
   /** Values of no kind are compared as they are. */
-  readonly kind?: BulkKind
+  readonly kind?: PropertyKind
   readonly changes: readonly BulkChange[]
   /** Counts as work on the objects. */
   readonly touch: boolean

@@ -11,7 +11,7 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import {
   dateFilterPresets,
   isDateFilter,
-  propertyOfField,
+  isFilteredByWords,
   sameDatePreset,
 } from "../views/scopeFields.ts"
 import { dateFilterLabel, FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
@@ -43,8 +43,9 @@ const opsOf = (
 ): readonly ValueFilter["op"][] => {
   if (field === "title") return ["contains"]
   if (field === "links") return ["is", "not"]
-  const isUrl = propertyOfField(field, properties)?.kind === "url"
-  return isUrl ? ["contains", "empty", "notEmpty"] : ["is", "not", "empty", "notEmpty"]
+  return isFilteredByWords(field, properties)
+    ? ["contains", "empty", "notEmpty"]
+    : ["is", "not", "empty", "notEmpty"]
 }
 
 interface DateEditorProps {

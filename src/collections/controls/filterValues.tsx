@@ -7,7 +7,11 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import {
+  isObjectProperty,
+  kindInfo,
+  type PropertyDefinition,
+} from "#model/objects/propertyKinds.ts"
 import { listedClassIds, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { isDateFilter, propertyOfField } from "../views/scopeFields.ts"
@@ -70,24 +74,31 @@ const optionsOf = (
     )
   }
   const property = propertyOfField(field, properties)
-  if (property?.kind === "label") {
-    return (property.options ?? []).map(option => ({
-      value: option.id,
-      text: optionLabel(option),
-      node: <LabelChip option={option} />,
-    }))
+  if (!property) return []
+  switch (kindInfo(property.kind).value) {
+    case "options":
+      return (property.options ?? []).map(option => ({
+        value: option.id,
+        text: optionLabel(option),
+        node: <LabelChip option={option} />,
+      }))
+    case "boolean":
+      return (["yes", "no"] as const).map(value => {
+        const text = translate(`notesDb.${value}`)
+        return { value, text, node: text }
+      })
+    case "objects": {
+      const targets = propertyTargets(property)
+      return objectOptions(objects, ({ objectClassId }) => targets.includes(objectClassId))
+    }
+    case "text":
+    case "date":
+    case "number":
+    case "list":
+    case "iteration":
+    case "objectField":
+      return []
   }
-  if (property?.kind === "checkbox") {
-    return (["yes", "no"] as const).map(value => {
-      const text = translate(`notesDb.${value}`)
-      return { value, text, node: text }
-    })
-  }
-  if (property?.kind === "object") {
-    const targets = propertyTargets(property)
-    return objectOptions(objects, ({ objectClassId }) => targets.includes(objectClassId))
-  }
-  return []
 }
 
 /** `inNote`: the view stands in a note, which can be one of the values. */
@@ -98,8 +109,9 @@ export const filterValueOptions = (
   inNote: boolean,
 ): FilterValueOption[] => {
   const options = optionsOf(field, properties, objects)
+  const property = propertyOfField(field, properties)
   const isOfObjects =
-    field === "tag" || field === "links" || propertyOfField(field, properties)?.kind === "object"
+    field === "tag" || field === "links" || (property !== undefined && isObjectProperty(property))
   return inNote && isOfObjects ? [thisNote(), ...options] : options
 }
 

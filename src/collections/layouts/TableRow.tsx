@@ -11,16 +11,11 @@ import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
-import { LabelValue } from "#objects/properties/LabelValue.tsx"
-import { PropertyValue } from "#objects/properties/PropertyValue.tsx"
-import { propertyValueText } from "#objects/properties/propertyText.ts"
-import { UrlText } from "#objects/properties/UrlValue.tsx"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
+import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
@@ -39,41 +34,6 @@ interface TableRowProps extends Omit<CellProps, "readOnly"> {
   readonly columns: readonly string[]
   readonly readOnly?: boolean
   readonly pick?: RowPick | undefined
-}
-
-const PropertyCell = ({
-  object,
-  property,
-  titleOf,
-  readOnly,
-}: CellProps & { readonly property: PropertyDefinition }): ReactNode => {
-  const language = useLanguage()
-  if (property.kind === "url") {
-    const value = object.properties[property.id]
-    return typeof value === "string" && value ? <UrlText value={value} /> : null
-  }
-  if (isLabelProperty(property)) {
-    if (!readOnly) return <LabelValue plain object={object} property={property} />
-    return selectedOptions(object.properties, property).map(option => (
-      <LabelChip key={option.id} option={option} />
-    ))
-  }
-  if (property.kind === "object") {
-    return (
-      <span className="truncate">
-        <LinkedObjects
-          object={object}
-          property={property}
-          plain={readOnly}
-          {...(readOnly && { goneTitle: titleOf })}
-        />
-      </span>
-    )
-  }
-  if (property.kind === "checkbox" && !readOnly) {
-    return <PropertyValue object={object} property={property} />
-  }
-  return <span className="truncate">{propertyValueText(object, property, language)}</span>
 }
 
 const TagsCell = ({ object, liveTag, titleOf }: CellProps) => {
@@ -125,7 +85,11 @@ const Cell = ({ column, ...props }: CellProps & { readonly column: string }): Re
     default: {
       const property = propertyOfField(column, properties)
       const isOwn = customProperties(objectClassId).some(({ id }) => id === property?.id)
-      return property && isOwn ? <PropertyCell {...props} property={property} /> : null
+      if (!property || !isOwn) return null
+      const { readOnly, titleOf } = props
+      return (
+        <PropertyCell object={object} property={property} readOnly={readOnly} titleOf={titleOf} />
+      )
     }
   }
 }

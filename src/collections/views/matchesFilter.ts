@@ -5,7 +5,7 @@ import { addDays, weekDays } from "#model/dates/dayMath.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import {
   iterationDays,
   linkedIdsOf,
@@ -39,11 +39,22 @@ const fieldValues = (
   if (field === "tag") return tagsOf(object)
   const property = propertyOfField(field, properties)
   if (!property) return []
-  if (property.kind === "label") return selectedOptions(object.properties, property).map(o => o.id)
-  if (property.kind === "object") return linkedIdsOf(object.properties, property)
   const value = object.properties[property.id]
-  if (property.kind === "checkbox") return [value === true ? "yes" : "no"]
-  return value == null || value === "" ? [] : [String(value)]
+  switch (kindInfo(property.kind).value) {
+    case "options":
+      return selectedOptions(object.properties, property).map(({ id }) => id)
+    case "objects":
+      return linkedIdsOf(object.properties, property)
+    case "boolean":
+      return [value === true ? "yes" : "no"]
+    case "text":
+    case "date":
+    case "number":
+    case "list":
+    case "iteration":
+    case "objectField":
+      return value == null || value === "" ? [] : [String(value)]
+  }
 }
 
 type DayRange = readonly [first: string, last: string]

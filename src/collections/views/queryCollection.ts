@@ -6,7 +6,11 @@ import type { GroupLabels } from "#model/objects/classLabels.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { keepLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import {
+  isObjectProperty,
+  kindInfo,
+  type PropertyDefinition,
+} from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
@@ -70,7 +74,7 @@ type TitleOf = QuerySurroundings["titleOf"]
 const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
   const { title, properties: values, objectClassId } = object
   const own = customProperties(objectClassId).flatMap(property => {
-    if (property.kind === "object") return linkedIdsOf(values, property).map(titleOf)
+    if (isObjectProperty(property)) return linkedIdsOf(values, property).map(titleOf)
     const value = values[property.id]
     return kindInfo(property.kind).quickSearch && typeof value === "string" ? value : []
   })
@@ -191,7 +195,7 @@ export const queryCollection = (
     }))
   }
   if (group === "tag") return tagGroups(shown, surroundings)
-  const property = properties.find(({ id, kind }) => id === group && kind === "label")
+  const property = properties.find(({ id, kind }) => id === group && kindInfo(kind).group)
   return property
     ? optionGroups(shown, property, keepEmpty, surroundings)
     : [{ key: "all", label: "", objects: shown }]

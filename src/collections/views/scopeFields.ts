@@ -168,14 +168,19 @@ export const defaultSortDesc = (field: ViewSort["field"], properties: Properties
   return property ? kindInfo(property.kind).sortDesc : true
 }
 
+export const isFilteredByWords = (field: string, properties: Properties): boolean => {
+  const property = propertyOfField(field, properties)
+  return property !== undefined && kindInfo(property.kind).filter === "words"
+}
+
 export const defaultNewFilter = (
   field: ViewFilter["field"],
   properties: Properties,
 ): ViewFilter => {
   if (field === "taskDate" || field === "taskDeadline") return { field, op: "on", day: "today" }
   if (isDateField(field)) return { field, op: "within", days: 7 }
-  const isText = field === "title" || propertyOfField(field, properties)?.kind === "url"
-  return { field, op: isText ? "contains" : "is", values: [] }
+  const isByWords = field === "title" || isFilteredByWords(field, properties)
+  return { field, op: isByWords ? "contains" : "is", values: [] }
 }
 
 type DatePreset = Omit<DateFilter, "field"> & { readonly days?: number; readonly day?: string }

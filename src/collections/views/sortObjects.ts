@@ -1,7 +1,7 @@
 /** The order of the objects in a view. */
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
 import type { ViewSort } from "#model/views/viewDefinitions.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -32,11 +32,11 @@ const sortValue = (
   const property = propertyOfField(field, properties)
   if (!property) return Number.NaN
   const value = values[property.id]
-  if (property.kind === "label") {
+  if (isLabelProperty(property)) {
     const last = selectedOptions(values, property).at(-1)
-    return last ? property.options!.indexOf(last) : Number.NaN
+    return last ? property.options.indexOf(last) : Number.NaN
   }
-  if (property.kind === "checkbox") return value === true ? 1 : 0
+  if (kindInfo(property.kind).value === "boolean") return value === true ? 1 : 0
   if (typeof value === "number") return value
   if (typeof value !== "string") return Number.NaN
   // A day alone is read as UTC, so its times must be too, or they would fall on another day.
@@ -82,7 +82,7 @@ const compareBySort = (sort: ViewSort, properties: Properties, language: Languag
     return (a, b) => sign * compare(a.title, b.title)
   }
   const property = propertyOfField(sort.field, properties)
-  if (property?.kind !== "url") {
+  if (!property || kindInfo(property.kind).order !== "letters") {
     return compareNumbers(object => sortValue(object, sort.field, properties), sign)
   }
   return compareTexts(object => textOf(object.properties[property.id]), language, sign)

@@ -6,7 +6,7 @@ import {
   ratingLevelOf,
 } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import {
@@ -55,8 +55,6 @@ const fixedWidths: Readonly<Record<string, number>> = {
   created: 124,
 }
 
-const kindWidths: Readonly<Record<string, number>> = { checkbox: 84, number: 100, date: 124 }
-
 /** Chinese characters and their like are twice as wide as letters. */
 const textWidth = (text: string): number =>
   [...text].reduce((width, character) => width + (character.codePointAt(0)! > 11903 ? 2 : 1), 0)
@@ -64,8 +62,8 @@ const textWidth = (text: string): number =>
 export const defaultColumnWidth = (column: string, properties: Properties): number => {
   const property = propertyOfField(column, properties)
   if (!property) return fixedWidths[column] ?? 140
-  if (property.kind !== "label") return kindWidths[property.kind] ?? 180
-  const options = property.options ?? []
+  if (!isLabelProperty(property)) return kindInfo(property.kind).width
+  const { options } = property
   if (options.some(option => ratingLevelOf(option.id))) return 120
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)

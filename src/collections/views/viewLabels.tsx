@@ -19,9 +19,9 @@ import {
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
-import { kindIcon } from "#objects/properties/propertyIcons.ts"
+import { kindIcon } from "#objects/properties/propertyKindViews.tsx"
 import { isDateField, propertyOfField } from "./scopeFields.ts"
 
 type Properties = readonly PropertyDefinition[]
@@ -66,17 +66,21 @@ export const FieldIcon = ({ field, properties, ...rest }: FieldIconProps) => {
   return <Icon aria-hidden className="size-3.5 flex-none" {...rest} />
 }
 
+const orders = {
+  numbers: ["notesDb.lowToHigh", "notesDb.highToLow"],
+  days: ["notesDb.oldestFirst", "notesDb.newestFirst"],
+  letters: ["notesDb.aToZ", "notesDb.zToA"],
+} as const
+
 export const sortDirectionLabel = (
   field: ViewSort["field"],
   desc: boolean,
   properties: Properties,
 ): string => {
-  const kind = propertyOfField(field, properties)?.kind
-  if (isDateField(field) || kind === "date") {
-    return translate(desc ? "notesDb.newestFirst" : "notesDb.oldestFirst")
-  }
-  if (field === "title" || kind === "url") return translate(desc ? "notesDb.zToA" : "notesDb.aToZ")
-  return translate(desc ? "notesDb.highToLow" : "notesDb.lowToHigh")
+  const property = propertyOfField(field, properties)
+  const fixedOrder = isDateField(field) ? "days" : field === "title" ? "letters" : "numbers"
+  const [ascending, descending] = orders[property ? kindInfo(property.kind).order : fixedOrder]
+  return translate(desc ? descending : ascending)
 }
 
 const withinLabels: Readonly<Record<number, MessageKey>> = {

@@ -4,6 +4,8 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
 import * as own from "./builtinProperties.ts"
 import {
+  isLabelProperty,
+  isObjectProperty,
   isSystemProperty,
   kindInfo,
   type PropertyDefinition,
@@ -200,7 +202,7 @@ const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => 
     name,
     visibility: readVisibility(stored.visibility, "always"),
   }
-  if (kind === "object") {
+  if (isObjectProperty(property)) {
     const hasTarget = typeof targetClassId === "string" && targetClassId !== ""
     return {
       ...property,
@@ -208,7 +210,7 @@ const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => 
       targetClassId: hasTarget ? targetClassId : classIds.page,
     }
   }
-  if (kind !== "label") return property
+  if (!isLabelProperty(property)) return property
   const options = parseOptions(stored.options)
   const preselected = options.find(option => option.id === defaultOption)
   return {

@@ -90,18 +90,14 @@ export const addProperty = (
   name: string,
   multiple = false,
   targetClassId: string = classIds.page,
-): ClassDefinition =>
-  withProperties(definition, [
-    ...definition.properties,
-    {
-      id,
-      kind,
-      name: name.trim(),
-      visibility: "always",
-      ...(kind === "label" && { multiple, options: [] }),
-      ...(kind === "object" && { multiple, targetClassId }),
-    },
-  ])
+): ClassDefinition => {
+  const property: PropertyDefinition = { id, kind, name: name.trim(), visibility: "always" }
+  const own = {
+    ...(isLabelProperty(property) && { multiple, options: [] }),
+    ...(isObjectProperty(property) && { multiple, targetClassId }),
+  }
+  return withProperties(definition, [...definition.properties, { ...property, ...own }])
+}
 
 export const renameProperty = (
   definition: ClassDefinition,
@@ -202,7 +198,7 @@ export const setPropertyMultiple = (
   multiple: boolean,
 ): ClassDefinition =>
   changeProperty(definition, id, property =>
-    kindInfo(property.kind).multiple && !isOfficialProperty(property)
+    kindInfo(property.kind).severalLabel && !isOfficialProperty(property)
       ? { ...property, multiple }
       : null,
   )

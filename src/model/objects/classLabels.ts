@@ -13,9 +13,9 @@ import { freeName, sameName } from "./classEditing.ts"
 import { className, customClassIds } from "./classRegistry.ts"
 import {
   isSystemProperty,
+  kindInfo,
   type LabelProperty,
   type PropertyDefinition,
-  type PropertyKind,
   type PropertyOption,
   type PropertyVisibility,
 } from "./propertyKinds.ts"
@@ -157,40 +157,22 @@ export const classLabelWithUnit = (classId: string, language = currentLanguage()
 export const periodAwareClassLabel = (classId: string, language = currentLanguage()): string =>
   classLabelWithUnit(classId === classIds.period ? periodTemplateKey("year") : classId, language)
 
-const systemKindKeys: Readonly<Partial<Record<PropertyKind, MessageKey>>> = {
-  description: "objectHeader.description",
-  aliases: "objectHeader.aliases",
-  tags: "objectHeader.tags",
-  createdAt: "objects.createdAt",
-  lastUpdated: "objects.lastUpdated",
-  iteration: "objects.iteration",
-}
-
 export const propertyLabel = (
   property: PropertyDefinition,
   language = currentLanguage(),
 ): string => {
-  const systemKey = systemKindKeys[property.kind]
-  return systemKey ? translatorFor(language)(systemKey) : nameIn(propertyTexts, property, language)
+  return isSystemProperty(property)
+    ? translatorFor(language)(kindInfo(property.kind).label)
+    : nameIn(propertyTexts, property, language)
 }
 
 export const optionLabel = (option: PropertyOption, language = currentLanguage()): string =>
   nameIn(optionTexts, option, language)
 
-const kindKeys: Readonly<Partial<Record<PropertyKind, MessageKey>>> = {
-  text: "objectTypes.kindText",
-  url: "objectTypes.kindUrl",
-  checkbox: "objectTypes.kindCheckbox",
-  date: "objectTypes.kindDate",
-  number: "objectTypes.kindNumber",
-}
-
 const kindKeyOf = (property: PropertyDefinition): MessageKey => {
   if (isSystemProperty(property)) return "objectTypes.kindBuiltin"
-  const { kind, multiple } = property
-  if (kind === "label") return multiple ? "objectTypes.kindMulti" : "objectTypes.kindSingle"
-  if (kind === "object") return multiple ? "objectTypes.kindObjects" : "objectTypes.kindObject"
-  return kindKeys[kind] ?? "objectTypes.kindBuiltin"
+  const { label, severalLabel = label } = kindInfo(property.kind)
+  return property.multiple ? severalLabel : label
 }
 
 export const propertyKindLabel = (

@@ -1,4 +1,5 @@
 /** What a property is, and what its kind allows. */
+import type { MessageKey } from "../i18n/messages.ts"
 
 export type PropertyVisibility = "always" | "hideEmpty" | "hidden"
 
@@ -32,40 +33,43 @@ export interface PropertyDefinition {
   readonly anyClass?: boolean
 }
 
-export interface LabelProperty extends PropertyDefinition {
-  readonly kind: "label"
-  readonly multiple: boolean
-  readonly options: readonly PropertyOption[]
-}
-
-export interface ObjectProperty extends PropertyDefinition {
-  readonly kind: "object"
-  readonly multiple: boolean
-  readonly targetClassId: string
-}
+/** The shape of a stored value; `objectField` stands for none. */
+type ValueShape =
+  | "text"
+  /** A text that `parseDateValue` reads. */
+  | "date"
+  | "number"
+  | "boolean"
+  | "options"
+  | "objects"
+  | "list"
+  | "iteration"
+  | "objectField"
 
 interface PropertyKindInfo {
+  /** What the kind is called; the system's own properties go by it. */
+  readonly label: MessageKey
+  /** With several values, where a property of the kind may have them. */
+  readonly severalLabel?: MessageKey
+  readonly value: ValueShape
   /** Users may create properties of the kind; the other kinds are the system's own. */
   readonly custom: boolean
-  /** The shape of the stored value; `objectField` stores none. */
-  readonly value:
-    | "options"
-    | "text"
-    | "boolean"
-    | "number"
-    | "objects"
-    | "list"
-    | "objectField"
-    | "iteration"
   readonly changeTo: readonly PropertyKind[]
-  readonly multiple: boolean
+  /** The value stands on the cards of collections and embedded notes. */
+  readonly card: boolean
+  readonly quickSearch: boolean
   /** What collection views may do with the kind. */
   readonly sort: boolean
+  /** What comes first unless one chooses: the highest and newest. */
   readonly sortDesc: boolean
-  readonly filter: boolean
+  /** What the order is one of. */
+  readonly order: "numbers" | "days" | "letters"
+  /** By values to choose from, or by words that one types. */
+  readonly filter: false | "values" | "words"
   readonly group: boolean
   readonly board: boolean
-  readonly quickSearch: boolean
+  /** How wide a column of a table begins, in pixels; one of options is as wide as they are. */
+  readonly width: number
 }
 
 export type PropertyKind =
@@ -83,66 +87,120 @@ export type PropertyKind =
   | "lastUpdated"
   | "iteration"
 
-const kind = (differences: Partial<PropertyKindInfo>): PropertyKindInfo => ({
+const kind = (
+  label: MessageKey,
+  value: ValueShape,
+  differences: Partial<PropertyKindInfo> = {},
+): PropertyKindInfo => ({
+  label,
+  value,
   custom: false,
-  value: "text",
   changeTo: [],
-  multiple: false,
+  card: false,
+  quickSearch: false,
   sort: false,
   sortDesc: false,
+  order: "numbers",
   filter: false,
   group: false,
   board: false,
-  quickSearch: false,
+  width: 180,
   ...differences,
 })
 
+/**
+ * What each kind is and allows, in the order in which they are offered. How its values look and are
+ * edited stands in the table of `propertyKindViews.tsx`.
+ */
 const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
-  label: kind({
+  text: kind("objectTypes.kindText", "text", {
     custom: true,
-    value: "options",
-    multiple: true,
+    changeTo: ["url"],
+    quickSearch: true,
+  }),
+  number: kind("objectTypes.kindNumber", "number", {
+    custom: true,
+    changeTo: ["text"],
     sort: true,
     sortDesc: true,
-    filter: true,
+    width: 100,
+  }),
+  label: kind("objectTypes.kindSingle", "options", {
+    severalLabel: "objectTypes.kindMulti",
+    custom: true,
+    card: true,
+    sort: true,
+    sortDesc: true,
+    filter: "values",
     group: true,
     board: true,
   }),
-  text: kind({ custom: true, value: "text", changeTo: ["url"], quickSearch: true }),
-  url: kind({
+  date: kind("objectTypes.kindDate", "date", {
     custom: true,
-    value: "text",
     changeTo: ["text"],
     sort: true,
-    filter: true,
-    quickSearch: true,
+    sortDesc: true,
+    order: "days",
+    width: 124,
   }),
-  checkbox: kind({ custom: true, value: "boolean", sort: true, filter: true }),
-  date: kind({ custom: true, value: "text", changeTo: ["text"], sort: true, sortDesc: true }),
-  number: kind({ custom: true, value: "number", changeTo: ["text"], sort: true, sortDesc: true }),
-  object: kind({ custom: true, value: "objects", multiple: true, filter: true }),
-  description: kind({ value: "text" }),
-  aliases: kind({ value: "list" }),
-  tags: kind({ value: "list" }),
-  createdAt: kind({ value: "objectField" }),
-  lastUpdated: kind({ value: "objectField" }),
-  iteration: kind({ value: "iteration" }),
+  checkbox: kind("objectTypes.kindCheckbox", "boolean", {
+    custom: true,
+    sort: true,
+    filter: "values",
+    width: 84,
+  }),
+  url: kind("objectTypes.kindUrl", "text", {
+    custom: true,
+    changeTo: ["text"],
+    card: true,
+    quickSearch: true,
+    sort: true,
+    order: "letters",
+    filter: "words",
+  }),
+  object: kind("objectTypes.kindObject", "objects", {
+    severalLabel: "objectTypes.kindObjects",
+    custom: true,
+    card: true,
+    filter: "values",
+  }),
+  description: kind("objectHeader.description", "text"),
+  aliases: kind("objectHeader.aliases", "list"),
+  tags: kind("objectHeader.tags", "list"),
+  createdAt: kind("objects.createdAt", "objectField"),
+  lastUpdated: kind("objects.lastUpdated", "objectField"),
+  iteration: kind("objects.iteration", "iteration"),
 }
 
-const defaultKindInfo: PropertyKindInfo = kind({})
+const unknownKind = kind("objectTypes.kindBuiltin", "text")
 
-const isPropertyKind = (name: unknown): name is PropertyKind =>
-  typeof name === "string" && Object.hasOwn(propertyKinds, name)
+const isPropertyKind = (name: string): name is PropertyKind => Object.hasOwn(propertyKinds, name)
 
 /** Stored definitions may name a kind that does not exist. */
 export const kindInfo = (name: string): PropertyKindInfo =>
-  isPropertyKind(name) ? propertyKinds[name] : defaultKindInfo
+  isPropertyKind(name) ? propertyKinds[name] : unknownKind
+
+export const customKinds = (Object.keys(propertyKinds) as PropertyKind[]).filter(
+  name => propertyKinds[name].custom,
+)
+
+/** One that chooses from options. */
+export interface LabelProperty extends PropertyDefinition {
+  readonly multiple: boolean
+  readonly options: readonly PropertyOption[]
+}
+
+/** One that points at other objects. */
+export interface ObjectProperty extends PropertyDefinition {
+  readonly multiple: boolean
+  readonly targetClassId: string
+}
 
 export const isLabelProperty = (property: PropertyDefinition): property is LabelProperty =>
-  property.kind === "label"
+  kindInfo(property.kind).value === "options"
 
 export const isObjectProperty = (property: PropertyDefinition): property is ObjectProperty =>
-  property.kind === "object"
+  kindInfo(property.kind).value === "objects"
 
 export const isSystemProperty = (property: PropertyDefinition): boolean =>
   !kindInfo(property.kind).custom

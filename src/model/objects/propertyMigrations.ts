@@ -1,6 +1,6 @@
 /** What happens to stored values when the definition of their property changes. */
 import type { ObjectProperties, ObjectRecord } from "./objectRecord.ts"
-import type { PropertyDefinition, PropertyKind } from "./propertyKinds.ts"
+import { kindInfo, type PropertyDefinition, type PropertyKind } from "./propertyKinds.ts"
 
 export type PropertyMigration =
   | { readonly type: "removeProperty"; readonly propertyId: string }
@@ -17,7 +17,9 @@ export const kindChangeMigration = (
   property: Pick<PropertyDefinition, "id" | "kind">,
   kind: PropertyKind,
 ): PropertyMigration | null =>
-  property.kind === "number" && kind === "text" ? { type: "toText", propertyId: property.id } : null
+  kindInfo(property.kind).value === "number" && kindInfo(kind).value === "text"
+    ? { type: "toText", propertyId: property.id }
+    : null
 
 const migrateList = (
   list: readonly unknown[],

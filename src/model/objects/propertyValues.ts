@@ -89,6 +89,7 @@ export const isPropertyEmpty = (
     case "number":
       return typeof value !== "number"
     case "text":
+    case "date":
       if (property.id === taskRepeatProperty.id) return !isRecord(value)
       return typeof value !== "string" || value.trim() === ""
   }

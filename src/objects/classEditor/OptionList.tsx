@@ -2,6 +2,7 @@
 import { X } from "lucide-react"
 import { useState } from "react"
 import {
+  nextOptionColor,
   type PaletteColorName,
   paletteColors,
 } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -22,7 +23,6 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
-import { nextOptionColor } from "../properties/propertyIcons.ts"
 import { onDemandClass, useRowMoves } from "./useRowMoves.tsx"
 
 interface ColorGridProps {

@@ -29,7 +29,7 @@ import {
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { Popover, PopoverAnchor, PopoverContent } from "#shared/controls/Popover.tsx"
 import { PropertyName } from "../properties/PropertyGrid.tsx"
-import { propertyIcon } from "../properties/propertyIcons.ts"
+import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import {
   confirmDeleteProperty,
   duplicatePropertyAndSave,

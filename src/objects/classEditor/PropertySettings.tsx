@@ -23,6 +23,7 @@ import { classDefinition, noteClasses } from "#model/objects/classRegistry.ts"
 import {
   isLabelProperty,
   isObjectProperty,
+  kindInfo,
   type LabelProperty,
   type ObjectProperty,
   type PropertyDefinition,
@@ -32,7 +33,7 @@ import { kindChangeMigration, type PropertyMigration } from "#model/objects/prop
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
-import { propertyIcon } from "../properties/propertyIcons.ts"
+import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import { ChoiceMenu, PropertyVisibilityMenu } from "./ChoiceMenu.tsx"
 import {
   type AskClassChange,
@@ -128,8 +129,8 @@ const KindMenu = ({ def, property, edit, ask }: PartProps) => {
   const kinds = [property.kind, ...allowedKindChanges(def, property)]
   const change = (kind: PropertyKind) => {
     const changeKind: ClassEdit = now => changePropertyKind(now, property.id, kind)
-    const staysAsItIs = property.kind === "text" || property.kind === "url"
-    if (staysAsItIs) return edit(changeKind)
+    const hasWayBack = kindInfo(kind).changeTo.includes(property.kind)
+    if (hasWayBack) return edit(changeKind)
     ask({
       title: translate("objectTypes.confirmToText", { name: propertyLabel(property) }),
       body: translate("objectTypes.toTextBody"),

@@ -13,11 +13,18 @@ import {
 } from "#model/objects/classEditing.ts"
 import { classLabel, propertyKindLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
-import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
+import {
+  customKinds,
+  isLabelProperty,
+  isObjectProperty,
+  kindInfo,
+  type PropertyDefinition,
+  type PropertyKind,
+} from "#model/objects/propertyKinds.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { propertyIcon } from "../properties/propertyIcons.ts"
+import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import { PropertySettings, scrollsByItself } from "./PropertySettings.tsx"
 
 /** As it is now, wherever it was changed. */
@@ -32,17 +39,10 @@ const kindRow = (kind: PropertyKind, multiple = false): PropertyDefinition => ({
   visibility: "always",
 })
 
-/** In the order in which they are offered. */
-const addableKinds = [
-  kindRow("text"),
-  kindRow("number"),
-  kindRow("label"),
-  kindRow("label", true),
-  kindRow("date"),
-  kindRow("checkbox"),
-  kindRow("url"),
-  kindRow("object"),
-]
+/** To choose one option or several are two kinds for whoever makes a property. */
+const addableKinds = customKinds.flatMap(kind =>
+  kindInfo(kind).value === "options" ? [kindRow(kind), kindRow(kind, true)] : [kindRow(kind)],
+)
 
 const buttonClass = "menu-row w-full hover:bg-accent"
 
@@ -74,7 +74,7 @@ export const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
       return addProperty(now, id, kind, name, multiple)
     })
     isAdding.current = false
-    if (isSaved) onAdded(id, kind === "label" || kind === "object")
+    if (isSaved) onAdded(id, isLabelProperty(row) || isObjectProperty(row))
   }
   const addReadyMade = async (id: string) => {
     await editClass(def.id, now => addBuiltinProperty(now, id))

@@ -8,6 +8,7 @@ import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 
@@ -42,7 +43,7 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
   }
   if (property && Array.isArray(value)) {
     const nameOf = (id: string): string => {
-      if (property.kind === "object") return loadedObject(id)?.title ?? id
+      if (isObjectProperty(property)) return loadedObject(id)?.title ?? id
       const option = property.options?.find(each => each.id === id)
       return option ? optionLabel(option) : id
     }
@@ -50,5 +51,7 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
   }
   if (typeof value === "boolean") return value ? "✓" : "—"
   if (typeof value !== "string") return JSON.stringify(value)
-  return property?.kind === "date" ? value.replaceAll("T", " ").replace("/", " → ") : value
+  return property && kindInfo(property.kind).value === "date"
+    ? value.replaceAll("T", " ").replace("/", " → ")
+    : value
 }

@@ -1,6 +1,7 @@
 /** Options of a label to search in; what isn't there yet can be made in passing. */
 import { Check, Plus } from "lucide-react"
 import { type ReactElement, useRef, useState } from "react"
+import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
@@ -18,7 +19,6 @@ import {
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { nextOptionColor } from "./propertyIcons.ts"
 
 /** Changes the ids of the chosen options as they are now. */
 export type SaveChoice = (change: (ids: readonly string[]) => readonly string[]) => void

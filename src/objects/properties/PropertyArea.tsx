@@ -24,13 +24,13 @@ import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { ClassLabel } from "./ClassLabel.tsx"
 import { DayPeriodInline, DayPeriodRows } from "./PeriodButtons.tsx"
 import { PropertyGrid, PropertyName, PropertyRow } from "./PropertyGrid.tsx"
-import { PropertyValueByKind } from "./PropertyValue.tsx"
+import { PropertyValue } from "./propertyKindViews.tsx"
 import "./properties.css"
 import { isLabelProperty } from "#model/objects/propertyKinds.ts"
 import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
 import { TagChip, useLiveTags } from "../links/Tags.tsx"
 import { LabelValue } from "./LabelValue.tsx"
-import { propertyIcon } from "./propertyIcons.ts"
+import { propertyIcon } from "./propertyKindViews.tsx"
 
 // What an object is, in one quiet line under its title
 
@@ -187,7 +187,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
               )
             }
           >
-            <PropertyValueByKind object={object} property={property} />
+            <PropertyValue object={object} property={property} />
           </PropertyRow>
         )
       })}

@@ -3,7 +3,8 @@ import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 /** Without its scheme, and with the middle left out of a long one. */
 export const shortenUrl = (url: string, max = 44): string => {
@@ -44,10 +45,21 @@ export const propertyValueText = (
   language: Language,
 ): string => {
   const value = properties[property.id]
-  if (property.kind === "checkbox") return value === true ? "✓" : ""
-  if (property.kind === "number") {
-    return typeof value === "number" ? numberText(value, property, language) : ""
+  switch (kindInfo(property.kind).value) {
+    case "boolean":
+      return value === true ? "✓" : ""
+    case "number":
+      return typeof value === "number" ? numberText(value, property, language) : ""
+    case "date":
+      return dateText(textOf(value))
+    case "text":
+      return textOf(value)
+    // These are drawn as what they are, or belong to the object.
+    case "options":
+    case "objects":
+    case "list":
+    case "iteration":
+    case "objectField":
+      return ""
   }
-  if (typeof value !== "string") return ""
-  return property.kind === "date" ? dateText(value) : value
 }

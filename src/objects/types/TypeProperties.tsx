@@ -19,7 +19,7 @@ import { PropertyVisibilityMenu } from "../classEditor/ChoiceMenu.tsx"
 import { PropertySettings } from "../classEditor/PropertySettings.tsx"
 import { PropertySettingsPopover } from "../classEditor/PropertySettingsPopover.tsx"
 import { useRowMoves } from "../classEditor/useRowMoves.tsx"
-import { propertyIcon } from "../properties/propertyIcons.ts"
+import { propertyIcon } from "../properties/propertyKindViews.tsx"
 
 const kindText = (property: PropertyDefinition): string => {
   if (isOfficialProperty(property)) return translate("objectTypes.kindOfficial")

@@ -9,12 +9,14 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,
   isObjectProperty,
+  kindInfo,
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { linkedObjectStates } from "#model/objects/propertyLinks.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "../controls/HintTooltip.tsx"
+import { textOf } from "../lib/textOf.ts"
 import { LabelChip } from "./LabelChip.tsx"
 
 interface MissingObjectChipProps {
@@ -98,8 +100,6 @@ interface CardChipsProps {
   readonly liveTag: (tagId: string) => boolean
 }
 
-const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
-
 export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChipsProps) => {
   const { properties, objectClassId } = object
   const isShown = ({ id }: PropertyDefinition) => id !== skip && columns.includes(`p:${id}`)
@@ -113,10 +113,12 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
   const texts = customProperties(objectClassId)
     .filter(isShown)
     .flatMap((property): { property: PropertyDefinition; text: ReactNode }[] => {
-      const value = properties[property.id]
-      if (property.kind === "url") return isText(value) ? [{ property, text: value }] : []
-      const isLinked = isObjectProperty(property) && linkedIdsOf(properties, property).length > 0
-      return isLinked
+      if (!kindInfo(property.kind).card || isLabelProperty(property)) return []
+      if (!isObjectProperty(property)) {
+        const text = textOf(properties[property.id])
+        return text ? [{ property, text }] : []
+      }
+      return linkedIdsOf(properties, property).length > 0
         ? [{ property, text: <LinkedObjects plain object={object} property={property} /> }]
         : []
     })

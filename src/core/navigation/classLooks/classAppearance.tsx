@@ -268,6 +268,13 @@ export type PaletteColorName = keyof typeof palette
 /** For the user's classes and for options, in the order in which they are offered. */
 export const paletteColors = Object.keys(palette) as readonly PaletteColorName[]
 
+/** Of the next option of a label. Gray, the first of the palette, comes last. */
+export const nextOptionColor = ({
+  options = [],
+}: {
+  readonly options?: readonly unknown[]
+}): PaletteColorName => paletteColors[(options.length + 1) % paletteColors.length]!
+
 const inPalette = (name: string | undefined): PaletteColorName | null =>
   name !== undefined && Object.hasOwn(palette, name) ? (name as PaletteColorName) : null
 

@@ -1,31 +1,20 @@
-/** The editor of a property's value, by what kind of property it is. */
+/** The fields in which plain values of properties are edited. */
 import { useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import {
-  isLabelProperty,
-  isObjectProperty,
-  type PropertyDefinition,
-} from "#model/objects/propertyKinds.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { useFieldValue } from "#shared/controls/useFieldValue.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { refusalReason } from "../fields/refusalReason.ts"
-import { AliasesEditor } from "../links/AliasesEditor.tsx"
-import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
-import { TagsRow } from "../links/Tags.tsx"
-import { IterationValue } from "./IterationValue.tsx"
-import { LabelValue } from "./LabelValue.tsx"
 import { formatDateTime, readNumber } from "./propertyText.ts"
-import { taskPropertyEditorKey, taskPropertyRenderers } from "./taskPropertyEditors.ts"
-import { UrlValue } from "./UrlValue.tsx"
 import { writePropertyValue } from "./writePropertyValue.ts"
 
-interface PropertyValueProps {
+export interface PropertyValueProps {
   readonly object: ObjectRecord
   readonly property: PropertyDefinition
 }
@@ -36,7 +25,7 @@ const storedText = ({ object, property }: PropertyValueProps): string =>
 /** Words that could not be saved stay in the field, with the reason. */
 const keepsWords = { keepRejectedDraft: true, errorFor: refusalReason }
 
-const TextValue = (props: PropertyValueProps) => (
+export const TextValue = (props: PropertyValueProps) => (
   <InlineTextField
     {...keepsWords}
     label={propertyLabel(props.property)}
@@ -49,7 +38,7 @@ const TextValue = (props: PropertyValueProps) => (
   />
 )
 
-const NumberValue = ({ object, property }: PropertyValueProps) => {
+export const NumberValue = ({ object, property }: PropertyValueProps) => {
   const value = object.properties[property.id]
   const stored = typeof value === "number" ? String(value) : ""
   return (
@@ -73,7 +62,7 @@ const NumberValue = ({ object, property }: PropertyValueProps) => {
 /** While somebody types the year 2026, the field goes through the years 2, 20 and 202. */
 const isWholeYear = (day: string): boolean => day >= "1000"
 
-const DateValue = (props: PropertyValueProps) => {
+export const DateValue = (props: PropertyValueProps) => {
   const stored = storedText(props).slice(0, 10)
   /** Empty as well while a part of it is missing. */
   const [typed, setTyped] = useState<string | null>(null)
@@ -117,7 +106,7 @@ const DateValue = (props: PropertyValueProps) => {
   )
 }
 
-const CheckboxValue = ({ object, property }: PropertyValueProps) => (
+export const CheckboxValue = ({ object, property }: PropertyValueProps) => (
   <Checkbox
     aria-label={propertyLabel(property)}
     checked={object.properties[property.id] === true}
@@ -125,39 +114,11 @@ const CheckboxValue = ({ object, property }: PropertyValueProps) => (
   />
 )
 
-const TimeValue = ({ object, property }: PropertyValueProps) => (
-  <span className="text-muted-foreground tabular-nums">
-    {formatDateTime(object[property.kind as "createdAt" | "lastUpdated"], useLanguage())}
-  </span>
+export const TimeValue = ({ time }: { readonly time: number }) => (
+  <span className="text-muted-foreground tabular-nums">{formatDateTime(time, useLanguage())}</span>
 )
 
-export const PropertyValue = ({ object, property }: PropertyValueProps) => {
-  if (isLabelProperty(property)) return <LabelValue object={object} property={property} />
-  if (isObjectProperty(property)) return <ObjectLinksValue object={object} property={property} />
-  const taskKey = taskPropertyEditorKey(property.id)
-  if (taskKey) {
-    const Editor = taskPropertyRenderers[taskKey]
-    return Editor ? <Editor object={object} property={property} /> : null
-  }
-  const props = { object, property }
-  switch (property.kind) {
-    case "url":
-      return <UrlValue key={`${object.id}:${storedText(props)}`} {...props} />
-    case "createdAt":
-    case "lastUpdated":
-      return <TimeValue {...props} />
-    case "checkbox":
-      return <CheckboxValue {...props} />
-    case "date":
-      return <DateValue {...props} />
-    case "number":
-      return <NumberValue {...props} />
-    default:
-      return <TextValue {...props} />
-  }
-}
-
-const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) => (
+export const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) => (
   <InlineTextField
     {...keepsWords}
     label={translate("objectHeader.shortDescription")}
@@ -170,18 +131,3 @@ const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) => (
     inputClassName="field-plain"
   />
 )
-
-export const PropertyValueByKind = ({ object, property }: PropertyValueProps) => {
-  switch (property.kind) {
-    case "description":
-      return <DescriptionValue object={object} />
-    case "tags":
-      return <TagsRow object={object} />
-    case "aliases":
-      return <AliasesEditor key={object.id} objectId={object.id} />
-    case "iteration":
-      return <IterationValue object={object} />
-    default:
-      return <PropertyValue object={object} property={property} />
-  }
-}

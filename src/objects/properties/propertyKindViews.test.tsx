@@ -12,7 +12,7 @@ import { systemProperty } from "#model/objects/classDefinitions.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { PropertyValueByKind } from "./PropertyValue.tsx"
+import { PropertyValue } from "./propertyKindViews.tsx"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 
@@ -33,7 +33,7 @@ test.each([
   outlineStore.setState({ mergeBusy: true })
   const page = document.body.appendChild(document.createElement("div"))
   const root = createRoot(page)
-  await act(async () => root.render(<PropertyValueByKind object={book} property={property} />))
+  await act(async () => root.render(<PropertyValue object={book} property={property} />))
   const field = page.querySelector<HTMLInputElement>("input, textarea")!
   await act(async () => type(field, "Half of it"))
   await act(async () => field.blur())
@@ -58,7 +58,7 @@ test.each([
   await act(async () =>
     root.render(
       <TooltipProvider delay={0}>
-        <PropertyValueByKind object={book} property={property} />
+        <PropertyValue object={book} property={property} />
       </TooltipProvider>,
     ),
   )
@@ -86,9 +86,7 @@ test("a day keeps its other parts while one is typed anew", async () => {
   setObjects([movie])
   const page = document.body.appendChild(document.createElement("div"))
   const root = createRoot(page)
-  await act(async () =>
-    root.render(<PropertyValueByKind object={movie} property={watchDateProperty} />),
-  )
+  await act(async () => root.render(<PropertyValue object={movie} property={watchDateProperty} />))
   const field = page.querySelector("input")!
   expect(field.value).toBe("2026-03-15")
   Object.defineProperty(field, "validity", { value: { badInput: true } })

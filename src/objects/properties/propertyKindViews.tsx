@@ -1,0 +1,245 @@
+/**
+ * How the values of each kind of property are drawn and edited: the icon, the editor, the cell of a
+ * table and what one types for many objects at once. What a kind allows stands in the model's table,
+ * `propertyKinds.ts`; the compiler asks for a new kind in both.
+ */
+import {
+  AlignLeft,
+  AtSign,
+  BookOpen,
+  Calendar,
+  CircleDot,
+  Clapperboard,
+  Clock,
+  Hash,
+  Link2,
+  ListChecks,
+  type LucideIcon,
+  PenLine,
+  RefreshCw,
+  Sprout,
+  SquareCheck,
+  Star,
+  Tag,
+  ThumbsUp,
+  Type,
+  Waypoints,
+} from "lucide-react"
+import type { ReactNode } from "react"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { isHttpUrl } from "#model/links/httpUrl.ts"
+import {
+  authorProperty,
+  directorProperty,
+  importanceProperty,
+  maturityProperty,
+  myRatingProperty,
+  readingLogProperty,
+  yearProperties,
+} from "#model/objects/builtinProperties.ts"
+import {
+  isLabelProperty,
+  isObjectProperty,
+  type PropertyDefinition,
+  type PropertyKind,
+} from "#model/objects/propertyKinds.ts"
+import { selectedOptions } from "#model/objects/propertyValues.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
+import { AliasesEditor } from "../links/AliasesEditor.tsx"
+import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
+import { TagsRow } from "../links/Tags.tsx"
+import { IterationValue } from "./IterationValue.tsx"
+import { LabelValue } from "./LabelValue.tsx"
+import { propertyValueText, readNumber } from "./propertyText.ts"
+import { taskPropertyEditorKey, taskPropertyRenderers } from "./taskPropertyEditors.ts"
+import { UrlText, UrlValue } from "./UrlValue.tsx"
+import {
+  CheckboxValue,
+  DateValue,
+  DescriptionValue,
+  NumberValue,
+  type PropertyValueProps,
+  TextValue,
+  TimeValue,
+} from "./valueEditors.tsx"
+
+interface PropertyCellProps extends PropertyValueProps {
+  readonly readOnly: boolean
+  readonly titleOf: (id: string) => string
+}
+
+/** The field in which one types the value that many objects get. */
+interface TypedValue {
+  readonly type: "text" | "date"
+  readonly inputMode?: "decimal" | "url"
+  readonly placeholder?: string
+  /** Undefined for a text that is no such value. */
+  readonly read: (text: string) => unknown
+  /** What is wrong with such a text. */
+  readonly problem?: MessageKey
+}
+
+interface PropertyKindView {
+  readonly icon: LucideIcon
+  /** For several values. */
+  readonly severalIcon?: LucideIcon
+  /** Under the title of the object. */
+  readonly editor: (props: PropertyValueProps) => ReactNode
+  /** In a table; the value as text, unless it is given. */
+  readonly cell?: (props: PropertyCellProps) => ReactNode
+  /** Null for what isn't typed: options, objects and boxes have controls of their own. */
+  readonly typed: TypedValue | null
+}
+
+const typedText: TypedValue = { type: "text", read: text => text }
+
+const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
+  text: { icon: Type, editor: props => <TextValue {...props} />, typed: typedText },
+  number: {
+    icon: Hash,
+    editor: props => <NumberValue {...props} />,
+    typed: {
+      type: "text",
+      inputMode: "decimal",
+      read: text => {
+        const number = readNumber(text)
+        return Number.isNaN(number) ? undefined : number
+      },
+      problem: "objectTypes.notANumber",
+    },
+  },
+  label: {
+    icon: CircleDot,
+    severalIcon: ListChecks,
+    editor: ({ object, property }) =>
+      isLabelProperty(property) && <LabelValue object={object} property={property} />,
+    cell: ({ object, property, readOnly }) =>
+      readOnly || !isLabelProperty(property) ? (
+        selectedOptions(object.properties, property).map(option => (
+          <LabelChip key={option.id} option={option} />
+        ))
+      ) : (
+        <LabelValue plain object={object} property={property} />
+      ),
+    typed: null,
+  },
+  date: {
+    icon: Calendar,
+    editor: props => <DateValue {...props} />,
+    typed: { type: "date", read: text => text },
+  },
+  checkbox: {
+    icon: SquareCheck,
+    editor: props => <CheckboxValue {...props} />,
+    cell: ({ readOnly, titleOf: _, ...props }) =>
+      readOnly ? <TextCell {...props} /> : <CheckboxValue {...props} />,
+    typed: null,
+  },
+  url: {
+    icon: Link2,
+    editor: ({ object, property }) => (
+      <UrlValue
+        key={`${object.id}:${textOf(object.properties[property.id])}`}
+        object={object}
+        property={property}
+      />
+    ),
+    cell: ({ object, property }) => {
+      const value = textOf(object.properties[property.id])
+      return value && <UrlText value={value} />
+    },
+    typed: {
+      type: "text",
+      inputMode: "url",
+      placeholder: "https://",
+      read: text => (isHttpUrl(text) ? text : undefined),
+      problem: "objectTypes.invalidUrl",
+    },
+  },
+  object: {
+    icon: Waypoints,
+    editor: ({ object, property }) =>
+      isObjectProperty(property) && <ObjectLinksValue object={object} property={property} />,
+    cell: ({ object, property, readOnly, titleOf }) => (
+      <span className="truncate">
+        <LinkedObjects
+          object={object}
+          property={property}
+          plain={readOnly}
+          {...(readOnly && { goneTitle: titleOf })}
+        />
+      </span>
+    ),
+    typed: null,
+  },
+  description: {
+    icon: AlignLeft,
+    editor: ({ object }) => <DescriptionValue object={object} />,
+    typed: typedText,
+  },
+  aliases: {
+    icon: AtSign,
+    editor: ({ object }) => <AliasesEditor key={object.id} objectId={object.id} />,
+    typed: null,
+  },
+  tags: { icon: Tag, editor: ({ object }) => <TagsRow object={object} />, typed: null },
+  createdAt: {
+    icon: Clock,
+    editor: ({ object }) => <TimeValue time={object.createdAt} />,
+    typed: null,
+  },
+  lastUpdated: {
+    icon: Clock,
+    editor: ({ object }) => <TimeValue time={object.lastUpdated} />,
+    typed: null,
+  },
+  iteration: {
+    icon: RefreshCw,
+    editor: ({ object }) => <IterationValue object={object} />,
+    typed: null,
+  },
+}
+
+export const typedValueOf = (kind: PropertyKind): TypedValue | null => propertyKindViews[kind].typed
+
+/** The value under the title of its object, where it is edited. */
+export const PropertyValue = (props: PropertyValueProps): ReactNode => {
+  const { id, kind } = props.property
+  const taskKey = taskPropertyEditorKey(id)
+  if (!taskKey) return propertyKindViews[kind].editor(props)
+  const Editor = taskPropertyRenderers[taskKey]
+  return Editor ? <Editor {...props} /> : null
+}
+
+const TextCell = ({ object, property }: PropertyValueProps) => (
+  <span className="truncate">{propertyValueText(object, property, useLanguage())}</span>
+)
+
+/** The value in a row of a table. */
+export const PropertyCell = (props: PropertyCellProps): ReactNode => {
+  const { cell } = propertyKindViews[props.property.kind]
+  return cell ? cell(props) : <TextCell object={props.object} property={props.property} />
+}
+
+// Icons
+
+const builtinIcons: ReadonlyMap<string, LucideIcon> = new Map([
+  [maturityProperty.id, Sprout],
+  [importanceProperty.id, Star],
+  [authorProperty.id, PenLine],
+  [directorProperty.id, Clapperboard],
+  [readingLogProperty.id, BookOpen],
+  [myRatingProperty.id, ThumbsUp],
+  ...yearProperties.map(({ id }) => [id, Calendar] as const),
+])
+
+export const kindIcon = (kind: PropertyKind, multiple = false): LucideIcon => {
+  const { icon, severalIcon = icon } = propertyKindViews[kind]
+  return multiple ? severalIcon : icon
+}
+
+export const propertyIcon = ({ id, kind, multiple }: PropertyDefinition): LucideIcon =>
+  builtinIcons.get(id) ?? kindIcon(kind, multiple)
