@@ -170,7 +170,8 @@ const openPage = async (
     close: async () => {
       kill()
       network.close()
-      await rm(device.folder, { recursive: true, force: true })
+      // What the page was about to store may come into the folder while it is being emptied.
+      await rm(device.folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
