@@ -3,8 +3,9 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
-import { openApp, openReady, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openApp, openReady, outline, type TestApp, titleField, waitUntilSaved } from "./browser.ts"
 import { drawPicture } from "./mediaFiles.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
@@ -20,6 +21,57 @@ const lineTop = (page: Page): Promise<number> =>
   page
     .locator(`${outline} [contenteditable]:focus`)
     .evaluate(line => line.getBoundingClientRect().top)
+
+test.each([
+  { width: 1440, height: 900 },
+  { width: 1280, height: 720 },
+  { width: 390, height: 844, isPhone: true },
+])("the first line stands high in a window of $width × $height", async size => {
+  const { isPhone = false, ...viewport } = size
+  const titles = [
+    "The delta of the river",
+    "Gardening in the shade",
+    "Letters to a friend",
+    "Bread",
+  ]
+  const properties = { [taskDateProperty.id]: dayOf(Date.now()) }
+  const notes = [
+    ...titles.map(title => ({ title })),
+    { title: "Buy milk", classId: classIds.task, properties },
+    { title: "The sea", classId: classIds.book },
+  ]
+  const options = { viewport, hasTouch: isPhone, isMobile: isPhone }
+  const { device, ids } = await openWithNotes(app, `High ${size.width}`, notes, options)
+  const page = await openReady(device)
+  /** As a share of the window's height. */
+  const place = async (pane: string) => {
+    const line = page.locator(`${pane} [data-block-text]`).first()
+    return (await line.boundingBox())!.y / size.height
+  }
+  await page.getByText("Today’s tasks").waitFor()
+  await page.locator("[data-wengu]").getByText("Bread").waitFor()
+  await page.waitForTimeout(300)
+  expect(await place(outline)).toBeLessThan(0.6)
+
+  await page.evaluate(id => {
+    location.hash = `#/o/${id}`
+  }, ids["The sea"])
+  await titleField(page).waitFor()
+  await page.locator(outline).getByText("A line").waitFor()
+  expect(await place(outline)).toBeLessThan(0.5)
+
+  await page.evaluate(() => {
+    location.hash = "#/notes"
+  })
+  const panel = "[data-right-panel] [data-outline]"
+  await page
+    .getByRole("main")
+    .getByRole("link", { name: "The sea" })
+    .click({ modifiers: ["Shift"] })
+  await page.locator(panel).getByText("A line").waitFor()
+  expect(await place(panel)).toBeLessThan(0.5)
+  await device.close()
+})
 
 test("the line that is written in never moves, whatever comes or goes above it", async () => {
   const device = await app.openDevice("Still", { viewport: { width: 1280, height: 720 } })
