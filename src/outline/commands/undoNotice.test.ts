@@ -3,11 +3,12 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { ancestorsOf, documentOrder } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
 import { initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setPane, setTree, undo } from "#model/store/outlineStore.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
-import { deleteWithNotice } from "./undoNotice.ts"
+import { deleteTableAxis, deleteWithNotice } from "./undoNotice.ts"
 
 const toasts = new Map<string, Toast>()
 
@@ -51,6 +52,29 @@ test.each([
   }
   const { blocks } = resolvePane(outlineStore.getState(), "main")!.tree
   expect(blocks.get("e")!.content).toEqual(textToContent("written"))
+})
+
+test.each([
+  ["row", "b|b2", "a|a2|new|b2"],
+  ["column", "a2|b2", "a|new|b|b2"],
+] as const)("a %s of a table comes back, also after a further edit", (axis, left, edited) => {
+  const cells = [["a", "a2"].map(textToContent), ["b", "b2"].map(textToContent)]
+  setTree("note", treeFromSpecs([{ id: "t", kind: "table", content: [], props: { cells } }], 0))
+  const texts = () => {
+    const { blocks } = resolvePane(outlineStore.getState(), "main")!.tree
+    return tableCellsOf(blocks.get("t"))!.flat().map(contentPlainText).join("|")
+  }
+  const deleteFirst = () => {
+    deleteTableAxis({ type: "tableAxis", id: "t", axis, index: 0, remove: true }, "main")
+    expect(texts()).toBe(left)
+  }
+  deleteFirst()
+  pressUndo()
+  expect(texts()).toBe("a|a2|b|b2")
+  deleteFirst()
+  dispatch({ type: "setTableCell", id: "t", row: 0, column: 0, content: textToContent("new") })
+  pressUndo()
+  expect(texts()).toBe(edited)
 })
 
 test("the notice goes when the step was undone, and empty lines have none", () => {

@@ -6,7 +6,9 @@ import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { documentOrder, hasBodyContent, siblingsOf } from "#model/blocks/treeReading.ts"
+import { isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
@@ -82,5 +84,29 @@ export const deleteWithNotice = (
   const branches = goneBranches(before.tree, result.tree)
   offerUndo(translate("blockMenu.deleted", { count: gone.length }), () => {
     for (const id of branches) insertAgain(before, id)
+  })
+}
+
+/** For a row or a column of a table, whose tools are pressed, too. */
+export const deleteTableAxis = (op: TreeOpOf<"tableAxis">, pane: string): void => {
+  const before = resolvePane(outlineStore.getState(), pane)
+  const cells = tableCellsOf(before?.tree.blocks.get(op.id))
+  const { changed } = dispatch({ ...op, remove: true }, undefined, pane)
+  if (!before || !cells || !changed) return
+  const { axis, index, id } = op
+  const gone = axis === "row" ? [cells[index]!] : cells.map(row => [row[index]!])
+  if (gone.flat().every(isContentEmpty)) return
+  const message = axis === "row" ? "tableBlock.rowDeleted" : "tableBlock.columnDeleted"
+  offerUndo(translate(message), () => {
+    const { objectId, part } = before
+    const now = outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(id)
+    const [rows, columns] = [tableCellsOf(now)?.length ?? 0, tableCellsOf(now)?.[0]?.length ?? 0]
+    const at = Math.min(index, axis === "row" ? rows : columns)
+    const place = axis === "row" ? { row: at, column: 0 } : { row: 0, column: at }
+    // The table may have lost some of the other axis since.
+    const fit = axis === "row" ? gone.map(row => row.slice(0, columns)) : gone.slice(0, rows)
+    const outline = { objectId, part }
+    dispatch({ ...op, index: at, remove: false }, undefined, outline)
+    dispatch({ type: "fillTableCells", id, ...place, cells: fit }, undefined, outline)
   })
 }

@@ -163,6 +163,8 @@ export const blocksTexts = {
   "tableBlock.insertColumnRight": ["在右侧插入列", "在右側插入欄", "Insert column to the right"],
   "tableBlock.deleteCurrentRow": ["删除当前行", "刪除目前的列", "Delete this row"],
   "tableBlock.deleteCurrentColumn": ["删除当前列", "刪除目前的欄", "Delete this column"],
+  "tableBlock.rowDeleted": ["已删除一行", "已刪除一列", "Row deleted"],
+  "tableBlock.columnDeleted": ["已删除一列", "已刪除一欄", "Column deleted"],
   "tableBlock.headerRow": ["标题行", "標題列", "Header row"],
   "tableBlock.headerColumn": ["标题列", "標題欄", "Header column"],
   "tableBlock.cellColor": ["单元格颜色", "儲存格顏色", "Cell color"],

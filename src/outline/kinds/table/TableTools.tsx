@@ -19,6 +19,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
+import { deleteTableAxis } from "../../commands/undoNotice.ts"
 
 const RowMinus = createLucideIcon("row-minus", [
   ["rect", { width: "18", height: "8", x: "3", y: "3", rx: "2", key: "row" }],
@@ -92,8 +93,10 @@ export const TableTools = memo((props: TableToolsProps) => {
   const change = (op: TreeOp) =>
     flushSync(() => {
       const isWriting = outlineStore.getState().editing?.cell !== undefined
-      dispatch(op, undefined, pane)
-      if (op.type !== "tableAxis" || !op.remove || !isWriting) return
+      const removes = op.type === "tableAxis" && op.remove
+      if (removes) deleteTableAxis(op, pane)
+      else dispatch(op, undefined, pane)
+      if (!removes || !isWriting) return
       const cell = [
         Math.min(row, rows - (op.axis === "row" ? 2 : 1)),
         Math.min(column, columns - (op.axis === "column" ? 2 : 1)),
