@@ -4,8 +4,12 @@ import { build } from "esbuild"
 import { stampBuild } from "./buildStamp.mjs"
 
 await build({
-  // Imports read their packages in a thread of its own, which starts from a file beside the server's.
-  entryPoints: ["server/main.ts", "server/imports/importWorker.ts"],
+  // Packages are read and written in threads, which start from files beside the server's.
+  entryPoints: [
+    "server/main.ts",
+    "server/imports/importWorker.ts",
+    "server/exports/exportWorker.ts",
+  ],
   entryNames: "[name]",
   outdir: "dist/server",
   bundle: true,

@@ -5,8 +5,10 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { isForeign, sessionOf } from "./accounts/sessionCookie.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
+import { createRoom } from "./fairness/createRoom.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import {
+  busy,
   type Exchange,
   failure,
   HttpError,
@@ -66,6 +68,9 @@ const unknownHost = new HttpError({
   headers: { "Content-Type": "text/plain; charset=utf-8" },
   body: "morvi-os doesn't go by this name. Name it in the setting PUBLIC_HOST.\n",
 })
+
+/** Answers that nobody fetches stay in memory. */
+const unfetched = createRoom(64 * 1024 * 1024)
 
 const toApp = (): Reply => redirect("/app/")
 
@@ -144,7 +149,12 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
         throw failure(404, "not_found")
       }
     }
-    return route.handle({ ...exchange, params, account })
+    const reply = await route.handle({ ...exchange, params, account })
+    if (!reply?.body || exchange.response.destroyed) return reply
+    const size = Buffer.byteLength(reply.body)
+    if (!unfetched.take(account.id, size)) throw busy(5)
+    exchange.response.once("close", () => unfetched.leave(account.id, size))
+    return reply
   }
 
   server.on("request", async (request, response) => {

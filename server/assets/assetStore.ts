@@ -19,6 +19,11 @@ interface AssetInfo {
   readonly mime: string
 }
 
+export interface StoredAsset extends AssetInfo {
+  readonly id: string
+  readonly path: string
+}
+
 interface AssetRow extends AssetInfo {
   /** 1 once this account has sent the right bytes. */
   readonly received: number
@@ -39,7 +44,7 @@ interface AssetStore {
   /** False when the announced file has not arrived whole. */
   complete(accountId: string, id: string): Promise<boolean>
   /** Every file of the account. */
-  list(accountId: string): Promise<(AssetInfo & { readonly id: string; readonly path: string })[]>
+  list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
 

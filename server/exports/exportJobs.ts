@@ -1,14 +1,17 @@
 import { randomUUID } from "node:crypto"
+import { once } from "node:events"
 import { mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { exportPauseMs } from "#exchange/exportPause.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { assetsOf } from "../assets/assetStore.ts"
+import { startThread } from "../fairness/startThread.ts"
 import { createTurns } from "../fairness/turns.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
-import { writeLibraryPackage } from "./libraryPackage.ts"
+import type { LibraryCounts, LibraryPackage } from "./libraryPackage.ts"
 
 /** As long as there can be no newer one. */
 const keptMs = exportPauseMs
@@ -35,6 +38,17 @@ const change = (store: Store, id: string, values: Partial<Row>): void =>
 
 const inTime = (ms: number): string => new Date(Date.now() + ms).toISOString()
 
+const writePackage = async (library: LibraryPackage): Promise<LibraryCounts> => {
+  const thread = startThread(new URL("exportWorker.ts", import.meta.url), library)
+  try {
+    // Also hears of whatever goes wrong there.
+    const [counts] = await once(thread, "message")
+    return counts
+  } finally {
+    await thread.terminate()
+  }
+}
+
 const build = async (store: Store, id: string): Promise<void> => {
   const path = exportsOf(store).pathOf(id)
   const part = `${path}.part`
@@ -42,7 +56,9 @@ const build = async (store: Store, id: string): Promise<void> => {
     change(store, id, { status: "running", started_at: inTime(0) })
     const accountId = String(store.readRow("export_jobs", id)!.user_id)
     const [spaceId = ""] = spacesOfUser(store, accountId)
-    const counts = await writeLibraryPackage(store, { accountId, spaceId }, part)
+    const assets = await assetsOf(store).list(accountId)
+    const databaseFile = store.db.name
+    const counts = await writePackage({ path: part, databaseFile, spaceId, assets })
     await rename(part, path)
     change(store, id, {
       status: "done",

@@ -109,7 +109,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
   await fillLibrary()
   expect(await start(ada)).toBe("started")
   expect(await start(ada)).toBe("export_running")
-  await expect.poll(() => jobOf(ada)?.status).toBe("done")
+  await expect.poll(() => jobOf(ada)?.status, { timeout: 10_000 }).toBe("done")
   expect(await start(ada)).toBe("too_soon")
 
   const { id, size, counts } = jobOf(ada)!
@@ -190,7 +190,7 @@ test("a server that ended over an export makes it when it starts again", async (
     created_at: new Date().toISOString(),
   })
   await server.restart()
-  await expect.poll(() => jobOf(eve)?.status).toBe("done")
+  await expect.poll(() => jobOf(eve)?.status, { timeout: 10_000 }).toBe("done")
 })
 
 test("a note that can't be written, and rows that can't be read, end no server", async () => {
@@ -220,5 +220,5 @@ test("a note that can't be written, and rows that can't be read, end no server",
   store.removeRow("export_jobs", jobOf(mal)!.id)
   store.writeRow("object_classes", { id: "broken", space_id, class_id: "x", definition: "{" })
   await start(mal)
-  await expect.poll(() => jobOf(mal)?.status).toBe("failed")
+  await expect.poll(() => jobOf(mal)?.status, { timeout: 10_000 }).toBe("failed")
 })

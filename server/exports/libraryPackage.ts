@@ -3,10 +3,8 @@ import { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
-import { assetsOf } from "../assets/assetStore.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
+import type { StoredAsset } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
 import { addNoteFiles } from "./noteFiles.ts"
 
 /**
@@ -38,7 +36,7 @@ interface LibraryManifest {
   readonly counts: LibraryCounts
 }
 
-interface LibraryCounts {
+export interface LibraryCounts {
   readonly objects: number
   readonly assets: number
 }
@@ -108,16 +106,11 @@ export const addMadeFile = (
 
 const chunkLength = 65_536
 
-/** Reads on only as fast as the file is written, and lets others have their answers meanwhile. */
-async function* toLines(
-  groups: Iterable<readonly Row[]>,
-  json: readonly string[],
-): AsyncGenerator<Buffer> {
-  const takeBreak = createBreaks()
+/** Reads on only as fast as the file is written. */
+function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Generator<Buffer> {
   let text = ""
   for (const rows of groups) {
     for (const row of rows) text += `${JSON.stringify(entryOf(row, json))}\n`
-    await takeBreak()
     if (text.length < chunkLength) continue
     yield Buffer.from(text)
     text = ""
@@ -155,8 +148,8 @@ const readObjects = (db: Database.Database, spaceId: string): Library["objects"]
   )
 
 /** The library of one space as it is at this moment, whatever is written meanwhile. */
-const openSnapshot = (store: Store): Database.Database => {
-  const db = new Database(store.db.name, { readonly: true })
+const openSnapshot = (file: string): Database.Database => {
+  const db = new Database(file, { readonly: true })
   db.exec("BEGIN")
   // Only the first read fixes what the others see.
   db.prepare("SELECT 1 FROM meta").get()
@@ -201,14 +194,14 @@ const endingsByName = (db: Database.Database, spaceId: string): Map<string, stri
       .map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""]),
   )
 
-const addAssets = async (
+const addAssets = (
   zip: ZipFile,
-  store: Store,
-  { db, accountId, spaceId }: { readonly db: Database.Database } & LibraryOwner,
-): Promise<Library["files"]> => {
+  db: Database.Database,
+  { assets, spaceId }: LibraryPackage,
+): Library["files"] => {
   const files = new Map<string, string>()
   const named = endingsByName(db, spaceId)
-  for (const { id, path, mime } of await assetsOf(store).list(accountId)) {
+  for (const { id, path, mime } of assets) {
     const name = id + (endings[mime] ?? named.get(id) ?? "")
     zip.addFile(path, `notes/assets/${name}`, { compress: false })
     files.set(id, name)
@@ -216,18 +209,19 @@ const addAssets = async (
   return files
 }
 
-interface LibraryOwner {
-  readonly accountId: string
+/** What is to be written, as plain data for another thread. */
+export interface LibraryPackage {
+  /** Where it is written to. */
+  readonly path: string
+  readonly databaseFile: string
   readonly spaceId: string
+  readonly assets: readonly StoredAsset[]
 }
 
 /** Writes the package of an account's library to a file, and answers what is in it. */
-export const writeLibraryPackage = async (
-  store: Store,
-  { accountId, spaceId }: LibraryOwner,
-  path: string,
-): Promise<LibraryCounts> => {
-  const db = openSnapshot(store)
+export const writeLibraryPackage = async (library: LibraryPackage): Promise<LibraryCounts> => {
+  const { path, spaceId } = library
+  const db = openSnapshot(library.databaseFile)
   const zip = new ZipFile()
   const output = zip.outputStream as Readable
   zip.on("error", error => output.destroy(error))
@@ -235,14 +229,14 @@ export const writeLibraryPackage = async (
   // Nobody waits for it yet, should something else fail first.
   written.catch(() => {})
   try {
-    const files = await addAssets(zip, store, { db, accountId, spaceId })
-    const library: Library = { db, spaceId, objects: readObjects(db, spaceId), files }
+    const files = addAssets(zip, db, library)
+    const content: Library = { db, spaceId, objects: readObjects(db, spaceId), files }
     const home = db
       .prepare<[string], string | null>("SELECT home_object_id FROM spaces WHERE id = ?")
       .pluck()
       .get(spaceId)
     const counts: LibraryCounts = {
-      objects: library.objects.size,
+      objects: content.objects.size,
       assets: files.size,
     }
     const manifest: LibraryManifest = {
@@ -254,9 +248,9 @@ export const writeLibraryPackage = async (
     }
     zip.addBuffer(Buffer.from(JSON.stringify(manifest, null, 2)), "manifest.json")
     for (const [table, rule] of Object.entries(packageTables)) {
-      addTable(zip, library, table, rule)
+      addTable(zip, content, table, rule)
     }
-    await addNoteFiles(zip, library)
+    addNoteFiles(zip, content)
     zip.end()
     await written
     return counts

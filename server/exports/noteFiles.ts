@@ -15,7 +15,6 @@ import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
@@ -44,7 +43,7 @@ const createNames = () => {
 }
 
 /** The notes that aren't in the trash as Markdown, each written when its turn comes. */
-export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void> => {
+export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   const { db, spaceId, objects, files } = library
   // There is no column for it: folds are each user's own.
   const columns = blockColumns.filter(column => column !== "collapsed")
@@ -118,9 +117,7 @@ export const addNoteFiles = async (zip: ZipFile, library: Library): Promise<void
     }
   }
 
-  const takeBreak = createBreaks()
   for (const [id, name] of names) {
-    await takeBreak()
     addMadeFile(zip, `notes/${name}.md`, () => make(objects.get(id)!))
   }
 }

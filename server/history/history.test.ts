@@ -7,6 +7,7 @@ import {
   type TestStore,
   textContent,
 } from "../../harness/simulatedDevice.ts"
+import { finish } from "../fairness/steps.ts"
 import { conflictsOf } from "../upload/conflicts.ts"
 import { historySchema, upgradeHistory } from "./historySchema.ts"
 import { historyPoints, noteAfterPoint, pointAt, pruneHistory } from "./pastNotes.ts"
@@ -56,10 +57,10 @@ test("a note is restored whole, and what has gone to another note stays there to
     .sync()
   a.download()
   const original = ["one", "one > under", "three", "two"]
-  const past = noteAfterPoint(server.store, "note", created!.id)
+  const past = finish(noteAfterPoint(server.store, "note", created!.id))
   expect([...past.blocks.keys()].sort()).toEqual(["one", "three", "two", "under"])
 
-  const restored = restoreNote(server.store, server.account, "note", created!.id)
+  const restored = finish(restoreNote(server.store, server.account, "note", created!.id))
   expect(restored).toEqual({ titleKept: false })
   a.download()
   expect(outline(a, "note")).toEqual(original)
@@ -68,7 +69,7 @@ test("a note is restored whole, and what has gone to another note stays there to
 
   // The way back from the restoring is a point like any other.
   expect(points().map(({ kind }) => kind)).toEqual(["restore", "edit", "edit"])
-  restoreNote(server.store, server.account, "note", points()[1]!.id)
+  finish(restoreNote(server.store, server.account, "note", points()[1]!.id))
   expect(outline(a.download(), "note")).toEqual(["new", "zwei"])
 })
 
@@ -76,7 +77,7 @@ test("what a device typed without knowing of the restoring is set aside", () => 
   const [created] = points()
   b.type("two", "zwei").sync()
   a.download().type("two", "zwei drei")
-  restoreNote(server.store, server.account, "note", created!.id)
+  finish(restoreNote(server.store, server.account, "note", created!.id))
   expect(a.sync()).toMatchObject([{ status: "conflict" }])
   expect(a.read("blocks", "two")?.content).toBe(textContent("two"))
 
@@ -90,7 +91,7 @@ test("a title that is taken by now stays as it is", () => {
   const [created] = points()
   b.update("objects", "note", { title: "Free" }).type("two", "zwei").sync()
   b.update("objects", "other", { title: "Note" }).sync()
-  expect(restoreNote(server.store, server.account, "note", created!.id)).toEqual({
+  expect(finish(restoreNote(server.store, server.account, "note", created!.id))).toEqual({
     titleKept: true,
   })
   a.download()
@@ -119,7 +120,7 @@ test("history that is too old goes, and the state that it led to stays", () => {
 
   pruneHistory(server.store, new Date())
   expect(points()).toMatchObject([{ blocks: 1 }, { blocks: 1 }])
-  const { blocks } = noteAfterPoint(server.store, "note", points()[1]!.id)
+  const { blocks } = finish(noteAfterPoint(server.store, "note", points()[1]!.id))
   expect(blocks.get("two")?.content).toBe(textContent("zwei"))
   expect(pointAt(server.store, "note", "2001-01-01T00:00:00.000Z")).toBeNull()
   expect(count("history_rows")).toBe(2)

@@ -1,12 +1,19 @@
 import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { commitTogether } from "../fairness/groupCommit.ts"
-import { failure, HttpError, json, type SignedInExchange } from "../http/exchange.ts"
+import { commitInSteps, commitTogether } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/steps.ts"
+import { failure, HttpError, json, jsonText, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { type Conflict, conflictsOf, dropConflict } from "../upload/conflicts.ts"
+import {
+  type Conflict,
+  conflictsOf,
+  dropConflict,
+  mostConflicts,
+  readConflict,
+} from "../upload/conflicts.ts"
 import { isRowThere, isSet } from "../upload/uploadSession.ts"
 import type { PastRow } from "./journal.ts"
 import { historyPoints, noteAfterPoint, pointAt } from "./pastNotes.ts"
@@ -63,10 +70,36 @@ const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Confli
   }
 }
 
+/** As many as an answer takes with what stands in their places now. */
+const conflictTexts = (store: Store, objectId: string): readonly string[] => {
+  const texts: string[] = []
+  let characters = 0
+  for (const conflict of conflictsOf(store, objectId)) {
+    const text = JSON.stringify(conflictView(store, conflict))
+    characters += text.length
+    if (texts.length > 0 && characters > mostConflicts) break
+    texts.push(text)
+  }
+  return texts
+}
+
+/** As JSON text, made line by line. */
+function* snapshot(store: Store, objectId: string, point: number): Steps<string> {
+  const { object, blocks } = yield* noteAfterPoint(store, objectId, point)
+  const { title, properties } = object
+  const lines: string[] = []
+  for (const block of blocks) {
+    yield
+    lines.push(JSON.stringify(blockOf(block)))
+  }
+  const head = JSON.stringify({ title, properties: parsed(properties) })
+  return `{"object":${head},"blocks":[${lines.join(",")}]}`
+}
+
 const requireConflict = (exchange: SignedInExchange): Conflict => {
   const { store, params } = exchange
-  const conflict = conflictsOf(store, noteId(exchange)).find(({ id }) => id === params.conflict)
-  if (!conflict) throw failure(404, "not_found")
+  const conflict = readConflict(store, params.conflict!)
+  if (conflict?.objectId !== noteId(exchange)) throw failure(404, "not_found")
   return conflict
 }
 
@@ -96,13 +129,12 @@ export const historyRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/objects/:id/history/snapshot",
     names: note,
-    handle: exchange => {
+    handle: async exchange => {
+      const { store, account } = exchange
       const point = requirePoint(exchange, exchange.url.searchParams.get("at"))
-      const { object, blocks } = noteAfterPoint(exchange.store, noteId(exchange), point)
-      return json({
-        object: { title: object.title, properties: parsed(object.properties) },
-        blocks: Array.from(blocks, blockOf),
-      })
+      // Among the account's writes, so that none of them changes the note halfway.
+      const steps = snapshot(store, noteId(exchange), point)
+      return jsonText(await commitInSteps(store, account.id, steps))
     },
   },
   {
@@ -114,8 +146,8 @@ export const historyRoutes: readonly Route[] = [
       const point = requirePoint(exchange, isRecord(body) ? body.at : null)
       requireLive(exchange)
       const { store, account } = exchange
-      const restore = () => restoreNote(store, account, noteId(exchange), point)
-      return json(await commitTogether(store, account.id, restore))
+      const steps = restoreNote(store, account, noteId(exchange), point)
+      return json(await commitInSteps(store, account.id, steps))
     },
   },
   {
@@ -123,9 +155,8 @@ export const historyRoutes: readonly Route[] = [
     path: "/api/objects/:id/conflicts",
     names: note,
     handle: exchange => {
-      const { store } = exchange
-      const conflicts = conflictsOf(store, noteId(exchange))
-      return json({ conflicts: conflicts.map(conflict => conflictView(store, conflict)) })
+      const texts = conflictTexts(exchange.store, noteId(exchange))
+      return jsonText(`{"conflicts":[${texts.join(",")}]}`)
     },
   },
   {

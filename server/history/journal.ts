@@ -1,4 +1,5 @@
 import type { SyncedTable } from "#exchange/syncedTables.ts"
+import type { Steps } from "../fairness/steps.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
@@ -91,10 +92,16 @@ const statements = perStore(({ db }) => ({
   textWriter: db
     .prepare<[string], string | null>("SELECT text_client_id FROM row_writers WHERE row_id = ?")
     .pluck(),
-  rowsSince: db.prepare<[string, number], { row_id: string; before: string | null }>(
-    `SELECT row_id, before FROM history_points JOIN history_rows ON point_id = id
-     WHERE object_id = ? AND id > ? ORDER BY id DESC`,
+  // Each with the first point that changed it.
+  changedSince: db.prepare<[string, number], { row_id: string; point_id: number }>(
+    `SELECT row_id, min(point_id) AS point_id FROM history_points JOIN history_rows ON point_id = id
+     WHERE object_id = ? AND id > ? GROUP BY row_id`,
   ),
+  before: db
+    .prepare<[number, string], string | null>(
+      "SELECT before FROM history_rows WHERE point_id = ? AND row_id = ?",
+    )
+    .pluck(),
 }))
 
 interface OpenPoint {
@@ -165,13 +172,20 @@ export const textWriterOf = (store: Store, blockId: string): string | undefined 
  * The rows of an object that changed after a point, as they were right after it; null where there
  * was no row. All others are as they are now.
  */
-export const rowsAfterPoint = (
+export function* rowsAfterPoint(
   store: Store,
   objectId: string,
   pointId: number,
-): Map<string, PastRow | null> =>
-  new Map(
-    statements(store)
-      .rowsSince.all(objectId, pointId)
-      .map(({ row_id, before }) => [row_id, before && JSON.parse(before)]),
-  )
+  takeRoom: (row: PastRow) => void = () => {},
+): Steps<Map<string, PastRow | null>> {
+  const sql = statements(store)
+  const rows = new Map<string, PastRow | null>()
+  for (const { row_id: id, point_id: point } of sql.changedSince.all(objectId, pointId)) {
+    yield
+    const before = sql.before.get(point, id)
+    const row: PastRow | null = before ? JSON.parse(before) : null
+    if (row) takeRoom(row)
+    rows.set(id, row)
+  }
+  return rows
+}

@@ -1,5 +1,6 @@
 import { historyRetentionDays } from "#exchange/historyRetention.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Steps } from "../fairness/steps.ts"
+import { failure } from "../http/exchange.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import { type HistoryKind, type PastRow, rowsAfterPoint } from "./journal.ts"
@@ -28,9 +29,9 @@ const statements = perStore(({ db }) => ({
        ORDER BY id DESC LIMIT 1`,
     )
     .pluck(),
-  blocks: db.prepare<[string], Row>(
-    "SELECT * FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
-  ),
+  blockIds: db
+    .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
+    .pluck(),
   agedPoints: db.prepare<[string], { id: number; object_id: string }>(
     `SELECT id, object_id FROM history_points WHERE is_start = 0 AND ended_at < ?
      ORDER BY ended_at, id LIMIT 200`,
@@ -67,12 +68,28 @@ export interface PastNote {
   readonly blocks: ReadonlyMap<string, PastRow>
 }
 
+/** In characters. Twenty thick books; what is longer would take the memory of everyone. */
+const longestNote = 20_000_000
+
+const createRoom = () => {
+  let characters = 0
+  return ({ content, props }: PastRow): void => {
+    characters += 100 + String(content).length + String(props).length
+    if (characters > longestNote) throw failure(413, "too_large")
+  }
+}
+
 /** The note as it was right after a point. */
-export const noteAfterPoint = (store: Store, objectId: string, pointId: number): PastNote => {
-  const changed = rowsAfterPoint(store, objectId, pointId)
+export function* noteAfterPoint(store: Store, objectId: string, pointId: number): Steps<PastNote> {
+  const takeRoom = createRoom()
+  const changed = yield* rowsAfterPoint(store, objectId, pointId, takeRoom)
   const blocks = new Map<string, PastRow>()
-  for (const block of statements(store).blocks.iterate(objectId)) {
-    if (!changed.has(block.id)) blocks.set(block.id, block)
+  for (const id of statements(store).blockIds.all(objectId)) {
+    yield
+    const block = changed.has(id) ? undefined : store.readRow("blocks", id)
+    if (!block) continue
+    takeRoom(block)
+    blocks.set(id, block)
   }
   const object = changed.get(objectId) ?? store.readRow("objects", objectId)!
   changed.delete(objectId)

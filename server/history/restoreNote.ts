@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { finish } from "../fairness/steps.ts"
+import { finish, type Steps } from "../fairness/steps.ts"
 import { failure } from "../http/exchange.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -30,8 +30,12 @@ const writeObject = (upload: Upload, object: Row, values: Values): void => {
 
 const isTitleRefused = ({ outcomes }: Upload): boolean => outcomes[0]?.status === "rejected"
 
-const restoreBlocks = (upload: Upload, object: Row, past: PastNote["blocks"]): void => {
+function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): Steps<void> {
   const { rows, now } = upload
+  for (const id of rows.blockIdsBy("object_id", object.id)) {
+    yield
+    rows.read("blocks", id)
+  }
   for (const block of rows.blocksBy("object_id", object.id)) {
     if (!past.has(block.id)) rows.write("blocks", { ...block, deleted_at: now })
   }
@@ -41,6 +45,7 @@ const restoreBlocks = (upload: Upload, object: Row, past: PastNote["blocks"]): v
     Array.from(past.keys(), id => [id, isElsewhere(rows.read("blocks", id)) ? randomUUID() : id]),
   )
   for (const [pastId, values] of past) {
+    yield
     const id = ids.get(pastId)!
     const row = rows.read("blocks", id) ?? emptyRow("blocks", id)
     rows.write("blocks", {
@@ -65,21 +70,20 @@ const startUpload = (store: Store, account: Account, historyKind: "restore" | "e
   })
 
 /** Makes the note what it was right after a point of its history, for all devices. */
-export const restoreNote = (
+export function* restoreNote(
   store: Store,
   account: Account,
   objectId: string,
   pointId: number,
-): { readonly titleKept: boolean } =>
-  store.transaction(() => {
-    const past = noteAfterPoint(store, objectId, pointId)
-    const upload = startUpload(store, account, "restore")
-    const object = upload.rows.read("objects", objectId)!
-    writeObject(upload, object, pickColumns(past.object, ["title", "class_id", "properties"]))
-    restoreBlocks(upload, object, past.blocks)
-    finish(settleUpload(upload))
-    return { titleKept: isTitleRefused(upload) }
-  })
+): Steps<{ readonly titleKept: boolean }> {
+  const past = yield* noteAfterPoint(store, objectId, pointId)
+  const upload = startUpload(store, account, "restore")
+  const object = upload.rows.read("objects", objectId)!
+  writeObject(upload, object, pickColumns(past.object, ["title", "class_id", "properties"]))
+  yield* restoreBlocks(upload, object, past.blocks)
+  yield* settleUpload(upload)
+  return { titleKept: isTitleRefused(upload) }
+}
 
 const withProperties = (object: Row, changes: Conflict["changes"]): Values => {
   const { properties, ...values } = changes

@@ -27,11 +27,14 @@ export interface Reply {
   readonly body?: string | Buffer
 }
 
-export const json = (value: unknown, status = 200): Reply => ({
+export const jsonText = (body: string, status = 200): Reply => ({
   status,
   headers: { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" },
-  body: JSON.stringify(value),
+  body,
 })
+
+export const json = (value: unknown, status?: number): Reply =>
+  jsonText(JSON.stringify(value), status)
 
 export const redirect = (location: string, headers?: Reply["headers"]): Reply => ({
   status: 303,

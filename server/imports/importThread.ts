@@ -1,9 +1,6 @@
-/**
- * Packages are read in a thread of their own: whatever somebody put into one, all others get their
- * answers meanwhile, and a package that takes too much memory ends nothing but its own import.
- */
-import { Worker } from "node:worker_threads"
+/** Packages are read in a thread of their own. */
 import type { ImportReason } from "#exchange/importSources.ts"
+import { startThread } from "../fairness/startThread.ts"
 import type { ImportDesk } from "./importDesk.ts"
 import type { StoredJob } from "./importJobRows.ts"
 import { PackageRefused } from "./openPackage.ts"
@@ -28,21 +25,6 @@ export class ThreadStopped extends Error {
   override name = "ThreadStopped"
 }
 
-const mostMegabytes = 1024
-
-/** The sources run through a loader, which each thread has to start for itself. */
-const sourceCode = `import("tsx/esm/api").then(({ register }) => {
-  register()
-  return import(${JSON.stringify(new URL("importWorker.ts", import.meta.url).href)})
-})`
-
-const startWorker = (workerData: ImportTask): Worker => {
-  const options = { workerData, resourceLimits: { maxOldGenerationSizeMb: mostMegabytes } }
-  return import.meta.url.endsWith(".ts")
-    ? new Worker(sourceCode, { ...options, eval: true })
-    : new Worker(new URL("importWorker.js", import.meta.url), options)
-}
-
 const failureOf = (error: unknown): unknown =>
   (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
     ? new PackageRefused("too_big_to_process")
@@ -54,7 +36,7 @@ export const runImportThread = async (
   desk: ImportDesk,
   isWanted: () => boolean,
 ): Promise<ImportReport> => {
-  const worker = startWorker(task)
+  const worker = startThread(new URL("importWorker.ts", import.meta.url), task)
   let watch: NodeJS.Timeout | undefined
   try {
     return await new Promise<ImportReport>((resolve, reject) => {

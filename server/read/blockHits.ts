@@ -39,14 +39,15 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 
-/** An answer has room for some thousand long blocks. More would take the memory of everyone. */
-const mostCharacters = 16_000_000
+/** An answer has room for some thousand blocks. More would take the time and memory of everyone. */
+const mostCharacters = 4_000_000
 
 const createRoom = () => {
   let characters = 0
   return ({ content, props }: Row): boolean => {
+    const isFirst = characters === 0
     characters += String(content).length + String(props).length
-    return characters <= mostCharacters
+    return isFirst || characters <= mostCharacters
   }
 }
 

@@ -31,7 +31,12 @@ const longestLine = 300
 const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "text")
 
 /** The note's text as read from the top, links by the titles of what they lead to. */
-export const previewLines = (store: Store, objectId: string, max: number): PreviewLine[] => {
+export const previewLines = async (
+  store: Store,
+  objectId: string,
+  max: number,
+): Promise<PreviewLine[]> => {
+  const takeBreak = createBreaks()
   const sql = statements(store)
   const blocks = sql.inOrder.all(objectId)
   const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
@@ -55,6 +60,7 @@ export const previewLines = (store: Store, objectId: string, max: number): Previ
   }
   addBelow(null)
   for (let block = waiting.pop(); block && lines.length < max; block = waiting.pop()) {
+    await takeBreak()
     const text = contentSearchText(labelled(readContent(sql.content.get(block.id)))).slice(
       0,
       longestLine,

@@ -75,7 +75,7 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
     const takeBreak = createBreaks()
     for (const { id } of await chosenNotes(reader, question.texts("objectIds", mostNotes))) {
       await takeBreak()
-      previews[id] = previewLines(reader.store, id, max)
+      previews[id] = await previewLines(reader.store, id, max)
     }
     return { previews }
   },

@@ -143,7 +143,7 @@ export const relatedNotes = async (
   }
   for (const ids of await notesWith(reader, notes, words.slice(0, mostWords))) share(ids, 1)
 
-  const items = notes
+  const related = notes
     .filter(note => note !== self && !unrelatedClasses.has(note.class_id))
     .flatMap(({ id }) => {
       const { score, shared } = scores.get(id) ?? { score: 0, shared: 0 }
@@ -151,11 +151,10 @@ export const relatedNotes = async (
     })
     .sort((a, b) => b.score - a.score)
     .slice(0, limit)
-    .map(item => ({
-      ...item,
-      preview: previewLines(store, item.objectId, 2)
-        .map(({ text }) => text)
-        .join(" · "),
-    }))
+  const items: RelatedAnswer["items"][number][] = []
+  for (const item of related) {
+    const lines = await previewLines(store, item.objectId, 2)
+    items.push({ ...item, preview: lines.map(({ text }) => text).join(" · ") })
+  }
   return { status: "ready", items }
 }

@@ -44,7 +44,7 @@ interface StreamRequest {
 }
 
 /** A device has one, and for a moment a second one. */
-const mostStreams = 100
+const mostStreams = 10
 
 /** Shorter frames take as long as the way there, whatever the line carries. */
 const telling = 16 * 1024

@@ -1,5 +1,6 @@
 import { serialize } from "bson"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { nextTurn } from "../fairness/createBreaks.ts"
 import { whenWhole } from "../fairness/groupCommit.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -119,6 +120,8 @@ export async function* syncLines(
   pace?: LinePace,
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
+  // After a restart all devices come at once, each with hundreds of notes.
+  await nextTurn()
   const line = (document: object) => Buffer.from(serialize(document))
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)

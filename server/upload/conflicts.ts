@@ -33,9 +33,10 @@ interface StoredConflict {
 }
 
 const statements = perStore(({ db }) => ({
-  ofObject: db.prepare<[string], StoredConflict>(
-    "SELECT * FROM conflicts WHERE object_id = ? ORDER BY at DESC, id",
-  ),
+  ofObject: db
+    .prepare<[string], string>("SELECT id FROM conflicts WHERE object_id = ? ORDER BY at DESC, id")
+    .pluck(),
+  one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
   // A device adds to the version that it has set aside, so there are few.
   ofRow: db.prepare<[string, string], StoredConflict>(
     "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
@@ -65,8 +66,27 @@ const fromStored = (row: StoredConflict): Conflict => ({
   changes: JSON.parse(row.changes),
 })
 
-export const conflictsOf = (store: Store, objectId: string): Conflict[] =>
-  statements(store).ofObject.all(objectId).map(fromStored)
+export const readConflict = (store: Store, id: string): Conflict | null => {
+  const row = statements(store).one.get(id)
+  return row ? fromStored(row) : null
+}
+
+/** In characters. Whoever has more sees the others when the latest ones are settled. */
+export const mostConflicts = 4_000_000
+
+/** The latest first. */
+export const conflictsOf = (store: Store, objectId: string): Conflict[] => {
+  const sql = statements(store)
+  const found: Conflict[] = []
+  let characters = 0
+  for (const id of sql.ofObject.all(objectId)) {
+    const row = sql.one.get(id)!
+    characters += row.changes.length
+    if (found.length > 0 && characters > mostConflicts) break
+    found.push(fromStored(row))
+  }
+  return found
+}
 
 type Changes = Conflict["changes"]
 

@@ -10,6 +10,7 @@ import {
   type TestStore,
   textContent,
 } from "../../harness/simulatedDevice.ts"
+import { finish } from "../fairness/steps.ts"
 import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
@@ -666,7 +667,7 @@ test("history leads back to every state that another device's edit ended", () =>
   const point = lastPoint()
   b.download().type("one", "2").commit().type("one", "3").remove("blocks", "two").sync()
   b.update("objects", "note", { title: "New" }).block("four", "note", "4").sync()
-  expect(Object.fromEntries(rowsAfterPoint(server.store, "note", point))).toMatchObject({
+  expect(Object.fromEntries(finish(rowsAfterPoint(server.store, "note", point)))).toMatchObject({
     one: { content: textContent("1"), parent_id: null },
     two: { content: textContent("two") },
     note: { title: "Note" },

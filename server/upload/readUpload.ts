@@ -10,6 +10,9 @@ import { readChunks } from "../http/readBody.ts"
  */
 export const uploadLimits = { bytes: 64 * 1024 * 1024, values: 4_000_000, depth: 50 }
 
+/** In characters: of what stands around the changes, which is a few for each of them. */
+const longestFrame = 2_000_000
+
 const quote = 0x22
 const backslash = 0x5c
 
@@ -96,7 +99,9 @@ export const readUpload = async (
       if (!size.add(chunk)) throw failure(413, "too_large")
       cutter.add(chunk)
     })
-    const body: unknown = JSON.parse(cutter.end())
+    const frame = cutter.end()
+    if (frame.length > longestFrame) throw failure(413, "too_large")
+    const body: unknown = JSON.parse(frame)
     if (!isRecord(body) || !Array.isArray(body.ops)) return body
     return {
       ...body,

@@ -1,3 +1,4 @@
+import { createRoom } from "../fairness/createRoom.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
 import { busy, failure, json } from "../http/exchange.ts"
 import type { Route } from "../http/router.ts"
@@ -6,28 +7,21 @@ import { uploadSteps } from "./handleUpload.ts"
 import { readUpload, uploadLimits } from "./readUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
-/** How much of each account's uploads is underway, from the first byte to the answer. */
-const underway = new Map<string, number>()
+/** From the first byte to the answer: together they take no more memory than the largest one. */
+const room = createRoom(uploadLimits.bytes)
 
-/** However many uploads an account begins, together they take no more memory than the largest one. */
 const withRoom = async <T>(
   accountId: string,
   work: (takeRoom: (bytes: number) => void) => Promise<T>,
 ): Promise<T> => {
   let own = 0
-  const change = (bytes: number) => {
-    own += bytes
-    const all = (underway.get(accountId) ?? 0) + bytes
-    if (all === 0) underway.delete(accountId)
-    else underway.set(accountId, all)
-    return all
-  }
   try {
     return await work(bytes => {
-      if (change(bytes) > uploadLimits.bytes) throw busy(30)
+      if (!room.take(accountId, bytes)) throw busy(30)
+      own += bytes
     })
   } finally {
-    change(-own)
+    room.leave(accountId, own)
   }
 }
 
