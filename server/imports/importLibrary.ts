@@ -7,8 +7,13 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { maxAssetBytes } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { textColumns } from "../upload/blockOps.ts"
-import { checkRowOp, type JsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
-import { createJsonTest } from "../upload/jsonTest.ts"
+import {
+  checkRowOp,
+  createJsonTest,
+  type JsonTest,
+  type RowOp,
+  type Values,
+} from "../upload/checkRowOp.ts"
 import { isRowThere, sameStored } from "../upload/uploadSession.ts"
 import type { Ask } from "./importDesk.ts"
 import { importedId } from "./importNames.ts"

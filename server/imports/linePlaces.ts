@@ -1,7 +1,6 @@
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import type { Row } from "../store/buckets.ts"
-import type { RowDraft } from "../upload/rowDraft.ts"
-import { childrenOf, topLevelOf } from "../upload/siblings.ts"
+import { childrenOf, type RowDraft, topLevelOf } from "../upload/rowDraft.ts"
 
 export interface LinePlace {
   readonly objectId: string

@@ -1,15 +1,14 @@
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
-import type { RowOp, Values } from "./checkRowOp.ts"
+import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
-import { mergeTables } from "./mergeTables.ts"
-import { reviveBranch } from "./movedBranches.ts"
-import { type Reached, reachObject } from "./reachObject.ts"
-import { emptyRow } from "./rowDraft.ts"
-import { keyAtEnd, placeColumns } from "./siblings.ts"
-import { mergeMembers } from "./threeWayMerge.ts"
+import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
+import { emptyRow, keyAtEnd, placeColumns } from "./rowDraft.ts"
+import { mergeMembers, mergeTables } from "./threeWayMerge.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -264,3 +263,50 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
 
 export const applyBlockOp = (upload: Upload, op: RowOp): Outcome =>
   ({ PUT: put, PATCH: patch, DELETE: remove })[op.kind](upload, op)
+
+const isBlank = (content: unknown): boolean => (content ?? "[]") === "[]"
+
+const isMedia = (kind: SqlValue | undefined): boolean => isMediaKind(kind as string | null)
+
+/** A kind alone is no picture: another device may have brought it, and this one has nothing to show. */
+const saysSomething = ({ content, kind, props }: Values): boolean =>
+  !isBlank(content) || (isMedia(kind) && props !== null)
+
+/** What an edit leaves as it is, it doesn't tell. */
+const isBegun = ({ before, values }: RowOp, row: Row): boolean => {
+  const was = { content: row.content ?? null, ...before }
+  return !saysSomething(was) && saysSomething({ ...was, ...values })
+}
+
+/** Most edits say that there was a text, and are looked at no further. */
+const mayBegin = (op: unknown): boolean =>
+  isRecord(op) &&
+  op.table === "blocks" &&
+  isRecord(op.data) &&
+  isRecord(op.data.__before) &&
+  isBlank(op.data.__before.content)
+
+/**
+ * The empty lines that this upload begins to write in, and in which others have written without a word
+ * of each other. These are two lines and no two versions of one. Who writes the later one has to give it
+ * a line of its own: only there the caret can go along.
+ */
+export const takenLines = (
+  upload: Upload,
+  ops: readonly unknown[],
+  isJson: JsonTest,
+): readonly Row[] =>
+  ops.flatMap((each, index) => {
+    const op = mayBegin(each) ? checkRowOp(each, index, isJson) : "server_error"
+    const row = typeof op === "string" ? undefined : upload.rows.read("blocks", op.id)
+    if (typeof op === "string" || !isRowThere(row)) return []
+    const isSame = Object.entries(pickColumns(op.values, textColumns)).every(([column, value]) =>
+      sameStored(row[column], value),
+    )
+    const isTaken =
+      saysSomething(pickColumns(row, textColumns)) &&
+      !isSame &&
+      isBegun(op, row) &&
+      isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
+    return isTaken ? [row] : []
+  })

@@ -1,7 +1,9 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { measureJson } from "../fairness/jsonSize.ts"
 import type { SqlValue } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
 
 /** Values by column. */
@@ -56,6 +58,16 @@ const text: ColumnRule = { holds: "text" }
 
 /** Whether SQLite reads a text as JSON. It gives up on a nesting that JavaScript still takes. */
 export type JsonTest = (text: string) => boolean
+
+/** Of one row. A table of the largest size or a long text in many colours has some thousand. */
+const mostValues = 500_000
+
+export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
+  const isValid = db.prepare<[string], number>("SELECT json_valid(?)").pluck()
+  return text =>
+    (text.length < mostValues || measureJson(mostValues, Infinity).add(Buffer.from(text))) &&
+    isValid.get(text) === 1
+}
 
 /** One unsound value would break the queries of the server and of every device that the row reaches. */
 const isSound = (column: string, value: unknown, isJson: JsonTest): value is SqlValue => {

@@ -6,13 +6,11 @@ import { finish, type Steps } from "../fairness/steps.ts"
 import type { Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { perStore } from "../store/perStore.ts"
-import { applyBlockOp } from "./blockOps.ts"
-import { checkRowOp, type RowOp } from "./checkRowOp.ts"
-import { createJsonTest } from "./jsonTest.ts"
+import { applyBlockOp, takenLines } from "./blockOps.ts"
+import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
-import { takenLines } from "./takenLines.ts"
 import {
   applied,
   clientOf,

@@ -2,7 +2,7 @@ import type { Steps } from "../fairness/steps.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
-import { childrenOf, keyAfter, keyAtEnd, placeColumns, samePart, topLevelOf } from "./siblings.ts"
+import { childrenOf, keyAfter, keyAtEnd, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
 import {
   isObjectThere,
   isRowThere,

@@ -5,7 +5,7 @@ import { findStaleLinks, type StaleLinks, settleLinks } from "../links/redirects
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { commitUpload } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
-import { keepMovedBranches } from "./movedBranches.ts"
+import { keepMovedBranches } from "./deletedElsewhere.ts"
 import { reviveClasses } from "./plainOps.ts"
 import { settleTitles } from "./settleTitles.ts"
 import { settleTrees } from "./settleTrees.ts"

@@ -1,4 +1,5 @@
-/** What becomes of the properties and props that two devices changed. */
+/** What becomes of the properties, props and tables that two devices changed. */
+import { normalizeWidths, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
@@ -50,4 +51,187 @@ export const mergeMembers = (then: unknown, now: unknown, next: unknown): string
   if (!old || !present || !wanted) return null
   const { merged, clashes } = mergeProperties(old, present, wanted, () => true)
   return Object.keys(clashes).length > 0 ? null : JSON.stringify(merged)
+}
+
+/**
+ * A row or a column of a table: its cells as texts, which are quick to compare. Two versions of a table
+ * are merged cell by cell. Its lines have no names, so those of each version are first matched with the
+ * ones that both devices began with.
+ */
+type Line = readonly string[]
+
+const blank = "[]"
+
+/** How much two lines have in common. A blank one is most like a blank one. */
+const likeness = (a: Line, b: Line): number => {
+  let common = 0
+  for (let at = 0; at < a.length; at++) if (a[at] !== blank && a[at] === b[at]) common++
+  return common * 2 + Number(sameValue(a, b))
+}
+
+/** Beyond this many cells, lines are matched by their order alone. */
+const mostCompared = 1_000_000
+
+/** For each line its place in `old`, or -1 when it is new. The order stays. */
+const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly number[] => {
+  const places = lines.map(() => -1)
+  const shorter = Math.min(old.length, lines.length)
+  let start = 0
+  while (start < shorter && sameValue(old[start], lines[start])) places[start] = start++
+  let end = 0
+  while (end < shorter - start && sameValue(old.at(-1 - end), lines.at(-1 - end))) {
+    places[lines.length - ++end] = old.length - end
+  }
+  const [height, width] = [old.length - start - end, lines.length - start - end]
+  if (height * width * Math.max(1, old[0]?.length ?? 0) > mostCompared) {
+    for (let at = start; at < start + Math.min(height, width); at++) places[at] = at
+    return places
+  }
+  /** How alike all is from two lines on, in the best of ways. */
+  const best = Array.from({ length: height + 1 }, () => new Array<number>(width + 1).fill(0))
+  const paired = (i: number, j: number) =>
+    best[i + 1]![j + 1]! + 1 + likeness(old[start + i]!, lines[start + j]!)
+  for (let i = height - 1; i >= 0; i--) {
+    for (let j = width - 1; j >= 0; j--) {
+      best[i]![j] = Math.max(paired(i, j), best[i + 1]![j]!, best[i]![j + 1]!)
+    }
+  }
+  for (let i = 0, j = 0; i < height && j < width; ) {
+    if (best[i]![j] === paired(i, j)) places[start + j++] = start + i++
+    else if (best[i]![j] === best[i + 1]![j]) i++
+    else j++
+  }
+  return places
+}
+
+type Side = "now" | "next"
+
+/** What both devices began with, what is stored, and what the later device wants. */
+type Versions<Value> = Readonly<Record<Side | "old", Value>>
+
+/** A row or column of the merged table: its place in each version that has it. */
+type Merged = Partial<Versions<number>>
+
+/** Whether a line says something that wasn't in it. */
+const saysMore = (old: Line, line: Line): boolean =>
+  line.some(text => text !== blank && !old.includes(text))
+
+/** A line that one side has removed stays when the other has written in it. */
+const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
+  const places = { now: matchLines(lines.old, lines.now), next: matchLines(lines.old, lines.next) }
+  const reached = { now: 0, next: 0 }
+  const merged: Merged[] = []
+  const takeNew = (side: Side) => {
+    while (places[side][reached[side]] === -1) merged.push({ [side]: reached[side]++ })
+  }
+  const take = (side: Side, old: number): Merged =>
+    places[side][reached[side]] === old ? { [side]: reached[side]++ } : {}
+  for (let at = 0; ; at++) {
+    takeNew("now")
+    takeNew("next")
+    const old = lines.old[at]
+    if (!old) return merged
+    const line: Merged = { old: at, ...take("now", at), ...take("next", at) }
+    const { now, next } = line
+    const isKept =
+      (now !== undefined && next !== undefined) ||
+      (now !== undefined && saysMore(old, lines.now[now]!)) ||
+      (next !== undefined && saysMore(old, lines.next[next]!))
+    if (isKept) merged.push(line)
+  }
+}
+
+interface Table {
+  readonly props: Readonly<Record<string, unknown>>
+  readonly rows: readonly Line[]
+  readonly width: number
+}
+
+/** One long row among many short ones makes no table that anybody could fill. */
+const mostCells = 100_000
+
+const readTable = (text: unknown): Table | null => {
+  const props: unknown = typeof text === "string" ? JSON.parse(text) : null
+  const cells = isRecord(props) ? tableCellsOf({ kind: "table", props }) : null
+  if (!isRecord(props) || !cells) return null
+  const width = cells.reduce((widest, row) => Math.max(widest, row.length), 0)
+  if (cells.length * width > mostCells) return null
+  return { props, rows: cells.map(row => row.map(cell => JSON.stringify(cell))), width }
+}
+
+const itemAt = (list: unknown, index: number | undefined): unknown =>
+  Array.isArray(list) && index !== undefined ? list[index] : undefined
+
+/** The other members of the props. Where both have changed one, the later device's stands. */
+const mergeLooks = (
+  tables: Versions<Table>,
+  rows: readonly Merged[],
+  columns: readonly Merged[],
+): Table["props"] => {
+  const { old, now, next } = tables
+  const sideOf = (name: string): Side =>
+    sameValue(old.props[name], next.props[name]) ? "now" : "next"
+  const perColumn = (name: string, other: unknown) => {
+    const side = sideOf(name)
+    const list = tables[side].props[name]
+    return Array.isArray(list)
+      ? columns.map(column => itemAt(list, column[side]) ?? other)
+      : undefined
+  }
+  const colors = rows.map(row =>
+    columns.map(column => {
+      const colorIn = (side: Side | "old") =>
+        itemAt(itemAt(tables[side].props.cellColors, row[side]), column[side]) ?? null
+      return colorIn(colorIn("next") === colorIn("old") ? "now" : "next")
+    }),
+  )
+  const widths = perColumn("colWidths", 1 / columns.length)
+  const names = Object.keys({ ...now.props, ...next.props })
+  return {
+    ...Object.fromEntries(names.map(name => [name, tables[sideOf(name)].props[name]])),
+    cellColors: colors.some(row => row.some(color => color !== null)) ? colors : undefined,
+    align: perColumn("align", null),
+    colWidths: widths && normalizeWidths(widths, columns.length),
+  }
+}
+
+interface MergedTable {
+  readonly props: string
+  /** It repeats the cells. */
+  readonly content: string
+  /** Both have written in one cell, which keeps what is stored. */
+  readonly isClash: boolean
+}
+
+/** From the stored props of the three versions; null when one of them is no such table. */
+export const mergeTables = (then: unknown, now: unknown, next: unknown): MergedTable | null => {
+  const [old, present, wanted] = [then, now, next].map(readTable)
+  if (!old || !present || !wanted) return null
+  const tables = { old, now: present, next: wanted }
+  const rows = mergeLines({ old: old.rows, now: present.rows, next: wanted.rows })
+  const textIn = (side: Side | "old", row: Merged, column: number | undefined) =>
+    tables[side].rows[row[side] ?? -1]?.[column ?? -1]
+  const columnsOf = (side: Side | "old"): Line[] =>
+    Array.from({ length: tables[side].width }, (_, column) =>
+      rows.map(row => textIn(side, row, column) ?? blank),
+    )
+  const columns = mergeLines({
+    old: columnsOf("old"),
+    now: columnsOf("now"),
+    next: columnsOf("next"),
+  })
+
+  let isClash = false
+  const mergeCell = (row: Merged, column: Merged): string => {
+    const textOf = (side: Side | "old") => textIn(side, row, column[side])
+    const [was, is, wants] = [textOf("old"), textOf("now"), textOf("next")]
+    if (wants === undefined || wants === was || wants === is) return is ?? wants ?? blank
+    // What one has emptied and the other has changed stays.
+    if (is === undefined || is === was || is === blank) return wants
+    if (wants !== blank) isClash = true
+    return is
+  }
+  const cells = rows.map(row => columns.map(column => JSON.parse(mergeCell(row, column))))
+  const props = { ...mergeLooks(tables, rows, columns), cells }
+  return { props: JSON.stringify(props), content: JSON.stringify(tableText(cells)), isClash }
 }

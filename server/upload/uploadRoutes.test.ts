@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http"
 import { Readable } from "node:stream"
 import { expect, test } from "vitest"
-import { readUpload } from "./readUpload.ts"
+import { readUpload } from "./uploadRoutes.ts"
 
 const send = (text: string, pieceBytes: number) => {
   const bytes = Buffer.from(text)
