@@ -2,6 +2,7 @@
 import { useSyncExternalStore } from "react"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
@@ -15,7 +16,6 @@ import {
 } from "#shared/lib/platform.ts"
 import { isInstallNudgeSuppressed } from "#shared/lib/pwa/installNudge.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { isChunkLoadError } from "../model/i18n/LazyBoundary.tsx"
 import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
 
 /** The browser's own offer. It comes once and can be answered later. */

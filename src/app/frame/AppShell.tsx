@@ -1,43 +1,130 @@
-import { type ReactNode, useEffect, useSyncExternalStore } from "react"
+import {
+  Component,
+  type ErrorInfo,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useSyncExternalStore,
+} from "react"
 import {
   lazyInBackground,
   useHasPreloadingBegun,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { useLocationPath } from "#core/navigation/routes/router.ts"
+import type { Place } from "#core/navigation/routes/createRouter.ts"
+import {
+  getRouter,
+  useLocationHref,
+  useLocationPath,
+  useRoute,
+} from "#core/navigation/routes/router.ts"
+import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
-import { useZenFullscreen } from "#core/navigation/tabs/zen.ts"
+import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
+import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
+import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { reporter } from "#shared/lib/reporter.ts"
 import { isToastWaiting, onToastWaiting } from "#shared/lib/toasts.ts"
+import { RouteCrash } from "../gates/CrashScreen.tsx"
 import { useAppKeyboard } from "../keyboard/useAppKeyboard.ts"
 import { useShellCommands } from "../keyboard/useShellCommands.ts"
-import { keepCaretUnderPanel } from "./caretUnderPanel.ts"
-import { DocumentTitle } from "./DocumentTitle.tsx"
 import { FindBar, overlays, overlaysAbove } from "./frameParts.tsx"
 import { keepRoomForKeyboard } from "./keyboardRoom.ts"
-import { openMenusByLongPress } from "./longPressMenu.ts"
 import { columnWidthClass, noteColumnWidth } from "./noteColumnWidth.ts"
 import { RightPanel } from "./panel/RightPanel.tsx"
-import { RouteScreen } from "./RouteScreen.tsx"
-import { holdRowsInSight } from "./rowsInSight.ts"
-import { SkipLink } from "./SkipLink.tsx"
+import { holdRowsInSight, keepCaretUnderPanel } from "./rowsInSight.ts"
+import { openMenusByLongPress, sendPinchAsWheel } from "./safariGestures.ts"
 import { AppSidebar } from "./sidebar/AppSidebar.tsx"
 import { MainTabFollower } from "./tabs/MainTabFollower.tsx"
-import { TabDragLayer } from "./tabs/TabDragLayer.tsx"
-import { TabDropZone } from "./tabs/TabDropZone.tsx"
+import { TabDragLayer, TabDropZone } from "./tabs/TabDragLayer.tsx"
 import { BottomBar } from "./topbar/BottomBar.tsx"
 import { PageToolbar } from "./topbar/PageToolbar.tsx"
 import { TopBar } from "./topbar/TopBar.tsx"
-import { useIsZen } from "./topbar/ZenButton.tsx"
-import { sendPinchAsWheel } from "./trackpadPinch.ts"
+
+const focusable = "a[href], button:enabled, input:enabled, [tabindex='0']"
+
+/** A day without a note has the button with which it begins in the text's place. */
+const skipToText = (): void => {
+  const page = document.querySelector(attributeSelector("scroll"))
+  if (page?.querySelector(attributeSelector("outline")) && enterOutline("main")) return
+  const start = page?.querySelector<HTMLElement>("[data-start-writing]:enabled")
+  const target = start ?? page?.querySelector<HTMLElement>(focusable)
+  target?.focus()
+}
+
+/** The first stop of the Tab key, which would meet dozens of others before the text. */
+const SkipLink = () => (
+  <Button look="primary" className="fixed top-3 left-3 z-50 not-focus:sr-only" onClick={skipToText}>
+    {translate("appSidebar.skipToText")}
+  </Button>
+)
+
+interface ScreenBoundaryProps {
+  readonly place: Place
+  readonly children: ReactNode
+}
+
+interface ScreenBoundaryState {
+  readonly place: Place | null
+  readonly hasCrashed: boolean
+}
+
+/** A screen that fails takes nothing else with it, and is tried again at the next place. */
+class ScreenBoundary extends Component<ScreenBoundaryProps, ScreenBoundaryState> {
+  override state: ScreenBoundaryState = { place: null, hasCrashed: false }
+
+  static getDerivedStateFromError() {
+    return { hasCrashed: true }
+  }
+
+  static getDerivedStateFromProps({ place }: ScreenBoundaryProps, state: ScreenBoundaryState) {
+    return place === state.place ? null : { place, hasCrashed: false }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    reporter.reportError(error, { boundary: "route" }, componentStack ?? "")
+  }
+
+  override render() {
+    return this.state.hasCrashed ? <RouteCrash /> : this.props.children
+  }
+}
+
+/** The screen of the place that the address names. */
+const RouteScreen = () => {
+  const place = useRoute(({ shown }) => shown)
+  // The notes have to be read first to know where the address leads.
+  if (!place) return <SkeletonLines label={translate("common.loading")} lines={6} />
+  const Screen = getRouter().routes[place.pattern]?.screen
+  return Screen ? (
+    <ScreenBoundary place={place}>
+      <Screen />
+    </ScreenBoundary>
+  ) : null
+}
+
+const DocumentTitle = () => {
+  useLanguage()
+  // A list of notes is called what its class is.
+  useStoredClasses()
+  const href = useLocationHref()
+  const title = useOutlineStore(({ objects }) => documentTitle(href, objects))
+  useLayoutEffect(() => {
+    document.title = title
+  }, [title])
+  return null
+}
 
 const Toaster = lazyInBackground(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,

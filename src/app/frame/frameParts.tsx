@@ -15,6 +15,7 @@ import {
   lazyInBackground,
   lazyWhenOpened,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { handOffStore } from "#core/navigation/links/linkSharing.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
@@ -37,9 +38,14 @@ import { printDialogStore } from "#print/printDialogStore.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
-import { AppHandoffOverlay } from "../gates/AppHandoffOverlay.tsx"
 import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
 import { isSignInPage } from "../startup/signInPage.ts"
+
+/** The desktop application has the note now; this page steps back until it is wanted. */
+const AppHandoffOverlay = lazyWhenOpened(
+  async () => (await import("../gates/AppHandoffScreen.tsx")).AppHandoffScreen,
+  () => useStateStore(handOffStore, ({ handedOff }) => handedOff !== null),
+)
 
 /** A view beside the main area; `objectId` is the object that it shows. */
 type PanelToolView = ComponentType<{

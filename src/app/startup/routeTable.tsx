@@ -14,8 +14,7 @@ import {
 import { isDayString } from "#model/dates/dayMath.ts"
 import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
-import { noteRoute } from "../frame/noteRoute.ts"
-import { ObjectScreen } from "../frame/ObjectScreen.tsx"
+import { noteRoute, ObjectScreen } from "../frame/ObjectScreen.tsx"
 
 const toJournal = { leadsTo: () => "/journal" } satisfies Route
 

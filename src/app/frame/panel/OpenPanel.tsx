@@ -1,8 +1,16 @@
 import { X } from "lucide-react"
 import { type ReactNode, useRef } from "react"
-import { activePanelTab, panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { useLocationPath } from "#core/navigation/routes/router.ts"
+import {
+  activePanelTab,
+  panelStore,
+  selectPanelView,
+  togglePanel,
+} from "#core/navigation/tabs/panel.ts"
+import { useIsZen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
@@ -10,18 +18,76 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { FindBar } from "../frameParts.tsx"
 import { columnWidthClass } from "../noteColumnWidth.ts"
-import { TabDropZone } from "../tabs/TabDropZone.tsx"
+import { TabDropZone } from "../tabs/TabDragLayer.tsx"
 import { BottomBar } from "../topbar/BottomBar.tsx"
 import { PageToolbar } from "../topbar/PageToolbar.tsx"
-import { useIsZen } from "../topbar/ZenButton.tsx"
-import { EmptyNotesPanel } from "./EmptyNotesPanel.tsx"
 import { PanelResizeHandle } from "./PanelResizeHandle.tsx"
 import { PanelTabBody } from "./PanelTabBody.tsx"
 import { PanelTabStrip } from "./PanelTabStrip.tsx"
-import { PanelToolHeader } from "./PanelToolHeader.tsx"
-import { PanelViewButtons } from "./PanelViewButtons.tsx"
-import { PanelVisualization } from "./PanelVisualization.tsx"
-import { usePanelView } from "./panelTools.ts"
+import {
+  PanelPrompt,
+  PanelToolHeader,
+  PanelVisualization,
+  usePanelView,
+  usePanelViews,
+} from "./PanelVisualization.tsx"
+
+interface PanelViewButtonsProps {
+  readonly vertical?: boolean
+  /** The view that is showing has its name beside its icon. */
+  readonly withLabels?: boolean
+}
+
+const PanelViewButtons = ({ vertical = false, withLabels = false }: PanelViewButtonsProps) => {
+  const views = usePanelViews()
+  const current = usePanelView()
+  const noteCount = useStateStore(panelStore, ({ tabs }) => tabs.length)
+  return (
+    <div className={classNames("flex items-center gap-1", vertical && "flex-col")}>
+      {views.map(({ view, label, icon: Icon, shortcut }) => {
+        const isCurrent = view === current
+        const name = translate(label)
+        return (
+          <IconButton
+            key={view}
+            label={name}
+            keys={shortcut && shortcutHint(shortcut)}
+            side={vertical ? "left" : "bottom"}
+            pressed={isCurrent}
+            onClick={() => selectPanelView(view, current)}
+            className={classNames(
+              "relative",
+              withLabels && isCurrent && "w-auto! grid-flow-col gap-2 px-3 whitespace-nowrap",
+            )}
+          >
+            <Icon aria-hidden />
+            {withLabels && isCurrent && <span className="font-medium">{name}</span>}
+            {view === "notes" && noteCount > 0 && (
+              <span
+                data-count={formatNumber(noteCount)}
+                className="absolute -end-0.5 -top-0.5 min-w-3.5 rounded-full bg-muted px-0.5 text-[10px] leading-3.5 font-medium text-muted-foreground tabular-nums inset-ring inset-ring-border before:content-[attr(data-count)]"
+              />
+            )}
+          </IconButton>
+        )
+      })}
+    </div>
+  )
+}
+
+export const EmptyNotesPanel = () => {
+  const path = useLocationPath()
+  const isPhone = useIsPhoneWidth()
+  if (path === "/graph") return <PanelPrompt path={path} view={translate("rightPanel.notes")} />
+  return (
+    <p
+      data-panel-notes-empty=""
+      className="mx-auto max-w-72 px-6 py-14 text-center text-balance text-muted-foreground"
+    >
+      {translate(isPhone ? "rightPanel.notesEmptyOnPhone" : "rightPanel.notesEmpty")}
+    </p>
+  )
+}
 
 const ClosePanelButton = () => (
   <IconButton

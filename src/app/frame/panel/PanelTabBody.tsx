@@ -6,6 +6,7 @@ import {
   panelTabPositionKey,
   updatePanelTab,
 } from "#core/navigation/tabs/panel.ts"
+import { keepScrollPosition } from "#core/navigation/tabs/scrollPositions.ts"
 import { loadBody } from "#data/notes/bodyLoading.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
@@ -14,8 +15,7 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
-import { blockOwner } from "../blockOwner.ts"
-import { keepScrollPosition } from "../scrollPosition.ts"
+import { blockOwner } from "../ObjectScreen.tsx"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
 

@@ -1,12 +1,101 @@
+/** The views that the panel has beside its note tabs: structure tree, related notes and graph. */
+import {
+  ChartNetwork,
+  ListTree,
+  LocateFixed,
+  type LucideIcon,
+  NotebookText,
+  Sparkles,
+} from "lucide-react"
 import { useEffect } from "react"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { usePanelNoteTarget } from "#core/navigation/notes/currentNote.ts"
-import type { PanelTool } from "#core/navigation/tabs/panel.ts"
+import { useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
+import {
+  type PanelTool,
+  type PanelView,
+  panelStore,
+  panelView,
+} from "#core/navigation/tabs/panel.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { graphCenterStore, seeGraphObject, setGraphCenter } from "#model/store/graphCenter.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
 import { panelTools } from "../frameParts.tsx"
-import { PanelPrompt } from "./PanelPrompt.tsx"
-import { canBeViewed, usePanelMainNote, useWalkCenter } from "./panelNotes.ts"
-import { panelViewInfo } from "./panelTools.ts"
+
+interface PanelViewInfo {
+  readonly view: PanelView
+  readonly label: MessageKey
+  readonly icon: LucideIcon
+  readonly shortcut?: ShortcutId
+}
+
+/** In the order of their buttons. */
+const panelViews: readonly PanelViewInfo[] = [
+  { view: "notes", label: "rightPanel.notes", icon: NotebookText },
+  { view: "tree", label: "rightPanel.structureTree", icon: ListTree, shortcut: "pageTree" },
+  { view: "related", label: "rightPanel.related", icon: Sparkles, shortcut: "pageRelated" },
+  { view: "graph", label: "rightPanel.graph", icon: ChartNetwork, shortcut: "pageGraph" },
+]
+
+const panelViewInfo = (view: PanelView): PanelViewInfo =>
+  panelViews.find(info => info.view === view)!
+
+/** The views that the user wants. */
+export const usePanelViews = (): readonly PanelViewInfo[] => {
+  const relatedOn = useRelatedNotesOn()
+  return panelViews.filter(({ view }) => view !== "related" || relatedOn)
+}
+
+export const usePanelView = (): PanelView => {
+  const relatedOn = useRelatedNotesOn()
+  return useStateStore(panelStore, ({ active, tabs }) => panelView(active, tabs, relatedOn))
+}
+
+// Which notes they are about
+
+const useLiveObject = (id: string | null | undefined): ObjectRecord | null => {
+  const object = useOutlineStore(({ objects }) => (id ? objects.get(id) : undefined))
+  return object && isLive(object) ? object : null
+}
+
+const canBeViewed = (object: ObjectRecord | null): object is ObjectRecord =>
+  object !== null && !isBlockTemplate(object)
+
+/** The note in the main area, which has none while it shows the global graph. */
+const usePanelMainNote = (): ObjectRecord | null => {
+  const { path, id } = usePanelNoteTarget()
+  return useLiveObject(path === "/graph" ? null : id)
+}
+
+/** Where the panel's graph stands on its walk. */
+const useWalkCenter = (): ObjectRecord | null =>
+  useLiveObject(useStateStore(graphCenterStore, ({ center }) => center))
+
+// What they show
+
+interface PanelPromptProps {
+  readonly path: string
+  /** The name of the view that has nothing to show. */
+  readonly view: string
+}
+
+export const PanelPrompt = ({ path, view }: PanelPromptProps) => (
+  <div className="grid gap-1.5 px-6 py-14 text-center text-balance text-muted-foreground">
+    {path === "/graph" ? (
+      <>
+        <p className="font-medium text-foreground">{translate("graphView.brainWalkTitle")}</p>
+        <p>{translate("graphView.brainWalkPanelPrompt")}</p>
+      </>
+    ) : (
+      <p>{translate("messages.graphPrompt", { view: view.toLowerCase() })}</p>
+    )}
+  </div>
+)
 
 /** The graph's walk begins at the first note seen and moves on only when its centre is gone. */
 const useGraphWalk = (isGraph: boolean): void => {
@@ -37,4 +126,39 @@ export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   }
   // Another note begins a view of its own.
   return <View key={shown.id} objectId={shown.id} mainId={main?.id ?? null} />
+}
+
+export const PanelToolHeader = ({ tool }: { readonly tool: PanelTool }) => {
+  const main = usePanelMainNote()
+  const center = useWalkCenter()
+  const { icon: Icon, label } = panelViewInfo(tool)
+  const isGraph = tool === "graph"
+  const hasWalkedAway = isGraph && main && center && main.id !== center.id
+  const about = isGraph
+    ? center && translate("rightPanel.walkFrom", { title: center.title })
+    : main && translate("rightPanel.followsMain", { title: main.title })
+  return (
+    <div
+      data-panel-tool-header=""
+      className="flex h-12 flex-none items-center gap-2 px-4 text-muted-foreground"
+    >
+      <Icon aria-hidden />
+      <h2 className="flex-none font-medium text-foreground">{translate(label)}</h2>
+      <span className="min-w-0 truncate text-compact">
+        {about}
+        {hasWalkedAway && ` · ${translate("rightPanel.walkMainAt", { title: main.title })}`}
+      </span>
+      {hasWalkedAway && (
+        <IconButton
+          label={translate("rightPanel.walkRestart")}
+          detail={translate("rightPanel.walkRestartHint", { title: main.title })}
+          keys={shortcutHint("pageGraph")}
+          className="ms-auto"
+          onClick={() => setGraphCenter(main.id)}
+        >
+          <LocateFixed aria-hidden />
+        </IconButton>
+      )}
+    </div>
+  )
 }

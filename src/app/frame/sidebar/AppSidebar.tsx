@@ -1,10 +1,21 @@
-import { PanelLeft, Plus } from "lucide-react"
+import {
+  Activity,
+  CalendarDays,
+  CircleCheck,
+  Text as Lines,
+  type LucideIcon,
+  PanelLeft,
+  Plus,
+  Waypoints,
+} from "lucide-react"
 import { useEffect } from "react"
 import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { matchesShortcut, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { useLocationHref, useLocationPath } from "#core/navigation/routes/router.ts"
+import { queryValue } from "#core/navigation/routes/routes.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -20,11 +31,9 @@ import {
   TodayCount,
   WhatsNew,
 } from "../frameParts.tsx"
-import { destinations } from "./destinations.ts"
-import { FavoritesSection } from "./FavoritesSection.tsx"
-import { RecentSection } from "./RecentSection.tsx"
 import { SidebarNewNoteRow } from "./SidebarNewNoteRow.tsx"
-import { SidebarRow, sidebarIconClass } from "./SidebarRow.tsx"
+import { FavoritesSection, RecentSection } from "./SidebarNotes.tsx"
+import { SidebarRow, sidebarIconClass } from "./SidebarSection.tsx"
 import { SidebarUserMenu } from "./SidebarUserMenu.tsx"
 import {
   closeSidebarSheet,
@@ -34,6 +43,33 @@ import {
   useIconMode,
 } from "./sidebarState.ts"
 import { TypeSection } from "./TypeSection.tsx"
+
+interface Destination {
+  readonly path: string
+  readonly label: MessageKey
+  readonly icon: LucideIcon
+  /** Unless it is so at exactly its path. */
+  readonly isActive?: (path: string, href: string) => boolean
+}
+
+/** The main places, in display order. */
+const destinations: readonly Destination[] = [
+  {
+    path: "/journal",
+    label: "appSidebar.journal",
+    icon: CalendarDays,
+    isActive: path => path === "/journal" || path.startsWith("/journal/"),
+  },
+  { path: "/tasks", label: "appSidebar.tasks", icon: CircleCheck },
+  {
+    path: "/notes",
+    label: "appSidebar.allObjects",
+    icon: Lines,
+    isActive: (path, href) => path === "/notes" && !queryValue(href, "type"),
+  },
+  { path: "/graph", label: "appSidebar.globalGraph", icon: Waypoints },
+  { path: "/health-check", label: "healthCheck.title", icon: Activity },
+]
 
 const toggleOnKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented || !matchesShortcut("sidebar", event)) return

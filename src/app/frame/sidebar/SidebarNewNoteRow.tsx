@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { classNames } from "#shared/lib/classNames.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { NewNoteForm } from "../frameParts.tsx"
-import { SidebarHint } from "./SidebarRow.tsx"
+import { SidebarHint } from "./SidebarSection.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const buttonClass =

@@ -1,11 +1,18 @@
 import { ChevronRight } from "lucide-react"
 import { type ReactNode, useId } from "react"
+import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { setPref } from "#data/prefs/preference.ts"
 import { usePref } from "#data/prefs/usePref.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { type SidebarSectionId, sidebarSectionPrefs, useIconMode } from "./sidebarState.ts"
+import {
+  closeSidebarSheet,
+  type SidebarSectionId,
+  sidebarSectionPrefs,
+  useIconMode,
+} from "./sidebarState.ts"
 
 interface SidebarSectionProps {
   readonly id: SidebarSectionId
@@ -53,4 +60,70 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
       )}
     </nav>
   )
+}
+
+/** A row of the sidebar, whatever it is made of. The one of the place in view has `aria-current`. */
+export const sidebarRowClass = classNames(
+  "relative flex h-7.5 w-full min-w-0 items-center gap-[9px] rounded-md px-2 text-start text-sidebar-foreground transition-colors touch:h-11",
+  "hover:bg-sidebar-accent/55 aria-expanded:bg-sidebar-accent/55",
+  "aria-[current=page]:bg-sidebar-accent aria-[current=page]:font-medium aria-[current=page]:text-sidebar-accent-foreground aria-[current=page]:shadow-selected",
+  // The muted colour is too faint on the accent of some themes.
+  "aria-[current=page]:[--muted-foreground:color-mix(in_oklab,currentColor_82%,transparent)]",
+)
+
+/** Icons without a colour of their own step back beside the text. */
+export const sidebarIconClass = "opacity-70 in-aria-[current=page]:opacity-100"
+
+export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
+  <span className="ms-auto ps-2 text-xs font-normal text-muted-foreground tabular-nums">
+    {children}
+  </span>
+)
+
+interface SidebarHintProps {
+  /** False for a row that says all itself. */
+  readonly label: string | false | undefined
+  readonly keys?: string | undefined
+  readonly children: ReactNode
+}
+
+/** Says beside a row what its icon stands for. */
+export const SidebarHint = ({ label, keys, children }: SidebarHintProps) =>
+  label ? (
+    <HintTooltip label={label} keys={keys} side="right">
+      {children}
+    </HintTooltip>
+  ) : (
+    children
+  )
+
+interface SidebarRowProps {
+  readonly to: string
+  readonly label: string
+  readonly icon: ReactNode
+  readonly active: boolean
+  readonly iconOnly: boolean
+  /** A number or the like at the end. */
+  readonly note?: ReactNode
+}
+
+export const SidebarRow = ({ to, label, icon, active, iconOnly, note }: SidebarRowProps) => {
+  const link = (
+    <RouteLink
+      to={to}
+      aria-current={active ? "page" : undefined}
+      aria-label={iconOnly ? label : undefined}
+      className={classNames(sidebarRowClass, iconOnly && "justify-center")}
+      onClick={closeSidebarSheet}
+    >
+      {icon}
+      {!iconOnly && (
+        <>
+          <span className="truncate">{label}</span>
+          {note}
+        </>
+      )}
+    </RouteLink>
+  )
+  return <SidebarHint label={iconOnly && label}>{link}</SidebarHint>
 }

@@ -6,7 +6,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Menu, MenuContent, MenuLabel, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import { SidebarHint, sidebarRowClass } from "./SidebarRow.tsx"
+import { SidebarHint, sidebarRowClass } from "./SidebarSection.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
 
 const accountName = (me: AccountRecord | null): string => {

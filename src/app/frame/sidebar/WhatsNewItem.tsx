@@ -7,7 +7,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
-import { SidebarHint, sidebarIconClass, sidebarRowClass } from "./SidebarRow.tsx"
+import { SidebarHint, sidebarIconClass, sidebarRowClass } from "./SidebarSection.tsx"
 import { closeSidebarSheet, useIconMode } from "./sidebarState.ts"
 
 /** The one guide that is on offer. */

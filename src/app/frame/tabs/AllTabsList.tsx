@@ -10,9 +10,9 @@ import {
 } from "#shared/controls/CommandList.tsx"
 import { keepFocus } from "#shared/controls/keepFocus.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import type { AllTabsProps } from "./AllTabsPopover.tsx"
+import type { AllTabsProps } from "./MainTabStrip.tsx"
 import type { MainTabItem } from "./mainTabItems.tsx"
-import { PinMark } from "./TabFaces.tsx"
+import { PinMark } from "./TabDragLayer.tsx"
 
 const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => {
   const wanted = filter.trim().toLocaleLowerCase()

@@ -7,13 +7,15 @@ import {
   type MainTabsState,
   mainTabPositionKey,
   mainTabsStore,
+} from "#core/navigation/tabs/mainTabs.ts"
+import {
+  keepScrollPosition,
   readTabPosition,
   saveTabPosition,
-} from "#core/navigation/tabs/mainTabs.ts"
+} from "#core/navigation/tabs/scrollPositions.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { keepScrollPosition } from "../scrollPosition.ts"
 
 const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 

@@ -2,8 +2,8 @@ import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
-import { TabDropGhost } from "./TabFaces.tsx"
-import { tabDragStore } from "./tabDragState.ts"
+import { tabDragStore } from "./dragTab.ts"
+import { TabDropGhost } from "./TabDragLayer.tsx"
 
 const targetIndex = (key: string, index: number, count: number): number | null => {
   switch (key) {

@@ -9,9 +9,8 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.
 import { tabClass } from "#shared/controls/tabClass.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
-import { startTabDrag } from "./dragTab.ts"
-import { PinMark } from "./TabFaces.tsx"
-import { tabDragStore } from "./tabDragState.ts"
+import { startTabDrag, tabDragStore } from "./dragTab.ts"
+import { PinMark } from "./TabDragLayer.tsx"
 
 interface WorkspaceTabProps {
   readonly id: string

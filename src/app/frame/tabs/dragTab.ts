@@ -1,18 +1,14 @@
 /** Dragging a tab within its strip, or over to the other side of the window. */
+
+import type { ReactNode } from "react"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
 import { panelAllowed, panelStore } from "#core/navigation/tabs/panel.ts"
 import { moveTabInList, type TabRecord } from "#core/navigation/tabs/tabList.ts"
 import { moveMainTabToPanel, movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
-import {
-  type DraggedTab,
-  dragPlaceStore,
-  noShifts,
-  type TabDragState,
-  tabDragStore,
-} from "./tabDragState.ts"
 import {
   inStrip,
   insertedIndex,
@@ -26,6 +22,52 @@ import {
   sortedIndex,
   type TabSlot,
 } from "./tabGeometry.ts"
+
+/** How a tab looks, for the copy that follows the pointer. */
+export interface TabFace {
+  readonly title: string
+  readonly icon: ReactNode
+  readonly pinned: boolean
+  /** Only its icon is shown. */
+  readonly compact: boolean
+  readonly objectId?: string | undefined
+}
+
+interface DraggedTab extends TabFace {
+  readonly id: string
+  /** What it showed when the drag began. */
+  readonly key: string
+  readonly side: Side
+}
+
+interface TabDragState {
+  readonly dragged: DraggedTab | null
+  /** How far the tabs of its own strip make room for it, by their ids. */
+  readonly shifts: ReadonlyMap<string, number>
+  /** Where on the other side it would land; by way of the zone when it isn't held over the strip. */
+  readonly into: {
+    readonly side: Side
+    readonly index: number
+    readonly via: "strip" | "zone"
+  } | null
+  /** The tab that has just come over. */
+  readonly landed: { readonly side: Side; readonly objectId: string | undefined } | null
+  /** Read out to screen readers. */
+  readonly said: string
+}
+
+const noShifts: ReadonlyMap<string, number> = new Map()
+
+export const tabDragStore = createStateStore<TabDragState>({
+  dragged: null,
+  shifts: noShifts,
+  into: null,
+  landed: null,
+  said: "",
+})
+
+/** The corner of the copy; apart from the rest, since it changes with every move. */
+export const dragPlaceStore = createStateStore({ x: 0, y: 0 })
 
 /** As long as the mark on a tab that came over. */
 const landingMs = 700

@@ -1,21 +1,74 @@
-import { SquareArrowOutUpLeft } from "lucide-react"
+import {
+  Maximize2,
+  Minimize2,
+  MoveHorizontal,
+  PanelRight,
+  SquareArrowOutUpLeft,
+} from "lucide-react"
 import type { ReactNode } from "react"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { dailyNoteDay, journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import { useLocationPath, useRoute } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
-import { panelPaneKey } from "#core/navigation/tabs/panel.ts"
+import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import { panelPaneKey, panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
 import { showPanelTabInMain } from "#core/navigation/tabs/tabMoves.ts"
-import { wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
+import { toggleZen, useIsZen } from "#core/navigation/tabs/zen.ts"
+import { editorPrefsStore, toggleWideLayout, wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { FullWidthButton } from "./FullWidthButton.tsx"
+import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { NoticesButton } from "./NoticesButton.tsx"
 import { PageActions } from "./PageActions.tsx"
-import { PanelToggleButton } from "./PanelToggleButton.tsx"
 import { SyncStatusButton } from "./SyncStatusButton.tsx"
-import { useIsZen, ZenButton } from "./ZenButton.tsx"
+
+const ZenButton = ({ side }: { readonly side: Side }) => {
+  const isOn = useIsZen(side)
+  return (
+    <IconButton
+      label={translate(isOn ? "graphView.exitFullscreen" : "topBar.zenMode")}
+      keys={isOn ? "Esc" : shortcutHint("pageZen")}
+      onMouseDown={keepFocus}
+      onClick={() => toggleZen(side)}
+    >
+      {isOn ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
+    </IconButton>
+  )
+}
+
+export const PanelToggleButton = () => {
+  const isOpen = useStateStore(panelStore, ({ open }) => open)
+  const isPhone = useIsPhoneWidth()
+  return (
+    <IconButton
+      label={translate(isOpen ? "topBar.collapseRightPanel" : "topBar.openRightPanel")}
+      keys={shortcutHint("pagePanel")}
+      pressed={isOpen}
+      // There the panel covers the text with the caret, which then has to end.
+      {...(isPhone && { onMouseDown: undefined })}
+      onClick={togglePanel}
+    >
+      <PanelRight aria-hidden />
+    </IconButton>
+  )
+}
+
+const FullWidthButton = () => {
+  const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
+  return (
+    <IconButton
+      label={translate("topBar.fullWidth")}
+      keys={shortcutHint("pageWide")}
+      pressed={isWide}
+      onClick={toggleWideLayout}
+    >
+      <MoveHorizontal aria-hidden />
+    </IconButton>
+  )
+}
 
 const NoteActionsGroup = ({ children }: { readonly children: ReactNode }) => (
   <div

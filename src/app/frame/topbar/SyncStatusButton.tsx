@@ -1,12 +1,94 @@
-import { useState } from "react"
+import { CircleAlert, CloudOff, LoaderCircle, LogIn, TriangleAlert } from "lucide-react"
+import { type ReactNode, useEffect, useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { type DisplayTone, displayTone } from "#data/sync/syncStatusView.ts"
+import { sessionExpiryStore } from "#data/account/session.ts"
+import { assetUploadStore, uploadCounts } from "#data/assets/uploadState.ts"
+import { type SyncStatusState, syncStatusStore } from "#data/sync/syncStatusStore.ts"
+import {
+  type DisplayTone,
+  displayTone,
+  type HeldDisplay,
+  holdBusyDisplay,
+  lookAgainAt,
+  type SyncDisplay,
+  type SyncIcon,
+  type SyncStateView,
+  stateView,
+  syncStatusKind,
+  syncViewFromDisplay,
+} from "#data/sync/syncStatusView.ts"
+import { uploadStuckStore } from "#data/sync/uploadBackoff.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { SyncStatusIcon } from "./SyncStatusIcon.tsx"
-import { useCurrentSyncView } from "./syncView.ts"
+
+const synced: HeldDisplay = { display: { kind: "synced", count: 0, percent: 0 }, busySince: null }
+
+/** The icon would flicker with every word typed. */
+const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
+  const [held, setHeld] = useState(() =>
+    holdBusyDisplay(synced, { kind, count, percent }, Date.now()),
+  )
+  useEffect(() => {
+    const follow = () =>
+      setHeld(last => holdBusyDisplay(last, { kind, count, percent }, Date.now()))
+    follow()
+    const wait = (lookAgainAt(held) ?? 0) - Date.now()
+    if (wait <= 0) return
+    // Timers may be a little early.
+    const timer = setTimeout(follow, wait + 20)
+    return () => clearTimeout(timer)
+  }, [held, kind, count, percent])
+  return held.display
+}
+
+export interface CurrentSyncView {
+  readonly sync: SyncStatusState
+  readonly files: { readonly active: number; readonly failed: number }
+  readonly display: SyncDisplay
+  readonly view: SyncStateView
+  /** As it is at this moment, while the icon may still stand as before. */
+  readonly now: SyncStateView
+}
+
+const useCurrentSyncView = (): CurrentSyncView => {
+  const sync = useStateStore(syncStatusStore, state => state)
+  const saveState = useOutlineStore(state => state.saveState)
+  const files = uploadCounts(useStateStore(assetUploadStore, state => state))
+  const expired = useStateStore(sessionExpiryStore, state => state.expired)
+  const stuck = useStateStore(uploadStuckStore, state => state.stuck)
+  const current = syncStatusKind(sync, saveState, files, expired, stuck)
+  const display = useHeldDisplay(current)
+  const viewOf = (shown: SyncDisplay) => {
+    const { state, count, percent } = syncViewFromDisplay(shown, saveState)
+    return stateView(state, count, percent)
+  }
+  const isSaving = saveState === "unsaved" || saveState === "saving"
+  const now = current.kind === "synced" && isSaving ? stateView("saving") : viewOf(current)
+  return { sync, files, display, view: viewOf(display), now }
+}
+
+/** It turns only when something takes long: whoever writes sees it come and go every second. */
+const spinner = <LoaderCircle aria-hidden className="animate-spin [animation-delay:2s]" />
+
+const icons: Readonly<Record<SyncIcon, ReactNode>> = {
+  busy: spinner,
+  upload: spinner,
+  offline: <CloudOff aria-hidden />,
+  alert: <TriangleAlert aria-hidden />,
+  login: <LogIn aria-hidden />,
+  error: <CircleAlert aria-hidden />,
+  // All is well, which is not worth a picture.
+  synced: (
+    <span aria-hidden className="grid size-4 flex-none place-items-center">
+      <span className="size-1.5 rounded-full bg-health-good" />
+    </span>
+  ),
+}
+
+export const SyncStatusIcon = ({ icon }: { readonly icon: SyncIcon }) => icons[icon]
 
 const SyncStatusPanel = lazyComponentKeepLoaded(
   async () => (await import("./SyncStatusPanel.tsx")).SyncStatusPanel,

@@ -7,8 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { reloginAfterSave } from "../../session/saveBeforeLeaving.ts"
-import { SyncStatusIcon } from "./SyncStatusIcon.tsx"
-import type { CurrentSyncView } from "./syncView.ts"
+import { type CurrentSyncView, SyncStatusIcon } from "./SyncStatusButton.tsx"
 
 const toneClass: Readonly<Record<SyncTone, string>> = {
   normal: "text-muted-foreground",

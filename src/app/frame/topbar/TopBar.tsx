@@ -6,7 +6,7 @@ import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { openSidebarSheet } from "../sidebar/sidebarState.ts"
 import { MainTabStrip } from "../tabs/MainTabStrip.tsx"
 import { NoticesButton } from "./NoticesButton.tsx"
-import { PanelToggleButton } from "./PanelToggleButton.tsx"
+import { PanelToggleButton } from "./PageToolbar.tsx"
 import { SyncStatusButton } from "./SyncStatusButton.tsx"
 
 export const TopBar = () => {

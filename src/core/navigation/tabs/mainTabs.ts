@@ -1,5 +1,4 @@
 /** The tabs of the main area. Each holds an address; the active one follows the user around. */
-import { storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { currentObjectId } from "#model/store/outlineState.ts"
@@ -124,44 +123,6 @@ export const closeOtherMainTabs = async (): Promise<void> => {
   for (const { id } of tabs) if (id !== active) removeMainTab(id)
 }
 
-// Scroll positions
-
-/** Every place that a tab has shown has an entry. A full storage would fail all preferences. */
-const mostPositions = 500
-
-const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<string, number> => {
-  const entries = Object.entries(isRecord(stored) ? stored : {})
-  return Object.fromEntries(
-    entries.filter((entry): entry is [string, number] => {
-      const offset = entry[1]
-      return typeof offset === "number" && Number.isFinite(offset) && offset >= 0
-    }),
-  )
-})
-
-/** The latest scrolled last. */
-const positions = new Map(Object.entries(storedPositions.read()))
-
-let positionTimer: ReturnType<typeof setTimeout> | undefined
-
-const writePositions = () => {
-  if (positionTimer === undefined) return
-  clearTimeout(positionTimer)
-  positionTimer = undefined
-  storedPositions.write(Object.fromEntries(positions))
-}
-
-globalThis.addEventListener?.("pagehide", writePositions)
-
+/** Under which its scroll position is kept. */
 export const mainTabPositionKey = ({ id, key, href }: MainTabRecord): string =>
   `main:${id}:${key}:${href}`
-
-export const readTabPosition = (key: string): number => positions.get(key) ?? 0
-
-export const saveTabPosition = (key: string, offset: number): void => {
-  positions.delete(key)
-  positions.set(key, offset)
-  if (positions.size > mostPositions) positions.delete(positions.keys().next().value!)
-  clearTimeout(positionTimer)
-  positionTimer = setTimeout(writePositions, 200)
-}

@@ -14,9 +14,7 @@ import {
   mainTabsStore,
   openMainTab,
   parseMainTabs,
-  readTabPosition,
   removeMainTab,
-  saveTabPosition,
   togglePinMainTab,
 } from "./mainTabs.ts"
 import {
@@ -35,6 +33,7 @@ import {
   togglePinPanelTab,
   watchPanel,
 } from "./panel.ts"
+import { readTabPosition, saveTabPosition } from "./scrollPositions.ts"
 import { closeActiveTab, moveMainTabToPanel, movePanelTabToMain } from "./tabMoves.ts"
 
 vi.mock("#data/saving/saveScheduler.ts", () => ({ flushSaves: vi.fn(async () => {}) }))

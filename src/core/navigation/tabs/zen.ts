@@ -1,6 +1,7 @@
 /** Zen mode: one side of the window and nothing else, in full screen where the browser allows it. */
 import { useEffect } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import type { RouterState } from "../routes/createRouter.ts"
@@ -14,6 +15,9 @@ interface ZenState {
 }
 
 export const zenStore = createStateStore<ZenState>({ on: false, side: "main" })
+
+export const useIsZen = (side: Side): boolean =>
+  useStateStore(zenStore, zen => zen.on && zen.side === side)
 
 /** The page is in full screen because of zen mode. */
 let ownsFullscreen = false

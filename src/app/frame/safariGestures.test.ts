@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { sendPinchAsWheel } from "./trackpadPinch.ts"
+import { sendPinchAsWheel } from "./safariGestures.ts"
 
 const pinch = (on: Element, type: string, scale: number): Event => {
   const event = new MouseEvent(type, { bubbles: true, cancelable: true })

@@ -1,4 +1,43 @@
-import { readTabPosition, saveTabPosition } from "#core/navigation/tabs/mainTabs.ts"
+/** Where each tab was scrolled to, which outlives the page. */
+import { storedJson } from "#data/prefs/localValues.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+
+/** Every place that a tab has shown has an entry. A full storage would fail all preferences. */
+const mostPositions = 500
+
+const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<string, number> => {
+  const entries = Object.entries(isRecord(stored) ? stored : {})
+  return Object.fromEntries(
+    entries.filter((entry): entry is [string, number] => {
+      const offset = entry[1]
+      return typeof offset === "number" && Number.isFinite(offset) && offset >= 0
+    }),
+  )
+})
+
+/** The latest scrolled last. */
+const positions = new Map(Object.entries(storedPositions.read()))
+
+let positionTimer: ReturnType<typeof setTimeout> | undefined
+
+const writePositions = () => {
+  if (positionTimer === undefined) return
+  clearTimeout(positionTimer)
+  positionTimer = undefined
+  storedPositions.write(Object.fromEntries(positions))
+}
+
+globalThis.addEventListener?.("pagehide", writePositions)
+
+export const readTabPosition = (key: string): number => positions.get(key) ?? 0
+
+export const saveTabPosition = (key: string, offset: number): void => {
+  positions.delete(key)
+  positions.set(key, offset)
+  if (positions.size > mostPositions) positions.delete(positions.keys().next().value!)
+  clearTimeout(positionTimer)
+  positionTimer = setTimeout(writePositions, 200)
+}
 
 /**
  * Scrolls to where the place was left, and remembers from then on; answers the end of it. Content that
